@@ -1,0 +1,80 @@
+import type { NativeMessage, NativeResult } from '../../src/bridge/messages.ts'
+
+export type Device = 'Android' | 'iPhone' | 'iPad'
+
+/** What the simulated native app does when the page asks for something; what it returns becomes the response. */
+export type Answers = Record<
+  string,
+  (params: Record<string, unknown>) => NativeResult | Promise<NativeResult> | undefined
+>
+
+export interface NativeFrame {
+  frame: HTMLIFrameElement
+  /** Sends a command to the page, as the native app does. */
+  send(cmdId: number | string, params?: Record<string, unknown>): void
+  close(): void
+}
+
+interface FrameOptions {
+  /** The page's file with its query, such as "email.html". */
+  page: string
+  device: Device
+  answers: Answers
+  /** Told of every message in either direction. */
+  onTraffic?(direction: 'to page' | 'to app', message: NativeMessage): void
+}
+
+const PREPARED = new Map<Window, (page: Window) => void>()
+
+declare global {
+  interface Window {
+    /** Called by a page of this host from its first script on, so that it finds the app around it. */
+    prepareFrame?(page: Window): void
+  }
+}
+
+window.prepareFrame = page => PREPARED.get(page)?.(page)
+
+/** Opens a page the way the native app does: in a web view with its own user agent and message handlers. */
+export function openNativeFrame(parent: HTMLElement, options: FrameOptions): NativeFrame {
+  const frame = document.createElement('iframe')
+  frame.className = `phone ${options.device === 'iPad' ? 'tablet' : ''}`
+  frame.title = options.page
+  parent.append(frame)
+  const view = frame.contentWindow!
+
+  async function receive(text: string) {
+    const message = JSON.parse(text) as NativeMessage
+    options.onTraffic?.('to app', message)
+    if (Number(message.type) === 1) return
+    const res = await options.answers[message.cmdId]?.(message.params ?? {})
+    if (res) deliver({ id: message.id, type: 1, cmdId: message.cmdId, res })
+  }
+
+  function deliver(message: NativeMessage) {
+    options.onTraffic?.('to page', message)
+    view.vesk?.onMessage(JSON.stringify(message))
+  }
+
+  PREPARED.set(view, page => {
+    const userAgent = `Mozilla/5.0 (${options.device}) Mobile Orvik/1.0`
+    Object.defineProperty(page.navigator, 'userAgent', { get: () => userAgent })
+    const handler = { postMessage: receive }
+    Object.assign(
+      page,
+      options.device === 'Android'
+        ? { android: { onMessage: receive } }
+        : { webkit: { messageHandlers: { onMessage: handler, jsMessage: handler } } },
+    )
+  })
+  frame.src = `/${options.page}`
+
+  return {
+    frame,
+    send: (cmdId, params) => deliver({ id: crypto.randomUUID(), type: 0, cmdId, params }),
+    close() {
+      PREPARED.delete(view)
+      frame.remove()
+    },
+  }
+}

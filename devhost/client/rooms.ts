@@ -1,0 +1,11 @@
+/** One place of the development host: a page of the app with the host's side of it. */
+export interface Room {
+  /** Its part of the address, after the hash. */
+  id: string
+  title: string
+  /** Fills the element; gives back what empties it again. */
+  open(element: HTMLElement): (() => void) | Promise<() => void>
+}
+
+/** Every room, in the order of the list on the left. A new one joins with one line and loads when it is opened. */
+export const rooms: readonly Room[] = []

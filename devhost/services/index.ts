@@ -1,0 +1,4 @@
+import type { HostService } from '../service.ts'
+
+/** Every simulated server of the development host. A new one joins with one line. */
+export const services: readonly HostService[] = []

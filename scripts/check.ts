@@ -1,0 +1,66 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path/posix'
+import { type Imports, importFaults } from './floors.ts'
+import { keysAskedFor, LANGUAGES, type Texts, textFaults } from './texts.ts'
+
+const TEXTS = 'src/rizi3/texts'
+
+// Tests may use what they need from any floor.
+const sources = ['src', 'devhost', 'scripts']
+  .flatMap(filesIn)
+  .filter(file => /\.[cm]?tsx?$/.test(file) && !file.includes('.test.'))
+const faults = [...importFaults(readImports()), ...textFaults(readTexts(), readAskedKeys())]
+for (const fault of faults) console.error(fault)
+
+const tools = [run('biome', 'check', '--error-on-warnings'), run('tsc')]
+process.exit(faults.length || tools.includes(false) ? 1 : 0)
+
+function run(tool: string, ...options: string[]): boolean {
+  return (
+    spawnSync(join('node_modules/.bin', tool), options, {
+      stdio: 'inherit',
+      shell: process.platform === 'win32',
+    }).status === 0
+  )
+}
+
+function filesIn(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file =>
+    join(folder, file.replaceAll('\\', '/')),
+  )
+}
+
+function readImports(): Imports {
+  return new Map(sources.map(file => [file, importsOf(file)]))
+}
+
+function importsOf(file: string): string[] {
+  const paths = readFileSync(file, 'utf8').matchAll(/(?:\bfrom\s*|\bimport\s*\(?\s*)'(\.[^'?]*)/g)
+  return [...paths].map(match => join(dirname(file), match[1])).flatMap(path => resolveSource(path) ?? [])
+}
+
+function resolveSource(path: string): string | undefined {
+  return [path, `${path}.ts`, `${path}.tsx`, `${path}/index.ts`].find(
+    file => /\.[cm]?tsx?$/.test(file) && existsSync(file),
+  )
+}
+
+function readTexts(): Record<string, Texts> {
+  return Object.fromEntries(
+    LANGUAGES.map(language => {
+      const folder = join(TEXTS, language)
+      const tables = filesIn(folder).map(file => JSON.parse(readFileSync(file, 'utf8')) as Texts)
+      return [language, Object.assign({}, ...tables)]
+    }),
+  )
+}
+
+function readAskedKeys(): Map<string, string> {
+  const asked = new Map<string, string>()
+  for (const file of sources) {
+    if (!file.startsWith('src/rizi3/')) continue
+    for (const key of keysAskedFor(readFileSync(file, 'utf8'))) asked.set(key, file)
+  }
+  return asked
+}

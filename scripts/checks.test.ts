@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { importFaults } from './floors.ts'
+import { keysAskedFor, textFaults } from './texts.ts'
+
+test.each([
+  ['a lower floor', { 'src/rizi3/app/a.ts': ['src/rizi3/shell/b.ts'] }, []],
+  ['a higher floor', { 'src/rizi3/shell/a.ts': ['src/rizi3/app/b.ts'] }, ['imports upwards']],
+  ['another page', { 'src/memo2/a.ts': ['src/email/b.ts'] }, ['another page']],
+  ['the editor, from a small page', { 'src/memo2/a.ts': ['src/rizi3/shell/b.ts'] }, ['another page']],
+  [
+    'a file that leads back',
+    {
+      'src/common/a.ts': ['src/common/b.ts'],
+      'src/common/b.ts': ['src/common/c.ts'],
+      'src/common/c.ts': ['src/common/a.ts'],
+    },
+    ['circle: src/common/a.ts, src/common/b.ts, src/common/c.ts'],
+  ],
+  ['a folder outside the plan', { 'src/new/a.ts': [] }, ['stands on no floor']],
+])('importing %s', (_name, imports, faults) => {
+  const found = importFaults(new Map(Object.entries(imports)))
+  expect(found).toEqual(faults.map(fault => expect.stringContaining(fault)))
+})
+
+test('a text must exist in every language, whether the code or a language names it', () => {
+  const asked = new Map(
+    keysAskedFor("translate('common.copy') + translate(\n  'common.new', { count })").map(key => [
+      key,
+      'a.ts',
+    ]),
+  )
+  const texts = {
+    en: { 'common.copy': 'Copy' },
+    zh: { 'common.copy': '复制', 'common.old': '旧' },
+    ja: { 'common.copy': 'コピー' },
+  }
+  expect(textFaults(texts, asked)).toEqual([
+    'The text common.new is missing in en, zh, ja (asked for in a.ts)',
+    'The text common.old is missing in en, ja',
+  ])
+})

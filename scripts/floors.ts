@@ -1,0 +1,90 @@
+/**
+ * The floors of the house, lowest first. A file may import from its own floor and from those below it.
+ * Folders on one line are one floor.
+ */
+const FLOORS: readonly (readonly string[])[] = [
+  ['src/common'],
+  ['src/bridge'],
+  ['src/rizi3/texts'],
+  ['src/rizi3/shell'],
+  ['src/rizi3/ui'],
+  ['src/rizi3/grid/core'],
+  ['src/rizi3/editing'],
+  [
+    'src/rizi3/collab',
+    'src/rizi3/blocks',
+    'src/rizi3/tables',
+    'src/rizi3/tools',
+    'src/rizi3/grid/ui',
+    'src/rizi3/recording',
+  ],
+  ['src/rizi3/app'],
+  ['src/memo2', 'src/rich_note', 'src/email', 'src/pdf_viewer'],
+  ['devhost', 'scripts'],
+]
+
+/** The small pages stand alone: none of them may use the document editor or each other. */
+const PAGES_ALONE = ['src/memo2', 'src/rich_note', 'src/email', 'src/pdf_viewer']
+
+/** For each file the files that it imports, all as paths from the project's folder. */
+export type Imports = ReadonlyMap<string, readonly string[]>
+
+/** What is wrong with the way files import each other, a sentence for each fault. */
+export function importFaults(imports: Imports): string[] {
+  return [...importsPointingUp(imports), ...circles(imports)]
+}
+
+function importsPointingUp(imports: Imports): string[] {
+  const faults: string[] = []
+  for (const [file, targets] of imports) {
+    const from = floorOf(file)
+    if (from === undefined) {
+      faults.push(`${file} stands on no floor`)
+      continue
+    }
+    for (const target of targets) {
+      const to = floorOf(target)
+      if (to === undefined || to > from) faults.push(`${file} imports upwards: ${target}`)
+      else if (leavesItsPage(file, target)) faults.push(`${file} reaches into another page: ${target}`)
+    }
+  }
+  return faults
+}
+
+function floorOf(file: string): number | undefined {
+  const isSetting = !file.includes('/')
+  if (isSetting) return FLOORS.length - 1
+  const floor = FLOORS.findIndex(folders => folders.some(folder => file.startsWith(`${folder}/`)))
+  return floor < 0 ? undefined : floor
+}
+
+function leavesItsPage(file: string, target: string): boolean {
+  const page = PAGES_ALONE.find(folder => file.startsWith(`${folder}/`))
+  if (!page || target.startsWith(`${page}/`)) return false
+  return !target.startsWith('src/common/') && !target.startsWith('src/bridge/')
+}
+
+/** Every group of files that import each other in a circle, found by Tarjan's method. */
+function circles(imports: Imports): string[] {
+  const order = new Map<string, number>()
+  const lowest = new Map<string, number>()
+  const open: string[] = []
+  const found: string[] = []
+
+  function visit(file: string) {
+    order.set(file, order.size)
+    lowest.set(file, order.get(file)!)
+    open.push(file)
+    for (const target of imports.get(file) ?? []) {
+      if (!order.has(target)) visit(target)
+      if (open.includes(target)) lowest.set(file, Math.min(lowest.get(file)!, lowest.get(target)!))
+    }
+    if (lowest.get(file) !== order.get(file)) return
+    const group = open.splice(open.indexOf(file))
+    if (group.length > 1 || imports.get(file)?.includes(file))
+      found.push(`Imports run in a circle: ${group.join(', ')}`)
+  }
+
+  for (const file of imports.keys()) if (!order.has(file)) visit(file)
+  return found
+}

@@ -1,0 +1,71 @@
+// Installs what is missing before a command runs. Plain JavaScript: it runs when nothing is installed yet.
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+
+process.chdir(fileURLToPath(new URL('..', import.meta.url)))
+
+const [major, minor] = process.versions.node.split('.').map(Number)
+const supported = (major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22
+if (!supported) stop(`Node.js 20.19 or 22.12 and newer is needed; this is ${process.versions.node}.`)
+
+if (packagesAreStale()) {
+  console.log('Installing packages…')
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+  const done = spawnSync(npm, ['ci', '--loglevel=error'], {
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  })
+  if (done.status !== 0) stop('The packages could not be installed; npm says why above.')
+}
+
+if (process.argv.includes('--browser')) {
+  const { findBrowser } = await import('./browser.mjs')
+  if (!findBrowser()) {
+    console.log('Installing a browser for the tests…')
+    installBrowser()
+    if (!findBrowser()) {
+      stop(
+        'No browser for the tests: install Chromium, or name one in the environment variable CHROMIUM_PATH.',
+      )
+    }
+  }
+}
+
+function packagesAreStale() {
+  const installed = 'node_modules/.package-lock.json'
+  if (!existsSync(installed)) return true
+  if (statSync(installed).mtimeMs >= statSync('package-lock.json').mtimeMs) return false
+  const versions = file =>
+    Object.entries(JSON.parse(readFileSync(file, 'utf8')).packages)
+      .filter(([path, entry]) => path && !entry.optional)
+      .map(([path, entry]) => `${path}@${entry.version}`)
+      .sort()
+      .join()
+  return versions(installed) !== versions('package-lock.json')
+}
+
+function installBrowser() {
+  const isRoot = process.getuid?.() === 0
+  const hasApt = isRoot && spawnSync('apt-get', ['--version']).status === 0
+  try {
+    if (hasApt) {
+      execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit' })
+      execFileSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk'], {
+        stdio: ['ignore', 'ignore', 'inherit'],
+        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      })
+    } else {
+      execFileSync(process.execPath, ['node_modules/playwright/cli.js', 'install', 'chromium'], {
+        stdio: 'inherit',
+      })
+    }
+  } catch {
+    // The caller looks for the browser again and says what to do when there is none.
+  }
+}
+
+function stop(reason) {
+  console.error(reason)
+  process.exit(1)
+}

@@ -1,0 +1,59 @@
+import { fileURLToPath } from 'node:url'
+import legacy from '@vitejs/plugin-legacy'
+import react from '@vitejs/plugin-react'
+import type { InlineConfig, Plugin, UserConfig } from 'vite'
+import { bridgeInHead } from './scripts/bridgeInHead.ts'
+import type { PageName } from './scripts/pages.ts'
+
+const OLDEST_WEB_VIEWS = ['chrome >= 100', 'safari >= 15.4', 'ios >= 15.4']
+
+/** What every page shares, built or served by the development host. */
+export const shared: UserConfig = {
+  root: fileURLToPath(new URL('.', import.meta.url)),
+  base: './',
+  cacheDir: '.cache/vite',
+  plugins: [react(), bridgeInHead()],
+}
+
+/**
+ * How one page is built. Browsers refuse module scripts from a file address: the small pages become one classic
+ * script each; the document editor keeps its lazy chunks through the legacy module loader.
+ */
+export function pageConfig(page: PageName): InlineConfig {
+  const isEditor = page === 'index'
+  return {
+    ...shared,
+    configFile: false,
+    logLevel: 'warn',
+    plugins: [
+      ...(shared.plugins ?? []),
+      ...(isEditor ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false })] : []),
+      openFromFiles(),
+    ],
+    build: {
+      outDir: 'dist',
+      emptyOutDir: false,
+      assetsDir: `assets/${page}`,
+      target: isEditor ? undefined : ['chrome100', 'safari15.4'],
+      chunkSizeWarningLimit: 5000,
+      rolldownOptions: {
+        input: `${page}.html`,
+        output: isEditor ? {} : { format: 'iife', codeSplitting: false },
+      },
+    },
+  }
+}
+
+/** Makes a built page's HTML fit for a file address, where module scripts and `crossorigin` are refused. */
+function openFromFiles(): Plugin {
+  return {
+    name: 'open-from-files',
+    enforce: 'post',
+    transformIndexHtml: {
+      order: 'post',
+      handler: html => html.replaceAll('type="module" crossorigin', 'defer').replaceAll(' crossorigin', ''),
+    },
+  }
+}
+
+export default shared

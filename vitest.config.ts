@@ -1,0 +1,51 @@
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+import { launchOptions } from './scripts/browser.mjs'
+import { shared } from './vite.config.ts'
+
+/**
+ * Three kinds of tests, told apart by their names:
+ * - `*.test.ts`: plain logic, in Node;
+ * - `*.browser.test.ts(x)`: what a person does on one page, inside the real browser;
+ * - `*.host.test.ts`: whole pages in the development host, driven from outside: two windows, phones, lost links.
+ */
+export default defineConfig({
+  ...shared,
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'plain',
+          include: ['**/*.test.ts'],
+          exclude: ['**/*.{browser,host}.test.ts', '**/node_modules/**'],
+        },
+      },
+      {
+        extends: true,
+        cacheDir: '.cache/browser-tests',
+        test: {
+          name: 'browser',
+          include: ['**/*.browser.test.{ts,tsx}'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: launchOptions() }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'host',
+          include: ['**/*.host.test.ts'],
+          globalSetup: './devhost/testing/startForTests.ts',
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+})
