@@ -6,10 +6,10 @@ import { keysAskedFor, LANGUAGES, type Texts, textFaults } from './texts.ts'
 
 const TEXTS = 'src/rizi3/texts'
 
-// Tests may use what they need from any floor.
+// Tests and measurements may use what they need from any floor.
 const sources = ['src', 'devhost', 'scripts']
   .flatMap(filesIn)
-  .filter(file => /\.[cm]?tsx?$/.test(file) && !file.includes('.test.'))
+  .filter(file => /\.[cm]?tsx?$/.test(file) && !/\.(test|bench)\./.test(file))
 const faults = [...importFaults(readImports()), ...textFaults(readTexts(), readAskedKeys())]
 for (const fault of faults) console.error(fault)
 
