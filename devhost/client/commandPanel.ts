@@ -1,0 +1,56 @@
+import { make } from './make.ts'
+
+type Params = Record<string, unknown>
+
+/** A button of the panel: it sends a command to the page, or does something of its own. */
+export type PanelButton =
+  { label: string; cmdId: number | string; params?: Params } | { label: string; run(): void }
+
+/**
+ * Buttons that play the app's side of a page, by group. A pressed command stays in the form below them, where it can be
+ * changed and sent again; any other command can be written there, too.
+ */
+export function commandPanel(
+  groups: Record<string, readonly PanelButton[]>,
+  send: (cmdId: number | string, params?: Params) => void,
+): HTMLElement {
+  const name = make('input', { placeholder: 'Command', ariaLabel: 'Command', required: true })
+  const content = make('textarea', { ariaLabel: 'Content as JSON', rows: 3, spellcheck: false, value: '{}' })
+  const form = make('form', {}, [name, content, make('button', { textContent: 'Send' })])
+
+  form.onsubmit = event => {
+    event.preventDefault()
+    const params = parsed(content.value)
+    content.setCustomValidity(params ? '' : 'This is not a JSON object.')
+    if (params) send(/^\d+$/.test(name.value) ? Number(name.value) : name.value, params)
+    else form.reportValidity()
+  }
+  content.oninput = () => content.setCustomValidity('')
+
+  function press(button: PanelButton) {
+    if ('run' in button) return button.run()
+    name.value = String(button.cmdId)
+    content.value = JSON.stringify(button.params ?? {}, null, 2)
+    content.setCustomValidity('')
+    send(button.cmdId, button.params ?? {})
+  }
+
+  return make('section', { className: 'commands' }, [
+    ...Object.entries(groups).map(([title, buttons]) =>
+      make('fieldset', {}, [
+        make('legend', { textContent: title }),
+        ...buttons.map(button => make('button', { textContent: button.label, onclick: () => press(button) })),
+      ]),
+    ),
+    form,
+  ])
+}
+
+function parsed(text: string): Params | undefined {
+  try {
+    const value: unknown = JSON.parse(text || '{}')
+    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Params) : undefined
+  } catch {
+    return undefined
+  }
+}
