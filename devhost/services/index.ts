@@ -1,4 +1,5 @@
 import type { HostService } from '../service.ts'
+import { collaboration } from './collaboration/service.ts'
 
 /** Every simulated server of the development host. A new one joins with one line. */
-export const services: readonly HostService[] = []
+export const services: readonly HostService[] = [collaboration]

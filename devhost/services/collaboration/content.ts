@@ -1,0 +1,48 @@
+import * as Y from 'yjs'
+
+type Attributes = Record<string, string | number | boolean | object | null>
+
+/** A block or text as the editor writes it to JSON. Any type may stand in it, also one that no build knows yet. */
+export interface ContentNode {
+  type: string
+  attrs?: Attributes
+  content?: readonly ContentNode[]
+  text?: string
+  marks?: readonly { type: string; attrs?: Attributes }[]
+}
+
+/** Appends blocks to a memo's shared document. */
+export function appendContent(memo: Y.Doc, blocks: readonly ContentNode[]) {
+  memo.getXmlFragment('default').push(blocks.map(sharedElement))
+}
+
+function sharedElement({ type, attrs = {}, content = [] }: ContentNode): Y.XmlElement {
+  const element = new Y.XmlElement<Attributes>(type)
+  for (const [name, value] of Object.entries(attrs)) if (value !== null) element.setAttribute(name, value)
+  element.insert(0, sharedChildren(content))
+  return element as Y.XmlElement
+}
+
+/** Neighbouring runs of text share one text, whatever their marks are. */
+function sharedChildren(nodes: readonly ContentNode[]): (Y.XmlElement | Y.XmlText)[] {
+  const children: (Y.XmlElement | Y.XmlText)[] = []
+  for (let index = 0; index < nodes.length; index++) {
+    const start = index
+    while (nodes[index + 1]?.type === 'text' && nodes[start].type === 'text') index++
+    children.push(
+      nodes[start].type === 'text' ? sharedText(nodes.slice(start, index + 1)) : sharedElement(nodes[start]),
+    )
+  }
+  return children
+}
+
+function sharedText(runs: readonly ContentNode[]): Y.XmlText {
+  const text = new Y.XmlText()
+  text.applyDelta(
+    runs.map(run => ({
+      insert: run.text ?? '',
+      attributes: Object.fromEntries((run.marks ?? []).map(mark => [mark.type, mark.attrs ?? {}])),
+    })),
+  )
+  return text
+}
