@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { creatableFieldTypes, hasSpec, isMultiValue, readFieldConfig, specOf } from './fieldTypes.ts'
+
+test('the menus offer these types in this order', () => {
+  expect(creatableFieldTypes().map(spec => spec.uidt)).toEqual([
+    'SINGLE_LINE_TEXT',
+    'NUMBER',
+    'SINGLE_SELECT',
+    'MULTI_SELECT',
+    'DATE',
+    'CHECKBOX',
+    'USER',
+    'URL',
+    'ATTACHMENT',
+  ])
+})
+
+test.each([
+  ['MULTI_SELECT', false, true],
+  ['CREATED_BY', false, true],
+  ['LONG_TEXT', true, false],
+  ['ATTACHMENT', false, false],
+  ['CREATED_TIME', true, true],
+  ['FORMULA', false, false],
+])('%s can be sorted: %s, grouped: %s', (uidt, sorts, groups) => {
+  expect([specOf(uidt).sort !== null, specOf(uidt).group !== null]).toEqual([sorts, groups])
+})
+
+test('a type of a newer server can be read, not edited', () => {
+  expect(hasSpec('HOLOGRAM')).toBe(false)
+  expect(specOf('HOLOGRAM')).toMatchObject({ uidt: 'HOLOGRAM', readonly: true, creatable: false, config: [] })
+})
+
+test('a field starts with what its type says', () => {
+  const field = { fieldId: 'f', tableId: 't', name: 'When', uidt: 'DATETIME' }
+  expect(readFieldConfig(field, 'timeFormat')).toBe('24h')
+  expect(readFieldConfig({ ...field, colConfig: { timeFormat: '12h' } }, 'timeFormat')).toBe('12h')
+  expect(readFieldConfig({ ...field, uidt: 'SINGLE_SELECT' }, 'options')).toEqual([])
+  expect(isMultiValue({ ...field, uidt: 'USER', colConfig: { multiple: true } })).toBe(true)
+})
