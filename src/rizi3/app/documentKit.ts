@@ -1,0 +1,87 @@
+import type { Extensions } from '@tiptap/core'
+import { Highlight } from '@tiptap/extension-highlight'
+import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import { TextAlign } from '@tiptap/extension-text-align'
+import { Color, TextStyle } from '@tiptap/extension-text-style'
+import { Selection } from '@tiptap/extensions'
+import { StarterKit } from '@tiptap/starter-kit'
+import { BlockIds } from '../editing/blockIds.ts'
+import { Placeholder } from '../editing/placeholder.ts'
+import { SharedTable } from '../editing/sharedTable.ts'
+
+export interface DocumentKitOptions {
+  /** Off where a shared document keeps the history. */
+  undoRedo?: boolean
+  /** A preview shows the document and never writes to it. */
+  isPreview?: boolean
+  /** Invites to write in an empty document. */
+  placeholder?: () => string
+  /** Keeps the selection visible while a menu has the focus. */
+  selectionDecoration?: boolean
+}
+
+/**
+ * Everything that a memo can hold and do, in order: where two entries take the same key or the same content, the
+ * upper one comes first. A new block or behaviour joins with one line.
+ */
+export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions {
+  const { undoRedo = true, isPreview = false, placeholder = () => '', selectionDecoration = true } = options
+  return [
+    StarterKit.configure({ link: false, trailingNode: false, ...(undoRedo ? {} : { undoRedo }) }),
+    Placeholder.configure({ text: placeholder }),
+    TextStyle,
+    Color,
+    TaskList,
+    TaskItem.configure({ nested: true }),
+    Highlight.configure({ multicolor: true }),
+    ...(selectionDecoration ? [Selection] : []),
+    TextAlign.configure({ types: ['paragraph', 'heading'] }),
+    SharedTable.configure({
+      resizable: true,
+      allowTableNodeSelection: true,
+      handleWidth: 10,
+      cellMinWidth: 50,
+    }),
+    TableRow,
+    TableCell,
+    TableHeader,
+    BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
+  ]
+}
+
+/** Every block but the meeting card, which has a key of its own. */
+const BLOCKS_WITH_ID = [
+  'paragraph',
+  'heading',
+  'bulletList',
+  'orderedList',
+  'listItem',
+  'blockquote',
+  'codeBlock',
+  'horizontalRule',
+  'taskList',
+  'taskItem',
+  'table',
+  'tableRow',
+  'tableCell',
+  'tableHeader',
+  'image',
+  'video',
+  'fileCard',
+  'audioBlot',
+  'customBlot',
+  'mailBlot',
+  'memoBlot',
+  'memoLinkBlot',
+  'messageLinkBlot',
+  'subpageIndex',
+  'sopBlot',
+  'flowBlot',
+  'surveyBlot',
+  'mindMap',
+  'gridTable',
+  'codeDiagram',
+  'columns',
+  'column',
+]

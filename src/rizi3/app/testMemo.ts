@@ -1,0 +1,38 @@
+import { Editor } from '@tiptap/core'
+import { Collaboration } from '@tiptap/extension-collaboration'
+import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { EditorExtensionKit } from './documentKit.ts'
+
+/** For tests: a memo editor in the page, with the whole document kit. */
+export function openMemo(content = ''): Editor {
+  return new Editor({ element: place(), extensions: EditorExtensionKit(), content })
+}
+
+/** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
+export function openSharedMemo(people: number, content?: string) {
+  const copies = Array.from({ length: people }, () => new Y.Doc())
+  if (content) {
+    const seed = openMemo(content)
+    prosemirrorToYXmlFragment(seed.state.doc, copies[0].getXmlFragment('default'))
+    seed.destroy()
+  }
+  synchronise()
+  const editors = copies.map(document => {
+    const extensions = [...EditorExtensionKit({ undoRedo: false }), Collaboration.configure({ document })]
+    return new Editor({ element: place(), extensions })
+  })
+
+  function synchronise() {
+    for (const from of copies) {
+      for (const to of copies) {
+        if (from !== to) Y.applyUpdate(to, Y.encodeStateAsUpdate(from, Y.encodeStateVector(to)), 'other')
+      }
+    }
+  }
+  return { editors, copies, synchronise }
+}
+
+function place(): HTMLElement {
+  return document.body.appendChild(document.createElement('div'))
+}

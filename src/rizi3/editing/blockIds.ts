@@ -1,0 +1,162 @@
+import { Extension, type Range } from '@tiptap/core'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { type LocalChange, repairDocument } from './repairDocument.ts'
+
+export interface BlockIdOptions {
+  /** The node types that carry an id. */
+  types: readonly string[]
+  attributeName: string
+  /** Whether this editor writes ids into the document, or only shows those that are there. */
+  updateDocument: boolean
+}
+
+/**
+ * Gives every block an id of its own. It stays with the block when it is edited or moved, however it is dragged;
+ * what is pasted or dropped as a copy gets new ones.
+ */
+export const BlockIds = Extension.create<BlockIdOptions>({
+  name: 'uniqueID',
+  // Ahead of everything that looks for blocks by id in the same change.
+  priority: 900,
+
+  addOptions: () => ({ types: [], attributeName: 'id', updateDocument: true }),
+
+  addGlobalAttributes() {
+    const { types, attributeName } = this.options
+    const attribute = `data-${attributeName}`
+    return [
+      {
+        types: [...types],
+        attributes: {
+          [attributeName]: {
+            default: null,
+            keepOnSplit: false,
+            parseHTML: element => element.getAttribute(attribute),
+            renderHTML: ({ [attributeName]: id }) => (id ? { [attribute]: id } : {}),
+          },
+        },
+      },
+    ]
+  },
+
+  addProseMirrorPlugins() {
+    const { attributeName, updateDocument } = this.options
+    const types = new Set(this.options.types)
+    const withoutIds = new Plugin({
+      props: {
+        // Also called for a drop. Blocks of this document keep their ids there; a copy among them is found as a double.
+        transformPasted: (slice, view) =>
+          view.dragging ? slice : new Slice(dropIds(slice.content), slice.openStart, slice.openEnd),
+      },
+    })
+
+    function dropIds(content: Fragment): Fragment {
+      const nodes: Node[] = []
+      content.forEach(node => {
+        const inner = node.isText ? node : node.copy(dropIds(node.content))
+        const carriesId = types.has(node.type.name)
+        nodes.push(
+          carriesId
+            ? node.type.create({ ...node.attrs, [attributeName]: null }, inner.content, node.marks)
+            : inner,
+        )
+      })
+      return Fragment.from(nodes)
+    }
+
+    if (!updateDocument) return [withoutIds]
+    const repair = (state: EditorState, change?: LocalChange) =>
+      repairIds(state, { types, attributeName }, change)
+    return [withoutIds, repairDocument('uniqueID', repair)]
+  },
+})
+
+/** A new id for a block: 72 random bits, short because the shared document keeps one for each block. */
+export function createBlockId(): string {
+  const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_'
+  return Array.from(crypto.getRandomValues(new Uint8Array(12)), byte => letters[byte & 63]).join('')
+}
+
+interface Carriers {
+  types: ReadonlySet<string>
+  attributeName: string
+}
+
+interface Block {
+  node: Node
+  position: number
+  id: string | null
+  /** Its beginning was written by the change at hand: of two blocks with one id, the other one was there before. */
+  isNew: boolean
+}
+
+/** Gives an id to blocks without one, and a new one to all but one of those that share one. */
+function repairIds(state: EditorState, carriers: Carriers, change?: LocalChange): Transaction {
+  const places = change?.ranges.map(range => range.newRange) ?? []
+  const everywhere = [{ from: 0, to: state.doc.content.size }]
+  let blocks = blocksIn(state.doc, change ? places : everywhere, places, carriers)
+  if (change && bringsOtherIds(blocks, change, carriers)) {
+    blocks = blocksIn(state.doc, everywhere, places, carriers)
+  }
+  const transaction = state.tr
+  for (const [block, id] of assignIds(blocks)) {
+    if (id !== block.id) transaction.setNodeAttribute(block.position, carriers.attributeName, id)
+  }
+  return transaction
+}
+
+/** The blocks in and around the places, in document order. */
+function blocksIn(doc: Node, places: Range[], written: Range[], { types, attributeName }: Carriers): Block[] {
+  const blocks = new Map<number, Block>()
+  for (const { from, to } of places) {
+    doc.nodesBetween(from, to, (node, position) => {
+      if (!types.has(node.type.name)) return !node.isTextblock
+      const isNew = written.some(range => range.from <= position && position < range.to)
+      blocks.set(position, { node, position, id: node.attrs[attributeName] || null, isNew })
+      return !node.isTextblock
+    })
+  }
+  return [...blocks.values()].sort((one, other) => one.position - other.position)
+}
+
+/** Whether a change put a block in place whose id was not there before, as a copy does. Only then can it have a double elsewhere. */
+function bringsOtherIds(blocks: Block[], { before, ranges }: LocalChange, carriers: Carriers): boolean {
+  if (!blocks.some(block => block.isNew && block.id)) return false
+  const places = ranges.map(range => range.oldRange)
+  const known = new Set(blocksIn(before, places, [], carriers).map(block => block.id))
+  return blocks.some(block => block.isNew && !known.has(block.id))
+}
+
+function assignIds(blocks: Block[]): Map<Block, string> {
+  const owners = new Map<string, Block>()
+  for (const block of blocks) {
+    const owner = block.id && owners.get(block.id)
+    if (block.id && (!owner || (owner.isNew && !block.isNew))) owners.set(block.id, block)
+  }
+  const ids = new Map<Block, string>()
+  const endingAt = new Map(blocks.map(block => [block.position + block.node.nodeSize, block]))
+  for (const block of blocks) {
+    if (block.id && owners.get(block.id) === block) {
+      ids.set(block, block.id)
+      continue
+    }
+    // Enter at the start of a block leaves an empty one above: the id goes on with the text.
+    const above = endingAt.get(block.position)
+    if (
+      above &&
+      block.isNew &&
+      above.node.type === block.node.type &&
+      isBlank(above.node) &&
+      !isBlank(block.node)
+    ) {
+      ids.set(block, ids.get(above)!)
+      ids.set(above, createBlockId())
+    } else ids.set(block, createBlockId())
+  }
+  return ids
+}
+
+function isBlank(node: Node): boolean {
+  return node.isTextblock ? node.content.size === 0 : node.childCount === 1 && isBlank(node.child(0))
+}
