@@ -23,17 +23,32 @@ export interface NativeCallbacks {
   complete?(result: NativeResult): void
 }
 
-export interface NativeRequest {
+export interface NativeRequest extends NativeCallbacks {
   cmdId: number | string
+  /** The callbacks may stand in here as well as beside it. */
   params?: Record<string, unknown> & NativeCallbacks
 }
 
-type ServiceCommand = (options?: Record<string, unknown> & NativeCallbacks) => void
+export interface NativeResponse {
+  id: string
+  cmdId: number | string
+  res?: NativeResult
+}
+
+/** Functions that a page sets on its bridge object. */
+export interface BridgeHooks {
+  /** Takes every request that the bridge does not keep for itself; those that came before it was set follow at once. */
+  handleNativeMessage?(message: NativeMessage): void
+  onPageShow?(): void
+  onPageHide?(): void
+}
+
+export type ServiceCommand = (options?: Record<string, unknown> & NativeCallbacks) => void
 
 /** The global object `vesk` as every page with a bridge has it from its first script on. */
-export interface PageBridge {
+export interface PageBridge extends BridgeHooks {
   sendMessage(request: NativeRequest): void
-  sendResponse(response: { id: string; cmdId: number | string; res?: NativeResult }): void
+  sendResponse(response: NativeResponse): void
   /** Takes what the native app delivers, as text or as a parsed record. */
   onMessage(message: string | NativeMessage): void
 
@@ -51,15 +66,18 @@ export interface PageBridge {
   navigateTo: ServiceCommand
   navigateBack: ServiceCommand
   openNativePage: ServiceCommand
+}
 
-  /** Hooks that a page sets. Requests that arrive before `handleNativeMessage` is set wait for it. */
-  handleNativeMessage?(message: NativeMessage): void
-  onPageShow?(): void
-  onPageHide?(): void
+interface MessageHandler {
+  postMessage(text: string): void
 }
 
 declare global {
   interface Window {
     vesk: PageBridge
+    /** Where the native app takes messages on Android. */
+    android?: { onMessage?(text: string): void }
+    /** Where it takes them on iOS. */
+    webkit?: { messageHandlers?: { onMessage?: MessageHandler; jsMessage?: MessageHandler } }
   }
 }
