@@ -1,0 +1,99 @@
+import type { MarkType, NodeType, Schema } from '@tiptap/pm/model'
+import * as Y from 'yjs'
+import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
+import { keepAttribute } from './keepAttribute.ts'
+import { markName } from './markName.ts'
+
+/** Something in a shared document that a newer build knows and this one's schema lacks. */
+export type NewerContent =
+  | ({ kind: 'node' | 'mark' } & UnknownTypeInfo)
+  | { kind: 'attribute'; name: string; owner: NodeType | MarkType }
+
+type SharedType = Y.XmlFragment | Y.XmlElement | Y.XmlText | Y.XmlHook
+
+/** Written by the comparison of versions, never part of a memo. */
+const CHANGE_MARK = 'ychange'
+
+/** Finds what is newer than the schema, depth first. The inside of an unknown element is not visited. */
+export function* newerContentIn(shared: SharedType, schema: Schema): Generator<NewerContent> {
+  if (shared instanceof Y.XmlText) {
+    for (const run of shared.toDelta()) yield* newerMarks(run.attributes, schema)
+    return
+  }
+  if (shared instanceof Y.XmlElement) {
+    const type = schema.nodes[shared.nodeName]
+    if (!type) return yield { kind: 'node', name: shared.nodeName }
+    yield* newerAttributes(type, shared.getAttributes())
+  }
+  if (shared instanceof Y.XmlFragment) {
+    for (const child of shared.toArray()) yield* newerContentIn(child as SharedType, schema)
+  }
+}
+
+function* newerMarks(marks: Record<string, object> | undefined, schema: Schema): Generator<NewerContent> {
+  for (const key in marks) {
+    const type = schema.marks[markName(key)]
+    if (type) yield* newerAttributes(type, marks[key])
+    else yield { kind: 'mark', name: key }
+  }
+}
+
+function* newerAttributes(owner: NodeType | MarkType, attributes: object | null): Generator<NewerContent> {
+  const declared = owner.spec.attrs ?? {}
+  for (const name in attributes) {
+    if (!Object.hasOwn(declared, name) && name !== CHANGE_MARK) yield { kind: 'attribute', name, owner }
+  }
+}
+
+const writeBackBlockedDocs = new WeakSet<Y.Doc>()
+
+/** Whether the document held a type that this build lacks. It stays so for as long as the document is open. */
+export function isWriteBackBlocked(document: Y.Doc): boolean {
+  return writeBackBlockedDocs.has(document)
+}
+
+/** The event is this system's own, so the document's type doesn't know it. */
+const UNKNOWN_TYPE = 'unknownNode' as 'update'
+
+/** Tells of every type found in the document that this build lacks. Gives back what ends that. */
+export function onUnknownType(document: Y.Doc, listener: (info: UnknownTypeInfo) => void): () => void {
+  document.on(UNKNOWN_TYPE, listener as never)
+  return () => document.off(UNKNOWN_TYPE, listener as never)
+}
+
+/**
+ * Prepares the schema for what newer builds wrote into a memo, now and with every change that arrives. Unknown types
+ * block writing back and are told with "unknownNode" on the document. Gives back what ends the watch.
+ */
+export function watchForNewerContent(content: Y.XmlFragment, schema: Schema): () => void {
+  const document = content.doc!
+
+  function prepareFor(found: NewerContent) {
+    if (found.kind === 'attribute') return keepAttribute(found.owner, found.name)
+    writeBackBlockedDocs.add(document)
+    const { name, kind } = found
+    document.emit(UNKNOWN_TYPE, [{ name, kind } satisfies UnknownTypeInfo] as never)
+  }
+
+  function lookAtChanges(events: Y.YEvent<Y.XmlText | Y.XmlFragment>[], transaction: Y.Transaction) {
+    if (transaction.local) return
+    for (const event of events) for (const found of newerInEvent(event, schema)) prepareFor(found)
+  }
+
+  for (const found of newerContentIn(content, schema)) prepareFor(found)
+  content.observeDeep(lookAtChanges as Parameters<Y.XmlFragment['observeDeep']>[0])
+  return () => content.unobserveDeep(lookAtChanges as Parameters<Y.XmlFragment['observeDeep']>[0])
+}
+
+function* newerInEvent(event: Y.YEvent<Y.XmlText | Y.XmlFragment>, schema: Schema): Generator<NewerContent> {
+  const { target } = event
+  if (target instanceof Y.XmlText) return yield* newerContentIn(target, schema)
+  if (target instanceof Y.XmlElement) {
+    const type = schema.nodes[target.nodeName]
+    if (!type) return
+    if (event.keys.size) yield* newerAttributes(type, target.getAttributes())
+  }
+  for (const { content } of event.changes.added) {
+    if (content instanceof Y.ContentType) yield* newerContentIn(content.type as unknown as SharedType, schema)
+  }
+}

@@ -1,0 +1,137 @@
+import { getSchema } from '@tiptap/core'
+import { TableKit } from '@tiptap/extension-table'
+import type { Node } from '@tiptap/pm/model'
+import StarterKit from '@tiptap/starter-kit'
+import { afterEach, expect, test } from 'vitest'
+import * as Y from 'yjs'
+import { appendContent, type ContentNode } from '../../../../devhost/services/collaboration/content.ts'
+import { createHeadlessEditor, type HeadlessEditor } from './headlessEditor.ts'
+import { historyOf } from './history.ts'
+import { onUnknownType } from './newerContent.ts'
+import { bindingPlugins } from './sharedDocumentBinding.ts'
+
+const schema = getSchema([StarterKit, TableKit])
+const text = (value: string, ...marks: NonNullable<ContentNode['marks']>): ContentNode => ({
+  type: 'text',
+  text: value,
+  marks,
+})
+const p = (...content: ContentNode[]): ContentNode => ({ type: 'paragraph', content })
+
+let opened: HeadlessEditor[] = []
+afterEach(() => {
+  for (const editor of opened) editor.destroy()
+  opened = []
+})
+
+function open(document: Y.Doc) {
+  const editor = createHeadlessEditor(schema, bindingPlugins(document, schema))
+  opened.push(editor)
+  return editor
+}
+
+function memoWith(...content: ContentNode[]) {
+  const document = new Y.Doc()
+  appendContent(document, content)
+  return document
+}
+
+function copyOf(document: Y.Doc) {
+  const copy = new Y.Doc()
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(document))
+  return copy
+}
+
+function exchange(...documents: Y.Doc[]) {
+  for (const to of documents) {
+    for (const from of documents) Y.applyUpdate(to, Y.encodeStateAsUpdate(from, Y.encodeStateVector(to)))
+  }
+}
+
+const xmlOf = (document: Y.Doc) => document.getXmlFragment('default').toString()
+
+test.each<[string, ContentNode, { name: string; kind: string }, string]>([
+  ['a block', { type: 'hologram', content: [p(text('lost?'))] }, { name: 'hologram', kind: 'node' }, 'seen'],
+  ['a mark', p(text('glow', { type: 'neon' })), { name: 'neon', kind: 'mark' }, 'seen'],
+  [
+    'a block inside a quote that needs it',
+    { type: 'blockquote', content: [{ type: 'hologram' }] },
+    { name: 'hologram', kind: 'node' },
+    'seen',
+  ],
+])('%s of a newer build stays in the memo, and nothing is written back', (_what, newer, told, shown) => {
+  const document = memoWith(p(text('seen')))
+  const reports: unknown[] = []
+  onUnknownType(document, info => reports.push(info))
+  const editor = open(document)
+  const other = copyOf(document)
+  appendContent(other, [newer])
+  exchange(document, other)
+
+  expect(reports).toEqual([told])
+  expect(editor.state.doc.textContent).toBe(shown)
+  const before = xmlOf(document)
+  editor.dispatch(editor.state.tr.insertText('typed', 1))
+  expect(xmlOf(document)).toBe(before)
+  expect(open(document).state.doc.textContent).toBe(shown)
+})
+
+test('attributes of a newer build survive edits and moves of their block and their text', () => {
+  const newer = {
+    ...p(text('one', { type: 'link', attrs: { href: 'a', trust: 3 } })),
+    attrs: { mood: { calm: 1 } },
+  }
+  const document = memoWith(newer, p(text('two', { type: 'link', attrs: { href: 'b' } })))
+  const editor = open(document)
+
+  editor.dispatch(editor.state.tr.insertText('!', 2))
+  const first = editor.state.doc.child(0)
+  editor.dispatch(editor.state.tr.delete(0, first.nodeSize))
+  editor.dispatch(editor.state.tr.insert(editor.state.doc.content.size, first))
+  editor.dispatch(editor.state.tr.insertText('?', 2))
+
+  const [two, one] = document.getXmlFragment('default').toArray() as Y.XmlElement[]
+  expect(one.getAttributes()).toEqual({ mood: { calm: 1 } })
+  expect((one.get(0) as Y.XmlText).toDelta()[0].attributes.link).toMatchObject({ href: 'a', trust: 3 })
+  expect((two.get(0) as Y.XmlText).toDelta()[0].attributes.link).not.toHaveProperty('trust')
+})
+
+test('a table cell that two people emptied together stays, with one empty line', () => {
+  const cell = (...content: ContentNode[]): ContentNode => ({ type: 'tableCell', content })
+  const row = { type: 'tableRow', content: [cell(p(text('a')), p(text('b'))), cell(p(text('next')))] }
+  const documents = [memoWith({ type: 'table', content: [row] }, p())]
+  documents.push(copyOf(documents[0]), copyOf(documents[0]))
+  const editors = documents.map(open)
+
+  const deleteLine = (editor: HeadlessEditor, line: string) =>
+    editor.state.doc.descendants((node, position) => {
+      if (node.type.name === 'paragraph' && node.textContent === line)
+        editor.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
+    })
+  deleteLine(editors[0], 'a')
+  deleteLine(editors[1], 'b')
+  exchange(...documents)
+  exchange(...documents)
+
+  for (const editor of editors) {
+    const cells = editor.state.doc.child(0).child(0)
+    expect(cells.content.content.map((each: Node) => [each.childCount, each.textContent])).toEqual([
+      [1, ''],
+      [1, 'next'],
+    ])
+  }
+  expect(new Set(documents.map(xmlOf)).size).toBe(1)
+})
+
+test('the undo history outlives the editor', () => {
+  const document = memoWith(p(text('kept')))
+  const first = open(document)
+  first.dispatch(first.state.tr.insertText('typed ', 1))
+  first.destroy()
+  const second = open(document)
+  historyOf(document).undo()
+  expect(second.state.doc.textContent).toBe('kept')
+  second.dispatch(second.state.tr.insertText('more ', 1))
+  historyOf(document).undo()
+  expect(second.state.doc.textContent).toBe('kept')
+})

@@ -1,0 +1,53 @@
+import { Collaboration } from '@tiptap/extension-collaboration'
+import type { Schema } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { ySyncPlugin, ySyncPluginKey, yUndoPlugin, yUndoPluginKey } from '@tiptap/y-tiptap'
+import type * as Y from 'yjs'
+import { historyOf, selectionsInHistory } from './history.ts'
+import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
+import { refitSharedContent } from './refitSharedContent.ts'
+
+/**
+ * Binds an editor to a memo's shared document, both ways. What a newer build wrote stays whole: types that this build
+ * lacks are only missing from the view, and from then on the editor writes nothing back.
+ */
+export function sharedDocumentBinding(document: Y.Doc) {
+  return Collaboration.extend({
+    addProseMirrorPlugins() {
+      return bindingPlugins(document, this.editor.schema)
+    },
+  }).configure({ document })
+}
+
+/** The editor plugins behind `sharedDocumentBinding`, in their order. */
+export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
+  const content = document.getXmlFragment('default')
+  const sync = ySyncPlugin(content, {
+    onInvalidContent() {
+      if (!isWriteBackBlocked(document)) refitSharedContent(content, schema)
+    },
+  })
+  const history = yUndoPlugin({ undoManager: historyOf(document) })
+  history.spec.view = selectionsInHistory
+
+  return [
+    // Stands before the binding, which must not meet newer content unprepared.
+    new Plugin({
+      view: () => ({ destroy: watchForNewerContent(content, schema) }),
+      filterTransaction: transaction =>
+        !isWriteBackBlocked(document) ||
+        !transaction.docChanged ||
+        transaction.getMeta(ySyncPluginKey) !== undefined,
+      props: { editable: () => !isWriteBackBlocked(document) },
+    }),
+    sync,
+    history,
+    // What an input rule replaced comes back with one undo, without the text typed before it.
+    new Plugin({
+      filterTransaction(transaction, state) {
+        if (transaction.getMeta('inputRule')) yUndoPluginKey.getState(state)?.undoManager.stopCapturing()
+        return true
+      },
+    }),
+  ]
+}

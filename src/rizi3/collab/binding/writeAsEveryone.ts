@@ -1,0 +1,39 @@
+import type * as Y from 'yjs'
+
+/**
+ * Writes a repair that every client makes by itself, so that it is there once and not once for each of them. What is
+ * written gets an author that follows from the place alone: to a shared document, the same author's same item is one.
+ */
+export function writeAsEveryone(place: Y.XmlFragment, write: () => void) {
+  const document = place.doc!
+  const own = document.clientID
+  document.clientID = authorFrom(describe(place))
+  try {
+    document.transact(write)
+  } finally {
+    document.clientID = own
+  }
+}
+
+/** Names the place with everything that ever stood in it: a new item refers to its neighbours, deleted ones too. */
+function describe(place: Y.XmlFragment): string {
+  const words = [place._item ? nameOf(place._item) : 'root']
+  for (let item = place._start; item; item = item.right) {
+    // Clients join deleted neighbours into one item at different times.
+    for (let unit = 0; unit < item.length; unit++) words.push(nameOf(item, unit), item.deleted ? '-' : '+')
+  }
+  return words.join(' ')
+}
+
+function nameOf({ id }: Y.Item, unit = 0): string {
+  return `${id.client}.${id.clock + unit}`
+}
+
+/** A 32-bit number, as every author has: FNV-1a. */
+function authorFrom(text: string): number {
+  let hash = 0x811c9dc5
+  for (let index = 0; index < text.length; index++) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
+  }
+  return hash >>> 0
+}
