@@ -1,0 +1,271 @@
+import { unwrap } from 'idb'
+import { getOrAdd } from '../../../../common/getOrAdd.ts'
+import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
+import { GridQuotaExceededError } from './quotaError.ts'
+import { type RecordChange, SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
+import type { TableStorage } from './tableStorage.ts'
+
+/** So many commits back another tab can catch up without reading everything again. */
+const CHANGES_KEPT = 100
+const MOST_KEYS_LISTED = 200
+
+interface Job {
+  stores: readonly StoreName[]
+  work: (records: TableRecords) => unknown
+  strict: boolean
+  resolve(result: unknown): void
+  reject(error: unknown): void
+}
+
+/** A table's records as of one version, and the works that wait for them. */
+interface Table {
+  id: string
+  records: TableRecords
+  /** Undefined while nothing that is in memory can be trusted. */
+  version: number | undefined
+  waiting: Job[]
+  busy: boolean
+}
+
+type Transaction = ReturnType<typeof startTransaction>
+
+/**
+ * Keeps records in the account's database and a copy of them in memory. Every transaction asks first whether another tab
+ * wrote, so the copy is as good as the database, and only what changed is read or written.
+ */
+export function createIdbStorage(cacheKey: string): TableStorage {
+  const tables = new Map<string, Table>()
+  let connection: Promise<GridDatabase> | undefined
+
+  function connect(): Promise<GridDatabase> {
+    if (connection) return connection
+    const opening = openGridDatabase(cacheKey, forget)
+    connection = opening
+    opening.catch(() => {
+      if (connection === opening) connection = undefined
+    })
+    return opening
+  }
+
+  function forget() {
+    connection = undefined
+    // The next database under this name may be another one.
+    for (const table of tables.values()) table.version = undefined
+  }
+
+  async function commitAll(table: Table) {
+    table.busy = true
+    // Works that are asked for in one go share the first commit.
+    await null
+    while (table.waiting.length) await commitTogether(table, table.waiting.splice(0))
+    table.busy = false
+  }
+
+  async function commitTogether(table: Table, jobs: readonly Job[]): Promise<void> {
+    try {
+      const finish = await commit(table, jobs)
+      for (const settle of finish) settle()
+    } catch (error) {
+      if (jobs.length === 1) jobs[0].reject(error)
+      else for (const job of jobs) await commitTogether(table, [job])
+    }
+  }
+
+  async function commit(table: Table, jobs: readonly Job[]): Promise<(() => void)[]> {
+    const opened = connect()
+    const database = await opened
+    const transaction = startTransaction(
+      database,
+      jobs.some(job => job.strict),
+    )
+    const done = committed(unwrap(transaction))
+    for (const each of [done, transaction.done]) each.catch(() => {})
+    try {
+      let version = await catchUp(transaction, table, new Set(jobs.flatMap(job => job.stores)))
+      const finish = jobs.map(job => runJob(job, table.records))
+      const changed = table.records.changed()
+      if (changed.size) write(unwrap(transaction), table.id, ++version, changed)
+      transaction.commit()
+      await done
+      table.version = connection === opened ? version : undefined
+      table.records.committed()
+      return finish
+    } catch (error) {
+      table.records.rollBack()
+      abort(transaction)
+      throw meaningOf(unwrap(transaction).error ?? error)
+    }
+  }
+
+  return {
+    durable: true,
+    run: (tableId, stores, work, options) =>
+      new Promise((resolve, reject) => {
+        const table = getOrAdd(tables, tableId, () => emptyTable(tableId))
+        const strict = options?.strict ?? false
+        table.waiting.push({ stores, work, strict, resolve: resolve as Job['resolve'], reject })
+        if (!table.busy) void commitAll(table)
+      }),
+  }
+}
+
+function emptyTable(id: string): Table {
+  return { id, records: new TableRecords(), version: undefined, waiting: [], busy: false }
+}
+
+function startTransaction(database: GridDatabase, strict: boolean) {
+  const durability = strict ? 'strict' : 'relaxed'
+  return database.transaction([...STORES, 'changes' as const], 'readwrite', { durability })
+}
+
+/** The abort, unlike the error before it, tells the reason. */
+function committed(transaction: IDBTransaction): Promise<void> {
+  return new Promise((resolve, reject) => {
+    transaction.addEventListener('complete', () => resolve())
+    transaction.addEventListener('abort', () => reject(transaction.error))
+  })
+}
+
+function runJob(job: Job, records: TableRecords): () => void {
+  try {
+    const result = records.attempt(job.work)
+    return () => job.resolve(result)
+  } catch (error) {
+    return () => job.reject(error)
+  }
+}
+
+/** Brings the copy in memory to the state of the database, with all of the wanted stores; gives the version. */
+async function catchUp(
+  transaction: Transaction,
+  table: Table,
+  wanted: ReadonlySet<StoreName>,
+): Promise<number> {
+  const { id, records } = table
+  const version = (await takeOverChanges(transaction, table)) ?? (await startAnew(transaction, table))
+  const missing = [...wanted].filter(store => !records.isLoaded(store))
+  await Promise.all(missing.map(async store => records.load(store, await readAll(transaction, id, store))))
+  return version
+}
+
+/** Reads what other tabs wrote since the copy was made. Undefined when that can't be known any more. */
+async function takeOverChanges(transaction: Transaction, { id, records, version }: Table) {
+  if (version === undefined) return undefined
+  const changes = transaction.objectStore('changes')
+  const sinceThen = IDBKeyRange.bound([id, version], [id, []])
+  const known = await changes.getAllKeys(sinceThen)
+  if (!known.length && version === 0) return version
+  if (known[0]?.[1] !== version) return undefined
+  if (known.length === 1) return version
+
+  const [, ...missed] = await changes.getAll(sinceThen)
+  const reads: Promise<void>[] = []
+  for (const store of STORES) {
+    const lists = missed.map(each => each.keys[store]).filter(list => list !== undefined)
+    if (!records.isLoaded(store) || !lists.length) continue
+    if (lists.includes(null)) records.forget(store)
+    else for (const key of new Set(lists.flatMap(list => list!))) reads.push(readOne(store, key))
+  }
+  await Promise.all(reads)
+  return missed.at(-1)!.version
+
+  async function readOne(store: StoreName, key: string) {
+    const stored = await transaction.objectStore(store).get(databaseKey(id, store, key) as string)
+    records.refresh(store, key, stored?.tableId === id ? recordOf(store, stored) : undefined)
+  }
+}
+
+async function startAnew(transaction: Transaction, { id, records }: Table): Promise<number> {
+  for (const store of STORES) records.forget(store)
+  const range = IDBKeyRange.bound([id], [id, []])
+  const latest = await transaction.objectStore('changes').openKeyCursor(range, 'prev')
+  return latest?.key[1] ?? 0
+}
+
+async function readAll(transaction: Transaction, tableId: string, store: StoreName) {
+  const stored = await (store === 'ops'
+    ? transaction
+        .objectStore('ops')
+        .index('byTableSeq')
+        .getAll(IDBKeyRange.bound([tableId, Number.NEGATIVE_INFINITY], [tableId, Number.POSITIVE_INFINITY]))
+    : transaction
+        .objectStore(store)
+        .getAll(
+          KEY_MEMBER[store] === undefined
+            ? tableId
+            : IDBKeyRange.bound([tableId], [tableId, []], false, true),
+        ))
+  return new Map(stored.map(each => [keyOf(store, each), recordOf(store, each)]))
+}
+
+function write(
+  transaction: IDBTransaction,
+  tableId: string,
+  version: number,
+  changed: Map<StoreName, Map<string, RecordChange>>,
+) {
+  const keys: ChangeRecord['keys'] = {}
+  for (const [store, records] of changed) {
+    keys[store] = records.size > MOST_KEYS_LISTED ? null : [...records.keys()]
+    const target = transaction.objectStore(store)
+    for (const [key, { before, now }] of records) {
+      if (now === undefined) target.delete(databaseKey(tableId, store, key))
+      // An opId that is new to this table must be new to the database: adding fails when another table has it.
+      else if (store === 'ops' && before === undefined) target.add(now)
+      else target.put(storedForm(tableId, store, key, now))
+    }
+  }
+  const changes = transaction.objectStore('changes')
+  changes.put({ tableId, version, keys } satisfies ChangeRecord)
+  changes.delete([tableId, version - CHANGES_KEPT])
+}
+
+function abort(transaction: Transaction) {
+  try {
+    transaction.abort()
+  } catch {
+    // It ended by itself.
+  }
+}
+
+function meaningOf(error: unknown): unknown {
+  const name = (error as Error | null)?.name
+  if (name === 'QuotaExceededError') return new GridQuotaExceededError(error)
+  if (name === 'ConstraintError')
+    return new Error('Queue operation belongs to another table', { cause: error })
+  return error ?? new Error('The storage transaction was aborted')
+}
+
+/** Which member of a stored record is its key within the table; none where there is one record for each table. */
+const KEY_MEMBER: Record<StoreName, string | undefined> = {
+  commands: 'key',
+  rows: 'rowId',
+  ops: 'opId',
+  meta: undefined,
+  legacyView: undefined,
+  views: 'viewId',
+  preferences: undefined,
+}
+const STORES = Object.keys(KEY_MEMBER) as StoreName[]
+
+function databaseKey(tableId: string, store: StoreName, key: string): string | [string, string] {
+  if (store === 'ops') return key
+  return KEY_MEMBER[store] === undefined ? tableId : [tableId, key]
+}
+
+function keyOf(store: StoreName, stored: Record<string, unknown>): string {
+  const member = KEY_MEMBER[store]
+  return member === undefined ? SINGLE : (stored[member] as string)
+}
+
+function storedForm(tableId: string, store: StoreName, key: string, record: unknown): unknown {
+  if (store === 'commands') return { tableId, key, value: record }
+  return store === 'rows' ? { tableId, ...(record as object) } : record
+}
+
+function recordOf(store: StoreName, stored: Record<string, unknown>): unknown {
+  if (store === 'commands') return stored.value
+  if (store !== 'rows') return stored
+  const { tableId: _, ...row } = stored
+  return row
+}

@@ -1,0 +1,24 @@
+import { getOrAdd } from '../../../../common/getOrAdd.ts'
+import { type StoreName, TableRecords } from './tableRecords.ts'
+import type { TableStorage } from './tableStorage.ts'
+
+/** Keeps records in the page's memory, for as long as the page lives. */
+export function createMemoryStorage(): TableStorage {
+  const tables = new Map<string, TableRecords>()
+
+  function recordsOf(tableId: string, stores: readonly StoreName[]): TableRecords {
+    const records = getOrAdd(tables, tableId, () => new TableRecords())
+    for (const store of stores) if (!records.isLoaded(store)) records.load(store, new Map())
+    return records
+  }
+
+  return {
+    durable: false,
+    async run(tableId, stores, work) {
+      const records = recordsOf(tableId, stores)
+      const result = records.attempt(work)
+      records.committed()
+      return result
+    },
+  }
+}
