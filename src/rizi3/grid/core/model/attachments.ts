@@ -85,9 +85,13 @@ export function attachmentType(mime: string): AttachmentFileType {
 
 /** Only addresses on the web and of files picked on this page: others could run code when somebody opens the file. */
 export function safeAttachmentUrl(value: unknown): string | undefined {
-  if (typeof value !== 'string' || !URL.canParse(value)) return undefined
-  const url = new URL(value)
-  return ['https:', 'http:', 'blob:'].includes(url.protocol) ? url.href : undefined
+  if (typeof value !== 'string') return undefined
+  try {
+    const url = new URL(value)
+    return ['https:', 'http:', 'blob:'].includes(url.protocol) ? url.href : undefined
+  } catch {
+    return undefined
+  }
 }
 
 /** Files go straight to the server, so attachment cells can't be edited while the page is offline. */
