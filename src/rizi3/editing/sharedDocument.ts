@@ -1,0 +1,72 @@
+import { defaultDeleteFilter, defaultProtectedNodes, ySyncPluginKey } from '@tiptap/y-tiptap'
+import { Awareness } from 'y-protocols/awareness'
+import * as Y from 'yjs'
+
+/** The history of a shared document. There is one, and it outlives every editor that shows the document. */
+export function historyOf(document: Y.Doc): Y.UndoManager {
+  return keptFor(document, histories, () => new DocumentHistory(document))
+}
+
+/**
+ * Who is present in a shared document, and where. Hand it to every connection of the document: to everybody else,
+ * a person who comes back with a new one is gone until its count of changes has caught up with the old one.
+ */
+export function presenceIn(document: Y.Doc): Awareness {
+  const presence = keptFor(document, presences, () => new DocumentPresence(document))
+  presence.comeBack()
+  return presence
+}
+
+/** The local id of the memo that a shared document stands for. The first one stays. */
+export function recordLocalId(document: Y.Doc, localId: string) {
+  keptFor(document, localIds, () => localId)
+}
+
+export function localIdOf(document: Y.Doc): string | undefined {
+  return localIds.get(document)
+}
+
+const histories = new WeakMap<Y.Doc, DocumentHistory>()
+const presences = new WeakMap<Y.Doc, DocumentPresence>()
+const localIds = new WeakMap<Y.Doc, string>()
+
+function keptFor<Kept>(document: Y.Doc, all: WeakMap<Y.Doc, Kept>, create: () => Kept): Kept {
+  const kept = all.get(document) ?? create()
+  all.set(document, kept)
+  return kept
+}
+
+class DocumentHistory extends Y.UndoManager {
+  constructor(document: Y.Doc) {
+    super(document.getXmlFragment('default'), {
+      trackedOrigins: new Set([ySyncPluginKey]),
+      deleteFilter: item => defaultDeleteFilter(item, defaultProtectedNodes),
+      captureTransaction: transaction => transaction.meta.get('addToHistory') !== false,
+    })
+  }
+
+  // Each editor ends its history when it closes.
+  override destroy() {}
+}
+
+class DocumentPresence extends Awareness {
+  private last: Record<string, unknown> = {}
+
+  constructor(document: Y.Doc) {
+    super(document)
+    document.on('destroy', () => super.destroy())
+  }
+
+  override setLocalState(state: Record<string, unknown> | null) {
+    if (state) this.last = state
+    super.setLocalState(state)
+  }
+
+  /** Shows this person again after a connection ended and took them out. */
+  comeBack() {
+    if (!this.getLocalState()) this.setLocalState(this.last)
+  }
+
+  // Each connection ends its awareness with itself.
+  override destroy() {}
+}
