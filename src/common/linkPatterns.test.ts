@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { memoLinkPatterns, termPatternHttp } from './linkPatterns.ts'
+
+const found = (pattern: RegExp, text: string) =>
+  [...text.matchAll(pattern)].map(match => match.at(-1) ?? match[0])
+
+test.each([
+  ['See www.example.com.', ['www.example.com']],
+  ['(HTTPS://a.test/b?c=d&e#f), http://!', ['HTTPS://a.test/b?c=d&e#f']],
+  ['a.test and me@a.test', []],
+])('a note finds the web addresses in %s', (text, addresses) => {
+  expect(found(termPatternHttp, text)).toEqual(addresses)
+})
+
+test.each([
+  ['html', 'url', "http://a.test/b'c,d<br>", ["http://a.test/b'c,d"]],
+  ['candidate', 'url', "http://a.test/b,c'd", ['http://a.test/b,c']],
+  ['match', 'url', 'http://a.test/b,c', ['http://a.test/b']],
+  ['match', 'www', 'http://www.a.test www.b.test, WWW.c.test', ['www.b.test', 'WWW.c.test']],
+  ['match', 'email', 'to me.too+x@mail.a.test, @b.test', ['me.too+x@mail.a.test']],
+  ['html', 'domain', 'a.test/b 1.2 -c-d.test-', ['a.test', 'c-d.test']],
+  ['candidate', 'domain', 'a.test, b.test/c d.test', ['d.test']],
+  ['match', 'domain', 'a.test, b.test/c d.test', ['a.test', 'd.test']],
+] as const)('a memo finds, as %s, the %s in %s', (form, kind, text, links) => {
+  expect(found(memoLinkPatterns[form][kind], text)).toEqual(links)
+})
