@@ -1,4 +1,4 @@
-import { MessageCore } from './messageCore.ts'
+import { createMessageCore, type MessageCore } from './messageCore.ts'
 import type { BridgeHooks, PageBridge } from './messages.ts'
 
 /** A bridge object carries the core behind it, for the script that builds the next one. */
@@ -6,7 +6,7 @@ type WithCore = { core?: MessageCore }
 
 /** The message core of this page: the one behind its bridge object, else a new one. */
 export function pageCore(): MessageCore {
-  return (window.vesk as (PageBridge & WithCore) | undefined)?.core ?? new MessageCore()
+  return (window.vesk as (PageBridge & WithCore) | undefined)?.core ?? createMessageCore()
 }
 
 /** Makes the functions the page's global bridge object. Hooks that were set on the last one stay set. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { publishBridge } from './bridgeObject.ts'
-import { MessageCore } from './messageCore.ts'
+import { createMessageCore } from './messageCore.ts'
 import type { NativeMessage, NativeResult, PageBridge } from './messages.ts'
 
 let sent: NativeMessage[]
@@ -8,7 +8,7 @@ let sent: NativeMessage[]
 /** Puts the page into a web view of the given device, with the handlers of both platforms. */
 function openIn(userAgent: string): PageBridge {
   Object.defineProperty(navigator, 'userAgent', { get: () => userAgent, configurable: true })
-  const core = new MessageCore()
+  const core = createMessageCore()
   const { sendMessage, sendResponse, onMessage } = core
   publishBridge(core, { sendMessage, sendResponse, onMessage } as PageBridge)
   return window.vesk

@@ -21,94 +21,105 @@ const DEVICE_MARKS: readonly [mark: string, device: Device][] = [
   ['Mac OS', 'iPad'],
 ]
 
-/**
- * Sends messages to the native app and takes what comes back. A page has one, made by its first script; whatever
- * script builds the page's bridge object later goes on with the same one, so that nothing on its way is lost.
- */
-export class MessageCore {
-  device?: Device
-  /** Whether the page runs inside the app. Known from the first message on. */
-  inOrvik = false
-  readonly callbacks = new Map<string, NativeCallbacks>()
-  readonly hooks: BridgeHooks = {}
-  /** Requests that no hook has taken yet, oldest first. */
-  private readonly waiting: NativeMessage[] = []
-
+export interface MessageCore {
   /** Asks the native app. Outside the app nothing is sent and no callback is ever called. */
-  sendMessage = ({ cmdId, params, ...beside }: NativeRequest): void => {
-    this.detectDevice()
-    if (!cmdId || !this.device || !this.inOrvik) return
-    const id = randomId()
-    const { success, fail, complete } = { ...params, ...beside }
-    this.callbacks.set(id, { success, fail, complete })
-    this.post({ id, type: 0, cmdId, params })
-  }
-
+  sendMessage(request: NativeRequest): void
   /** Answers a request of the native app. */
-  sendResponse = ({ id, cmdId, res }: NativeResponse): void => {
-    this.detectDevice()
-    if (id && cmdId) this.post({ id, type: 1, cmdId, res })
-  }
-
+  sendResponse(response: NativeResponse): void
   /** Takes what the native app delivers, as text or as a parsed record. */
-  onMessage = (delivered: string | NativeMessage): void => {
-    const message = parse(delivered)
-    if (!message?.id) return
-    if (same(message.type, 1)) this.settle(message)
-    else if (same(message.type, 0)) this.take(message)
-  }
+  onMessage(message: string | NativeMessage): void
+  /** The device, once known, and whether the page runs inside the app. */
+  getDeviceInfo(): { device?: Device; inOrvik: boolean }
+  /** The page's own functions; see `BridgeHooks`. */
+  readonly hooks: BridgeHooks
+  /** Hands requests that came too early to the page's hook, once it has one. */
+  handWaitingOn(): void
+}
 
-  /** Hands waiting requests to the page's hook, once it has one. */
-  handWaitingOn(): void {
-    while (this.hooks.handleNativeMessage && this.waiting.length) {
-      const message = this.waiting.shift()!
-      guarded(() => this.hooks.handleNativeMessage?.(message))
-    }
-  }
+/**
+ * Sends messages to the native app and takes what comes back. A page has one core, made by its first script; whatever
+ * script builds the page's bridge object later goes on with it, so that nothing on its way is lost.
+ */
+export function createMessageCore(): MessageCore {
+  const callbacks = new Map<string, NativeCallbacks>()
+  const hooks: BridgeHooks = {}
+  const waiting: NativeMessage[] = []
+  let device: Device | undefined
+  let inOrvik = false
 
-  private detectDevice() {
+  function detectDevice() {
     const { userAgent } = navigator
-    if (this.device || !userAgent) return
-    this.device = DEVICE_MARKS.find(([mark]) => userAgent.includes(mark))?.[1]
-    this.inOrvik = userAgent.includes('Orvik')
+    if (device || !userAgent) return
+    device = DEVICE_MARKS.find(([mark]) => userAgent.includes(mark))?.[1]
+    inOrvik = userAgent.includes('Orvik')
   }
 
-  private post(message: NativeMessage) {
+  function post(message: NativeMessage) {
     // Functions among the params are the page's callbacks; JSON leaves them out.
     const text = JSON.stringify(message)
     try {
-      if (this.device === 'Android') window.android?.onMessage?.(text)
-      else if (this.device) window.webkit?.messageHandlers?.onMessage?.postMessage(text)
+      if (device === 'Android') window.android?.onMessage?.(text)
+      else if (device) window.webkit?.messageHandlers?.onMessage?.postMessage(text)
     } catch {
       // Whoever needs an answer sets a time-out; there is nobody else to tell.
     }
   }
 
-  private settle({ id, cmdId, ...message }: NativeMessage) {
+  function settle(message: NativeMessage) {
+    const { success, fail, complete } = callbacks.get(message.id) ?? {}
+    callbacks.delete(message.id)
     const res = message.res ?? {}
-    const pending = this.callbacks.get(id)
-    this.callbacks.delete(id)
-    const reached = !same(cmdId, HTTP_REQUEST) || same((res.data as HttpOutcome | undefined)?.statusCode, 0)
-    const outcome = same(res.code, 0) && reached ? pending?.success : pending?.fail
-    guarded(() => outcome?.(res))
-    guarded(() => pending?.complete?.(res))
+    const http = res.data as { statusCode?: unknown } | undefined
+    const succeeded =
+      isNumber(res.code, 0) && (!isNumber(message.cmdId, HTTP_REQUEST) || isNumber(http?.statusCode, 0))
+    guarded(() => (succeeded ? success : fail)?.(res))
+    guarded(() => complete?.(res))
   }
 
-  private take(message: NativeMessage) {
-    if (message.cmdId === PAGE_SHOWN) guarded(() => this.hooks.onPageShow?.())
-    else if (message.cmdId === PAGE_HIDDEN) guarded(() => this.hooks.onPageHide?.())
+  function take(message: NativeMessage) {
+    if (message.cmdId === PAGE_SHOWN) guarded(() => hooks.onPageShow?.())
+    else if (message.cmdId === PAGE_HIDDEN) guarded(() => hooks.onPageHide?.())
     else {
-      this.waiting.push(message)
-      this.handWaitingOn()
+      waiting.push(message)
+      handWaitingOn()
     }
   }
+
+  function handWaitingOn() {
+    while (hooks.handleNativeMessage && waiting.length) {
+      const message = waiting.shift()!
+      guarded(() => hooks.handleNativeMessage?.(message))
+    }
+  }
+
+  return {
+    sendMessage({ cmdId, params, ...beside }) {
+      detectDevice()
+      if (!cmdId || !device || !inOrvik) return
+      const id = randomId()
+      callbacks.set(id, { ...params, ...beside })
+      post({ id, type: 0, cmdId, params })
+    },
+    sendResponse({ id, cmdId, res }) {
+      detectDevice()
+      if (id && cmdId) post({ id, type: 1, cmdId, res })
+    },
+    onMessage(delivered) {
+      const message = parsed(delivered)
+      if (!message?.id) return
+      if (isNumber(message.type, 1)) settle(message)
+      else if (isNumber(message.type, 0)) take(message)
+    },
+    getDeviceInfo() {
+      detectDevice()
+      return { device, inOrvik }
+    },
+    hooks,
+    handWaitingOn,
+  }
 }
 
-interface HttpOutcome {
-  statusCode?: number | string
-}
-
-function parse(delivered: string | NativeMessage): NativeMessage | undefined {
+function parsed(delivered: string | NativeMessage): NativeMessage | undefined {
   if (typeof delivered !== 'string') return delivered
   try {
     return JSON.parse(delivered)
@@ -118,11 +129,11 @@ function parse(delivered: string | NativeMessage): NativeMessage | undefined {
 }
 
 /** Some apps write numbers as text. */
-function same(value: unknown, number: number): boolean {
+function isNumber(value: unknown, number: number): boolean {
   return value === number || value === String(number)
 }
 
-/** One fault in a page's callback must not keep the others from being called. */
+/** One fault in a page's function must not keep the others from being called. */
 function guarded(call: () => void) {
   try {
     call()

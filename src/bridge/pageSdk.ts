@@ -1,9 +1,9 @@
 import { publishBridge } from './bridgeObject.ts'
-import { MessageCore } from './messageCore.ts'
+import { createMessageCore } from './messageCore.ts'
 import { NAVIGATION_COMMANDS, REQUEST_COMMANDS, serviceCommands, UI_COMMANDS } from './serviceCommands.ts'
 
 // Runs in the page's head, ahead of the page's own scripts, and defines the global object `vesk`.
-const core = new MessageCore()
+const core = createMessageCore()
 publishBridge(core, {
   sendMessage: core.sendMessage,
   sendResponse: core.sendResponse,

@@ -3,11 +3,11 @@ import type { ServiceCommand } from './messages.ts'
 
 /** What the native app does for every page, by the numbers that it knows. */
 export const REQUEST_COMMANDS = {
-  getSystemInfo: 1000,
+  getUserToken: 1005,
   getUserInfo: 1001,
+  getSystemInfo: 1000,
   getSettings: 1002,
   formatDate: 1004,
-  getUserToken: 1005,
   request: 1100,
 }
 export const UI_COMMANDS = {
