@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import legacy from '@vitejs/plugin-legacy'
 import react from '@vitejs/plugin-react'
 import type { InlineConfig, Plugin, UserConfig } from 'vite'
+import { version } from './package.json'
 import { bridgeInHead } from './scripts/bridgeInHead.ts'
 import type { PageName } from './scripts/pages.ts'
 
@@ -12,6 +13,10 @@ export const shared: UserConfig = {
   root: fileURLToPath(new URL('.', import.meta.url)),
   base: './',
   cacheDir: '.cache/vite',
+  define: {
+    'import.meta.env.VITE_VERSION': JSON.stringify(version),
+    'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()),
+  },
   plugins: [react(), bridgeInHead()],
 }
 

@@ -11,6 +11,8 @@ const PAGE_SHOWN = 1400
 const PAGE_HIDDEN = 1401
 const HTTP_REQUEST = 1100
 
+const CALLBACKS = ['success', 'fail', 'complete'] as const
+
 type Device = 'iPhone' | 'iPad' | 'Android'
 
 /** What user agents call the devices. A tablet may pose as a desktop computer. */
@@ -97,7 +99,10 @@ export function createMessageCore(): MessageCore {
       detectDevice()
       if (!cmdId || !device || !inOrvik) return
       const id = randomId()
-      callbacks.set(id, { ...params, ...beside })
+      // Events expect no answer: nothing of them is kept.
+      const given = CALLBACKS.map(name => [name, beside[name] ?? params?.[name]] as const)
+      const functions = given.filter(([, callback]) => typeof callback === 'function')
+      if (functions.length) callbacks.set(id, Object.fromEntries(functions))
       post({ id, type: 0, cmdId, params })
     },
     sendResponse({ id, cmdId, res }) {

@@ -26,8 +26,54 @@ export interface ContainerBus {
 }
 
 /** The name of the container's global object. */
-const CONTAINER_GLOBAL = '__ORVIK_CONTAINER__'
+export const CONTAINER_GLOBAL = '__ORVIK_CONTAINER__'
 
 export function getContainer(): Container | undefined {
   return (globalThis as Record<string, unknown>)[CONTAINER_GLOBAL] as Container | undefined
+}
+
+/** The sub-application's name: the container's bus carries the events of every sub-application. */
+export function getSubAppName(): string | undefined {
+  const name = getContainer()?.props?._name
+  return typeof name === 'string' && name ? name : undefined
+}
+
+/** The container's name for an event that it sends to one sub-application alone. */
+export function scopedEvent(event: string, subApp = getSubAppName()): string {
+  return subApp ? `${event}:${subApp}` : event
+}
+
+const WAIT_FOR_BUS = { interval: 100, most: 30 }
+
+/** Listens on the container's bus until the returned function is called. What names another sub-application is dropped. */
+export function listenInContainer(
+  event: string,
+  listener: (payload: unknown, reply?: ReplyCallback) => void,
+): () => void {
+  return withContainerBus(bus => {
+    const handler: typeof listener = (payload, reply) => {
+      const source = (payload as { _source?: unknown } | null | undefined)?._source
+      if (!source || source === getSubAppName()) listener(payload, reply)
+    }
+    bus.on(event, handler)
+    return () => bus.off(event, handler)
+  })
+}
+
+/** Uses the container's bus as soon as it is there: at once, or within the next seconds. Returns what ends the use. */
+export function withContainerBus(use: (bus: ContainerBus) => () => void): () => void {
+  let end = () => {}
+  function look(attempt: number) {
+    const bus = getContainer()?.bus
+    if (bus) {
+      end = use(bus)
+    } else if (attempt < WAIT_FOR_BUS.most) {
+      const timer = setTimeout(() => look(attempt + 1), WAIT_FOR_BUS.interval)
+      end = () => clearTimeout(timer)
+    } else {
+      console.warn('[container] The event bus is missing: the host is not heard.')
+    }
+  }
+  look(0)
+  return () => end()
 }

@@ -1,20 +1,48 @@
-import type { Asked, ToHost, ToPage } from './hostEvents.ts'
+import { AppAdapter } from './appAdapter.ts'
+import { EmbeddedHostBus } from './embeddedHostBus.ts'
+import type { Asked, HostEventBus } from './hostEvents.ts'
+import { Platform } from './platform.ts'
 
-/** Takes an event's bare payload, and the request's id when the host waits for an answer under it. */
-export type Listener<Payload> = (payload: Payload, requestId?: string) => void
+export type { HostEventBus, Listener } from './hostEvents.ts'
 
-/** The only way between the document editor and its host. Which host it is decides itself at start. */
-export interface HostEventBus {
-  /** Sends and forgets. */
-  emit<Name extends keyof ToHost>(name: Name, payload: ToHost[Name]): void
-  /** Listens until the returned function, or `off` with the same listener, is called. */
-  on<Name extends keyof ToPage>(name: Name, listener: Listener<ToPage[Name]>): () => void
-  off<Name extends keyof ToPage>(name: Name, listener: Listener<ToPage[Name]>): void
-  /** Sends and waits for the host's reply. Rejects without a host. */
-  emitAsync?<Name extends keyof Asked>(name: Name, question: Question<Name>): Promise<Reply<Name>>
-  /** Hands copied HTML to the native app, which asked for it under `id`. Only there. */
-  copyCardHTML?(id: string, html: string): Promise<boolean>
+/** For a page that was opened by itself: nobody hears it. */
+const SilentBus: HostEventBus = {
+  emit() {},
+  on: () => () => {},
+  off() {},
+  emitAsync: name => Promise.reject(new Error(`Host event bus unavailable: ${name}`)),
 }
 
-type Question<Name extends keyof Asked> = Asked[Name] extends { question: infer Q } ? Q : never
-type Reply<Name extends keyof Asked> = Asked[Name] extends { reply: infer R } ? R : never
+let chosen: HostEventBus | undefined
+
+/** The bus of the host that the page finds around itself at the first use. */
+function bus(): HostEventBus {
+  chosen ??= Platform.isEmbedded() ? EmbeddedHostBus : Platform.isApp() ? AppAdapter : SilentBus
+  return chosen
+}
+
+/** The only way between the document editor and its host. */
+export const hostBus: HostEventBus = {
+  emit: (name, payload) => bus().emit(name, payload),
+  on: (name, listener) => bus().on(name, listener),
+  off: (name, listener) => bus().off(name, listener),
+  emitAsync(name, question) {
+    const reply = bus().emitAsync(name, question)
+    return name === 'auth.token.update' ? endedAfter(isForced(question) ? 30_000 : 10_000, reply) : reply
+  },
+  get copyCardHTML() {
+    return bus().copyCardHTML
+  },
+}
+
+function isForced(question: unknown): boolean {
+  return (question as Asked['auth.token.update']['question']).forceRefresh === true
+}
+
+/** The host may never answer, and every later renewal waits for this one. */
+function endedAfter<Reply>(time: number, reply: Promise<Reply>): Promise<Reply> {
+  return new Promise((answered, failed) => {
+    const timer = setTimeout(() => failed(new Error('Host token request timed out')), time)
+    reply.then(answered, failed).finally(() => clearTimeout(timer))
+  })
+}

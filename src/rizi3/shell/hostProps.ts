@@ -65,3 +65,53 @@ export interface HostProps {
   /** Fields that later areas read; each area types its own. */
   [field: string]: unknown
 }
+
+/** Makes the exact record out of what a host sent. */
+export function normalizeHostProps(raw: Record<string, unknown> = {}): HostProps {
+  const { cardId, ...fields } = raw
+  const userId = text(raw.userId)
+  const deviceId = text(raw.deviceId)
+  return {
+    ...fields,
+    userColor: text(raw.userColor) || colorOfThisPage,
+    isPC: raw.device === 'PC',
+    deviceType: Number(raw.deviceType) || 0,
+    deviceId,
+    accountId: text(raw.accountId),
+    userId,
+    userUniId: text(raw.userUniId) || `${userId}_${deviceId}`,
+    userName: text(raw.userName),
+    avatar: text(raw.avatar),
+    orgId: text(raw.orgId),
+    wsUrl: text(raw.wsUrl),
+    databaseWsUrl: text(raw.databaseWsUrl),
+    token: text(raw.token),
+    docLocalId: text(raw.docLocalId),
+    documentId: text(raw.documentId),
+    ...(cardId ? { cardId: text(cardId) } : {}),
+    displayEditor: (raw.displayEditor ?? 'edit') as HostProps['displayEditor'],
+    editMode: (raw.editMode ?? 'normal') as HostProps['editMode'],
+  }
+}
+
+/** Hosts write some ids as numbers. */
+function text(value: unknown): string {
+  return typeof value === 'string' || (typeof value === 'number' && value) ? String(value) : ''
+}
+
+/** For users whose host names no colour: readable under white text, and told apart. */
+const USER_COLORS = [
+  '#c2410c',
+  '#b45309',
+  '#4d7c0f',
+  '#15803d',
+  '#0f766e',
+  '#0369a1',
+  '#1d4ed8',
+  '#6d28d9',
+  '#a21caf',
+  '#be123c',
+]
+
+/** One for the life of the page, so that equal configurations stay equal. */
+const colorOfThisPage = USER_COLORS[Math.floor(Math.random() * USER_COLORS.length)]

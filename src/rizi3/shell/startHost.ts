@@ -1,0 +1,29 @@
+import { OrvikBridge } from '../../bridge/editorSdk.ts'
+import { maskedText } from '../../common/maskedText.ts'
+import { requestContacts } from './contacts.ts'
+import { getPlatformSnapshot } from './environment.ts'
+import { requestSystemLanguage, watchHostLanguage } from './hostLanguage.ts'
+import { followMinHeight } from './minHeight.ts'
+import { Platform } from './platform.ts'
+
+/**
+ * Connects the page with the host around it. The editor's entry calls it once, before the first render; then it renders
+ * `HostPropsProvider` around everything else, which takes the host's configuration and lets its commands in:
+ *
+ *     const leaveHost = startHost()
+ *     createRoot(element).render(<HostPropsProvider offline={…}>…</HostPropsProvider>)
+ *
+ * The container may take the editor away again: unmount it, then call what this returned.
+ */
+export function startHost(): () => void {
+  console.log('[rizi3] start', maskedText(getPlatformSnapshot()))
+  if (Platform.isEmbedded()) return watchHostLanguage()
+
+  const isInFrame = window.parent !== window
+  OrvikBridge.getInstance({ iframe: { autoResize: isInFrame } })
+  if (!Platform.isApp()) return () => OrvikBridge.destroy()
+
+  void requestSystemLanguage()
+  void requestContacts()
+  return followMinHeight()
+}
