@@ -30,6 +30,21 @@ export function sortRows<Row>(
   return ranked.map(({ row }) => row)
 }
 
+/** Compares two rows by all sorts, for putting a few rows into a list that is sorted already. */
+export function sortOrder<Row>(
+  sorts: readonly ViewSort[],
+  readCell: CellReader<Row>,
+  context: FieldContext = {},
+): (a: Row, b: Row) => number {
+  return (a, b) => {
+    for (const { fieldId, direction } of sorts) {
+      const order = compareCells(a, b, fieldId, direction === 'desc', readCell, context)
+      if (order) return order
+    }
+    return 0
+  }
+}
+
 export function compareCells<Row>(
   a: Row,
   b: Row,
