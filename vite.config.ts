@@ -5,6 +5,7 @@ import type { InlineConfig, Plugin, UserConfig } from 'vite'
 import { version } from './package.json'
 import { bridgeInHead } from './scripts/bridgeInHead.ts'
 import type { PageName } from './scripts/pages.ts'
+import { pdfData } from './scripts/pdfData.ts'
 
 const OLDEST_WEB_VIEWS = ['chrome >= 100', 'safari >= 15.4', 'ios >= 15.4']
 
@@ -17,7 +18,7 @@ export const shared: UserConfig = {
     'import.meta.env.VITE_VERSION': JSON.stringify(version),
     'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()),
   },
-  plugins: [react(), bridgeInHead()],
+  plugins: [react(), bridgeInHead(), pdfData()],
 }
 
 /**
@@ -44,6 +45,8 @@ export function pageConfig(page: PageName): InlineConfig {
       rolldownOptions: {
         input: `${page}.html`,
         output: isEditor ? {} : { format: 'iife', codeSplitting: false },
+        // Libraries ask for `import.meta` only outside the browser.
+        checks: { emptyImportMeta: false, pluginTimings: false },
       },
     },
   }

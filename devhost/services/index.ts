@@ -1,5 +1,6 @@
 import type { HostService } from '../service.ts'
 import { collaboration } from './collaboration/service.ts'
+import { files } from './files/service.ts'
 
 /** Every simulated server of the development host. A new one joins with one line. */
-export const services: readonly HostService[] = [collaboration]
+export const services: readonly HostService[] = [collaboration, files]

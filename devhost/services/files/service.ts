@@ -1,0 +1,52 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { HostService } from '../../service.ts'
+import { documents } from './documents.ts'
+
+/**
+ * The app's file server. Everybody may read from it, also a page opened from a file address:
+ * - `/files/pdf/NAME.pdf`: a document of the list, whole or in ranges;
+ * - `/files/picture/WIDTHxHEIGHT/LABEL.svg`: a picture of this size;
+ * - `/files/missing/…` is never found, and `/files/hanging/…` never answers.
+ */
+export const files: HostService = host => {
+  host.route('/files/', (request, response) => {
+    response.setHeader('access-control-allow-origin', '*')
+    response.setHeader('access-control-allow-headers', 'range')
+    response.setHeader('access-control-expose-headers', 'accept-ranges, content-length, content-range')
+    if (request.method === 'OPTIONS') return void response.writeHead(204).end()
+    const [, , kind, ...rest] = decodeURI(request.url!.split('?')[0]).split('/')
+    if (kind === 'hanging') return
+    if (kind === 'picture') return sendPicture(response, rest)
+    const document = kind === 'pdf' && documents[rest[0].replace('.pdf', '')]
+    if (document) return sendRange(request, response, document())
+    response.writeHead(404).end()
+  })
+  return () => {}
+}
+
+function sendPicture(response: ServerResponse, [size, label]: string[]) {
+  const [width, height] = size.split('x').map(Number)
+  const name = label.replace('.svg', '').replace(/[<&]/g, '')
+  response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(`
+    <svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">
+      <linearGradient id="sky" x2="0" y2="1"><stop stop-color="#8fb8de"/><stop offset="1" stop-color="#f6d8ae"/></linearGradient>
+      <rect width="100%" height="100%" fill="url(#sky)"/>
+      <path d="M0 ${height * 0.7} Q${width * 0.3} ${height * 0.35} ${width * 0.6} ${height * 0.7} T${width} ${height * 0.6} V${height} H0Z" fill="#4d7a5d"/>
+      <text x="50%" y="30%" text-anchor="middle" font-family="sans-serif" font-size="${height / 9}" fill="#23324a">${name}</text>
+    </svg>`)
+}
+
+function sendRange(request: IncomingMessage, response: ServerResponse, file: Buffer) {
+  const wanted = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
+  const headers = { 'content-type': 'application/pdf', 'accept-ranges': 'bytes' }
+  if (!wanted) return void response.writeHead(200, { ...headers, 'content-length': file.length }).end(file)
+  const start = Number(wanted[1])
+  const end = Math.min(wanted[2] ? Number(wanted[2]) : file.length - 1, file.length - 1)
+  if (start > end) return void response.writeHead(416, { 'content-range': `bytes */${file.length}` }).end()
+  response.writeHead(206, {
+    ...headers,
+    'content-length': end - start + 1,
+    'content-range': `bytes ${start}-${end}/${file.length}`,
+  })
+  response.end(file.subarray(start, end + 1))
+}
