@@ -84,6 +84,8 @@ function hostAroundPage(): Plugin {
         children: 'parent !== window && parent.prepareFrame?.(window)',
         injectTo: 'head-prepend',
       },
+      // Without it browsers ask for an icon, and log that there is none.
+      { tag: 'link', attrs: { rel: 'icon', href: 'data:,' } },
     ],
   }
 }
