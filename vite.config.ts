@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url'
 import legacy from '@vitejs/plugin-legacy'
 import react from '@vitejs/plugin-react'
 import type { InlineConfig, Plugin, UserConfig } from 'vite'
-import { version } from './package.json'
+import settings from './package.json' with { type: 'json' }
 import { bridgeInHead } from './scripts/bridgeInHead.ts'
 import type { PageName } from './scripts/pages.ts'
 import { pdfData } from './scripts/pdfData.ts'
@@ -15,7 +15,7 @@ export const shared: UserConfig = {
   base: './',
   cacheDir: '.cache/vite',
   define: {
-    'import.meta.env.VITE_VERSION': JSON.stringify(version),
+    'import.meta.env.VITE_VERSION': JSON.stringify(settings.version),
     'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()),
   },
   plugins: [react(), bridgeInHead(), pdfData()],
