@@ -1,0 +1,39 @@
+import type Delta from 'quill-delta'
+import { isIdentity } from '../changeset/pack.ts'
+import { prepareForWire } from '../changeset/wire.ts'
+import type { MemoSync } from './memoSync.ts'
+
+/** What the app keeps of the open memo, to reopen it with everything that was not saved yet. */
+export function cachedPadVo({ state, options, lastSent }: MemoSync) {
+  const { baseRev, padId, submittedCs, composedChangeset, globalApool, baseAText, uniqueId } = state
+  const wire = options.manualSave && prepareForWire(composedChangeset, globalApool)
+  return {
+    ...lastSent,
+    baseAText,
+    padId,
+    baseRev,
+    submittedCs,
+    composedChangeset,
+    fromCache: true,
+    version: 2,
+    isDraft: Boolean(submittedCs) || !isIdentity(composedChangeset),
+    uniqueId,
+    globalApool,
+    userChange: wire ? { type: 'user_change', ...wire, baseRev, padId } : {},
+  }
+}
+
+const EMBED_WORDS = { customImage: '[Photo]', customVideo: '[Video]', customFile: '[File]' }
+
+/** The memo in one line, for lists of memos. */
+export function getMemoSummaryText(contents: Delta): string {
+  return contents.ops
+    .map(({ insert }) => {
+      if (typeof insert === 'string') return insert.trim()
+      return Object.entries(EMBED_WORDS).find(([name]) => insert && name in insert)?.[1]
+    })
+    .filter(Boolean)
+    .join(' ')
+    .replaceAll('\n', ' ')
+    .trim()
+}

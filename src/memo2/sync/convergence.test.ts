@@ -1,0 +1,196 @@
+import Delta, { type Op } from 'quill-delta'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Pad, type PadMessage } from '../../../devhost/services/oldMemos/pad.ts'
+import { isIdentity } from '../changeset/pack.ts'
+import { changesetToDelta, textToDelta } from '../conversion/changesetToDelta.ts'
+import { deltaToChangeset } from '../conversion/deltaToChangeset.ts'
+import { MemoSync } from './memoSync.ts'
+import { loadPadContent, restoreMemoFromCache } from './openPad.ts'
+import { currentText } from './padState.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockReturnValue()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** Random numbers that come again with the same seed. */
+function randomFrom(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % below
+  }
+}
+
+/** What happened to a marker: somebody typed it, or deleted it. */
+type Deed = { marker: string; deleted: boolean }
+
+/** A network that loses, delays and reorders, until it is mended. */
+class Network {
+  isBroken = true
+  constructor(readonly random: (below: number) => number) {}
+
+  carry(deliver: () => void) {
+    if (this.isBroken && this.random(5) === 0) return
+    setTimeout(deliver, this.isBroken ? this.random(900) : 1)
+  }
+}
+
+class Server {
+  readonly pad = new Pad({ padId: 'pad', pool: { numToAttrib: {}, nextNum: 0 }, revisions: [] })
+  readonly pages: Page[] = []
+}
+
+/** A page with a plain document for an editor, and the app that holds its last report. */
+class Page {
+  document = new Delta()
+  sync!: MemoSync
+  cache: unknown
+  deeds: Deed[] = []
+  private unreported: Deed[] = []
+
+  constructor(
+    private readonly server: Server,
+    private readonly network: Network,
+  ) {
+    server.pages.push(this)
+    this.open(loadPadContent(server.pad.open(), 'memo'))
+  }
+
+  open(state: ReturnType<typeof loadPadContent>) {
+    const { server, network } = this
+    const sync = new MemoSync({
+      save: ({ userChange }) => {
+        if (sync !== this.sync) return
+        const text = JSON.stringify(userChange)
+        network.carry(() => {
+          const before = server.pad.head
+          const answers = server.pad.commit(JSON.parse(text))
+          for (const message of answers) this.hear(message, sync)
+          for (const page of server.pages) {
+            if (page !== this) for (const message of server.pad.since(before)) page.hear(message)
+          }
+        })
+      },
+      cacheMemoState: () => {
+        if (sync !== this.sync) return
+        const { submittedCs, composedChangeset, baseAText, globalApool, baseRev, padId, uniqueId } =
+          sync.state
+        const padVo = { submittedCs, composedChangeset, baseAText, globalApool, baseRev, padId, uniqueId }
+        this.cache = JSON.parse(JSON.stringify(padVo))
+        this.deeds.push(...this.unreported.splice(0))
+      },
+      show: (changeset, pool) => {
+        this.document = this.document.compose(changesetToDelta(changeset, pool))
+      },
+      mayWrite: () => true,
+    })
+    this.sync = sync
+    sync.open(state)
+    this.document = textToDelta(currentText(state), state.globalApool)
+    sync.sendLeftovers()
+  }
+
+  hear(message: PadMessage, sync = this.sync) {
+    this.network.carry(() => sync === this.sync && sync.receive(JSON.parse(JSON.stringify(message))))
+  }
+
+  edit(delta: Delta) {
+    const length = this.document.length()
+    const { changeset } = deltaToChangeset(
+      length,
+      length + delta.changeLength(),
+      delta,
+      this.document,
+      this.sync.state.globalApool,
+    )
+    this.document = this.document.compose(delta)
+    this.sync.record(changeset)
+  }
+
+  /** Types a marker, deletes or formats something at a random place. */
+  actAtRandom(marker: string) {
+    const { random } = this.network
+    const at = random(this.document.length())
+    const length = Math.min(random(6), this.document.length() - 1 - at)
+    switch (random(6)) {
+      case 0:
+        for (const { insert } of this.document.slice(at, at + length).ops) {
+          for (const deleted of markersIn(insert)) this.unreported.push({ marker: deleted, deleted: true })
+        }
+        return this.edit(new Delta().retain(at).delete(length))
+      case 1: {
+        const value = [null, '#ff0000', '#00ff00'][random(3)]
+        return this.edit(new Delta().retain(at).retain(length, { color: value }))
+      }
+      case 2:
+        return this.edit(new Delta().retain(at).insert('\n', { header: random(2) + 1 }))
+      default:
+        this.unreported.push({ marker, deleted: false })
+        return this.edit(new Delta().retain(at).insert(marker, random(2) ? { bold: true } : {}))
+    }
+  }
+
+  /** The page ends and opens again from the last report. What came after it is gone. */
+  reload() {
+    if (!this.cache) return
+    this.unreported = []
+    this.open(restoreMemoFromCache(JSON.parse(JSON.stringify(this.cache)), 'memo'))
+  }
+
+  reconnect() {
+    for (const message of this.server.pad.since(this.sync.state.baseRev)) this.hear(message)
+    this.sync.resume()
+  }
+}
+
+const markersIn = (insert: Op['insert']) => (typeof insert === 'string' ? insert.replaceAll('\n', '') : '')
+
+/** Every character with its formats, whatever pieces the document consists of. */
+const seen = (document: Delta) =>
+  document.ops.flatMap(({ insert, attributes }) =>
+    String(insert)
+      .split('')
+      .map(character => `${character} ${JSON.stringify(Object.entries(attributes ?? {}).sort())}`),
+  )
+
+test('two pages end with one text that holds every marker once, whatever gets lost', async () => {
+  for (let seed = 0; seed < 100; seed++) {
+    const random = randomFrom(seed)
+    const network = new Network(random)
+    const server = new Server()
+    const pages = [new Page(server, network), new Page(server, network)]
+    for (let step = 0; step < 60; step++) {
+      const page = pages[random(2)]
+      const event = random(30)
+      if (event === 0) page.reload()
+      else if (event === 1) page.reconnect()
+      else if (event === 2) page.sync.flush()
+      else page.actAtRandom(String.fromCodePoint(0x4e00 + step))
+      await vi.advanceTimersByTimeAsync(random(400))
+    }
+
+    network.isBroken = false
+    for (let round = 0; round < 6; round++) {
+      for (const page of pages) page.reconnect()
+      await vi.advanceTimersByTimeAsync(4000)
+    }
+
+    const { atext, apool } = server.pad.open()
+    const expected = seen(textToDelta(atext, loadPadContent({ apool }, '').globalApool))
+    for (const { document, sync } of pages) {
+      expect(seen(document), `seed ${seed}`).toEqual(expected)
+      expect(sync.state.submittedCs === undefined && isIdentity(sync.state.composedChangeset)).toBe(true)
+    }
+    const deeds = pages.flatMap(page => page.deeds)
+    const deleted = new Set(deeds.filter(deed => deed.deleted).map(deed => deed.marker))
+    const typed = deeds.filter(deed => !deed.deleted && !deleted.has(deed.marker)).map(deed => deed.marker)
+    expect([...atext.text.replaceAll('\n', '')].sort(), `seed ${seed}`).toEqual(typed.sort())
+  }
+})
