@@ -14,7 +14,10 @@ export const shared: UserConfig = {
   root: fileURLToPath(new URL('.', import.meta.url)),
   base: './',
   cacheDir: '.cache/vite',
-  define: { 'import.meta.env.VITE_VERSION': JSON.stringify(settings.version) },
+  define: {
+    'import.meta.env.VITE_VERSION': JSON.stringify(settings.version),
+    'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()),
+  },
   plugins: [react(), bridgeInHead(), pdfData()],
 }
 
@@ -28,7 +31,6 @@ export function pageConfig(page: PageName): InlineConfig {
     ...shared,
     configFile: false,
     logLevel: 'warn',
-    define: { ...shared.define, 'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()) },
     plugins: [
       ...(shared.plugins ?? []),
       ...(isEditor ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false })] : []),

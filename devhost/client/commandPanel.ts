@@ -8,11 +8,11 @@ export type PanelButton =
 
 /**
  * Buttons that play the app's side of a page, by group. A pressed command stays in the form below them, where it can be
- * changed and sent again; any other command can be written there, too.
+ * changed and sent again; any other command can be written there, too. Without `send` there is no form.
  */
 export function commandPanel(
   groups: Record<string, readonly PanelButton[]>,
-  send: (cmdId: number | string, params?: Params) => void,
+  send?: (cmdId: number | string, params?: Params) => void,
 ): HTMLElement {
   const name = make('input', { placeholder: 'Command', ariaLabel: 'Command', required: true })
   const content = make('textarea', { ariaLabel: 'Content as JSON', rows: 3, spellcheck: false, value: '{}' })
@@ -22,7 +22,7 @@ export function commandPanel(
     event.preventDefault()
     const params = parsed(content.value)
     content.setCustomValidity(params ? '' : 'This is not a JSON object.')
-    if (params) send(/^\d+$/.test(name.value) ? Number(name.value) : name.value, params)
+    if (params) send?.(/^\d+$/.test(name.value) ? Number(name.value) : name.value, params)
     else form.reportValidity()
   }
   content.oninput = () => content.setCustomValidity('')
@@ -32,7 +32,7 @@ export function commandPanel(
     name.value = String(button.cmdId)
     content.value = JSON.stringify(button.params ?? {}, null, 2)
     content.setCustomValidity('')
-    send(button.cmdId, button.params ?? {})
+    send?.(button.cmdId, button.params ?? {})
   }
 
   return make('section', { className: 'commands' }, [
@@ -42,7 +42,7 @@ export function commandPanel(
         ...buttons.map(button => make('button', { textContent: button.label, onclick: () => press(button) })),
       ]),
     ),
-    form,
+    ...(send ? [form] : []),
   ])
 }
 

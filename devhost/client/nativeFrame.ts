@@ -1,4 +1,6 @@
 import type { NativeMessage, NativeResult } from '../../src/bridge/messages.ts'
+import { openFrame } from './openFrame.ts'
+import type { TrafficLog } from './trafficLog.ts'
 
 export type Device = 'Android' | 'iPhone' | 'iPad'
 
@@ -21,27 +23,23 @@ interface FrameOptions {
   device: Device
   answers: Answers
   /** Told of every message in either direction. */
-  onTraffic?(direction: 'to page' | 'to app', message: NativeMessage): void
+  onTraffic?: TrafficLog['add']
 }
-
-const PREPARED = new Map<Window, (page: Window) => void>()
-
-declare global {
-  interface Window {
-    /** Called by a page of this host from its first script on, so that it finds the app around it. */
-    prepareFrame?(page: Window): void
-  }
-}
-
-window.prepareFrame = page => PREPARED.get(page)?.(page)
 
 /** Opens a page the way the native app does: in a web view with its own user agent and message handlers. */
 export function openNativeFrame(parent: HTMLElement, options: FrameOptions): NativeFrame {
-  const frame = document.createElement('iframe')
+  const { frame, view, close } = openFrame(parent, options.page, page => {
+    const userAgent = `Mozilla/5.0 (${options.device}) Mobile Orvik/1.0`
+    Object.defineProperty(page.navigator, 'userAgent', { get: () => userAgent })
+    const jsMessage = { postMessage: (text: string) => options.onTraffic?.('to app', { cmdId: text }) }
+    Object.assign(
+      page,
+      options.device === 'Android'
+        ? { android: { onMessage: receive } }
+        : { webkit: { messageHandlers: { onMessage: { postMessage: receive }, jsMessage } } },
+    )
+  })
   frame.className = `phone ${options.device === 'iPad' ? 'tablet' : ''}`
-  frame.title = options.page
-  parent.append(frame)
-  const view = frame.contentWindow!
 
   async function receive(text: string) {
     const message = JSON.parse(text) as NativeMessage
@@ -56,25 +54,9 @@ export function openNativeFrame(parent: HTMLElement, options: FrameOptions): Nat
     view.vesk?.onMessage(JSON.stringify(message))
   }
 
-  PREPARED.set(view, page => {
-    const userAgent = `Mozilla/5.0 (${options.device}) Mobile Orvik/1.0`
-    Object.defineProperty(page.navigator, 'userAgent', { get: () => userAgent })
-    const handler = { postMessage: receive }
-    Object.assign(
-      page,
-      options.device === 'Android'
-        ? { android: { onMessage: receive } }
-        : { webkit: { messageHandlers: { onMessage: handler, jsMessage: handler } } },
-    )
-  })
-  frame.src = `/${options.page}`
-
   return {
     frame,
     send: (cmdId, params) => deliver({ id: crypto.randomUUID(), type: 0, cmdId, params }),
-    close() {
-      PREPARED.delete(view)
-      frame.remove()
-    },
+    close,
   }
 }

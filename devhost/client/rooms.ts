@@ -10,4 +10,9 @@ export interface Room {
 /** Every room, in the order of the list on the left. A new one joins with one line and loads when it is opened. */
 export const rooms: readonly Room[] = [
   { id: 'pdf', title: 'PDF viewer', open: async room => (await import('./pdfRoom.ts')).openPdfRoom(room) },
+  {
+    id: 'controls',
+    title: 'Controls',
+    open: async element => (await import('./controlsRoom.ts')).openControlsRoom(element),
+  },
 ]

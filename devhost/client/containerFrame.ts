@@ -1,0 +1,74 @@
+import { CONTAINER_GLOBAL, type Container, type ContainerBus } from '../../src/rizi3/shell/container.ts'
+import { openFrame } from './openFrame.ts'
+import type { TrafficLog } from './trafficLog.ts'
+
+export interface ContainerFrame {
+  frame: HTMLIFrameElement
+  /** Emits an event to the page, as the container around it does. */
+  send(event: string, payload?: Record<string, unknown>): void
+  close(): void
+}
+
+interface FrameOptions extends Pick<Container, 'props' | 'request'> {
+  /** The page's file, such as "index.html". */
+  page: string
+  /** Whether the page lives in a shadow root, out of reach of the document's styles. */
+  inShadowRoot: boolean
+  /** What the host replies to an event that asks for a reply. */
+  answers?: Record<string, (payload: unknown) => unknown>
+  onTraffic?: TrafficLog['add']
+}
+
+/** Opens a page the way the web and desktop hosts do: as a sub-application of a container, on its bus. */
+export function openContainerFrame(parent: HTMLElement, options: FrameOptions): ContainerFrame {
+  const { props, request, answers = {}, onTraffic } = options
+  const bus = createBus(async (event, payload, reply) => {
+    onTraffic?.('to app', { cmdId: event, params: payload as Record<string, unknown> })
+    if (!reply || !answers[event]) return
+    const answer = await answers[event](payload)
+    onTraffic?.('to page', { cmdId: event, type: 1, res: answer as Record<string, unknown> })
+    reply(answer)
+  })
+
+  const { frame, close } = openFrame(parent, options.page, page => {
+    const shadowRoot = options.inShadowRoot ? shadowRootIn(page.document) : undefined
+    const container: Container = { props, bus: bus.ofPage, rawWindow: window, shadowRoot, request }
+    Object.assign(page, { [CONTAINER_GLOBAL]: container })
+  })
+  frame.className = 'container'
+
+  return {
+    frame,
+    send(event, payload = {}) {
+      onTraffic?.('to page', { cmdId: event, params: payload })
+      bus.deliver(event, payload)
+    },
+    close,
+  }
+}
+
+/** Every event reaches every subscriber, the emitter's own included; the host hears what the page emits. */
+function createBus(hear: ContainerBus['emit']) {
+  const handlers = new Map<string, Set<Parameters<ContainerBus['on']>[1]>>()
+  const deliver: ContainerBus['emit'] = (event, payload, reply) => {
+    for (const handler of [...(handlers.get(event) ?? [])]) handler(payload, reply)
+  }
+  const ofPage: ContainerBus = {
+    emit(event, payload, reply) {
+      hear(event, payload, reply)
+      deliver(event, payload, reply)
+    },
+    on(event, handler) {
+      handlers.set(event, (handlers.get(event) ?? new Set()).add(handler))
+    },
+    off: (event, handler) => void handlers.get(event)?.delete(handler),
+  }
+  return { ofPage, deliver }
+}
+
+/** The shadow root exists before the page's scripts run, and stands in the page by the time they do. */
+function shadowRootIn(page: Document): ShadowRoot {
+  const host = page.createElement('div')
+  page.addEventListener('readystatechange', () => page.body.prepend(host), { once: true })
+  return host.attachShadow({ mode: 'open' })
+}

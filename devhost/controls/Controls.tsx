@@ -1,0 +1,392 @@
+import { type ReactNode, useState } from 'react'
+import { Avatar } from '../../src/rizi3/ui/Avatar.tsx'
+import { BusyIndicator } from '../../src/rizi3/ui/BusyIndicator.tsx'
+import { Button } from '../../src/rizi3/ui/Button.tsx'
+import { ButtonGroup } from '../../src/rizi3/ui/ButtonGroup.tsx'
+import { Checkbox } from '../../src/rizi3/ui/Checkbox.tsx'
+import { Dialog } from '../../src/rizi3/ui/Dialog.tsx'
+import { IconButton } from '../../src/rizi3/ui/IconButton.tsx'
+import { ICON_NAMES, Icon } from '../../src/rizi3/ui/icons.tsx'
+import { Menu } from '../../src/rizi3/ui/Menu.tsx'
+import { MenuContent } from '../../src/rizi3/ui/MenuContent.tsx'
+import { MenuEntry } from '../../src/rizi3/ui/MenuEntry.tsx'
+import { MenuGroup } from '../../src/rizi3/ui/MenuGroup.tsx'
+import { MenuItemCheck, MenuItemRadio } from '../../src/rizi3/ui/MenuItemCheck.tsx'
+import { Popover } from '../../src/rizi3/ui/Popover.tsx'
+import { Select } from '../../src/rizi3/ui/Select.tsx'
+import { Separator } from '../../src/rizi3/ui/Separator.tsx'
+import { showToast } from '../../src/rizi3/ui/showToast.ts'
+import { TextField } from '../../src/rizi3/ui/TextField.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../src/rizi3/ui/Tooltip.tsx'
+import { avatarOf, people } from '../people.ts'
+
+/** Every control of the editor in every state. */
+export function Controls() {
+  return (
+    <main className="controls">
+      <Buttons />
+      <Toolbar />
+      <Menus />
+      <Popovers />
+      <Dialogs />
+      <Toasts />
+      <Fields />
+      <People />
+      <Section title="Icons">
+        <div className="icons">
+          {ICON_NAMES.map(name => (
+            <Icon key={name} name={name} />
+          ))}
+        </div>
+      </Section>
+      <Section title="Busy">
+        <BusyIndicator />
+      </Section>
+    </main>
+  )
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section>
+      <h2>{title}</h2>
+      {children}
+    </section>
+  )
+}
+
+function Buttons() {
+  return (
+    <Section title="Buttons">
+      <div className="row">
+        <Button data-style="primary">Share</Button>
+        <Button>Rename</Button>
+        <Button data-style="ghost">Cancel</Button>
+        <Button className="is-destructive">Remove</Button>
+        <Button data-style="primary" className="is-destructive">
+          Delete memo
+        </Button>
+        <Button disabled>Rename</Button>
+        <Button data-style="primary" disabled>
+          Share
+        </Button>
+        <Button data-size="small">Small</Button>
+        <Button>
+          <Icon name="add" /> 添加
+        </Button>
+      </div>
+    </Section>
+  )
+}
+
+function Toolbar() {
+  const [isOn, setIsOn] = useState(true)
+  return (
+    <Section title="Icon buttons with tooltips">
+      <Tooltip useDelayGroup delay={200} timeout={300} open={false}>
+        <div className="row">
+          <ButtonGroup orientation="horizontal" aria-label="Format">
+            <IconButton icon="edit" label="Edit" shortcutKeys="mod+e" />
+            <IconButton
+              icon="check"
+              label="完成"
+              data-active-state={isOn ? 'on' : 'off'}
+              aria-pressed={isOn}
+              onClick={() => setIsOn(!isOn)}
+            />
+            <Separator decorative />
+            <IconButton icon="copy" label="コピー" shortcutKeys="mod+shift+c" />
+            <IconButton icon="trash" label="Delete" disabled />
+            <IconButton icon="trash" label="Delete" className="is-destructive" />
+          </ButtonGroup>
+          <Tooltip arrow placement="right" delay={0}>
+            <TooltipTrigger asChild>
+              <Button data-size="small">With an arrow</Button>
+            </TooltipTrigger>
+            <TooltipContent>Stands beside its button</TooltipContent>
+          </Tooltip>
+        </div>
+      </Tooltip>
+    </Section>
+  )
+}
+
+function Menus() {
+  const [isPinned, setIsPinned] = useState(true)
+  const [width, setWidth] = useState('Normal')
+  const [place, setPlace] = useState<DOMRect>()
+  return (
+    <Section title="Menus">
+      <div className="row">
+        <Menu trigger={<IconButton icon="more" label="More" />}>
+          <MenuContent>
+            <MenuEntry shortcutKeys="mod+c" onClick={() => showToast('Copied', 'success')}>
+              <Icon name="copy" /> Copy link
+            </MenuEntry>
+            <MenuEntry disabled>
+              <Icon name="edit" /> Rename
+            </MenuEntry>
+            <Menu
+              trigger={
+                <MenuEntry>
+                  <Icon name="add" /> Insert
+                </MenuEntry>
+              }
+            >
+              <MenuContent>
+                <MenuEntry>Table</MenuEntry>
+                <MenuEntry>Image</MenuEntry>
+                <Menu trigger={<MenuEntry>Chart</MenuEntry>}>
+                  <MenuContent>
+                    <MenuEntry>Bars</MenuEntry>
+                    <MenuEntry>Lines</MenuEntry>
+                  </MenuContent>
+                </Menu>
+              </MenuContent>
+            </Menu>
+            <Separator orientation="horizontal" />
+            <MenuEntry className="is-destructive">
+              <Icon name="trash" /> Delete
+            </MenuEntry>
+          </MenuContent>
+        </Menu>
+
+        <Menu
+          trigger={
+            <Button>
+              View <Icon name="down" size={16} />
+            </Button>
+          }
+        >
+          <MenuContent>
+            <MenuItemCheck checked={isPinned} preventClose onClick={() => setIsPinned(!isPinned)}>
+              Pin to the top
+            </MenuItemCheck>
+            <MenuGroup label="Page width">
+              {['Normal', 'Wide', 'Full'].map(each => (
+                <MenuItemRadio key={each} checked={each === width} onClick={() => setWidth(each)}>
+                  {each}
+                </MenuItemRadio>
+              ))}
+            </MenuGroup>
+          </MenuContent>
+        </Menu>
+
+        <Menu trigger={<Button>Long menu</Button>}>
+          <MenuContent>
+            {['Team', 'Guests', 'Others'].map(group => (
+              <MenuGroup key={group} label={group}>
+                {people.map(person => (
+                  <MenuEntry key={person.userId}>
+                    <Avatar name={person.name} picture={avatarOf(person)} color={person.color} size={22} />
+                    {person.name}
+                  </MenuEntry>
+                ))}
+              </MenuGroup>
+            ))}
+          </MenuContent>
+        </Menu>
+
+        <Button
+          onContextMenu={event => {
+            event.preventDefault()
+            setPlace(new DOMRect(event.clientX, event.clientY, 0, 0))
+          }}
+        >
+          Right click
+        </Button>
+        <Menu
+          open={!!place}
+          onOpenChange={open => open || setPlace(undefined)}
+          anchor={place && { getBoundingClientRect: () => place }}
+        >
+          <MenuContent aria-label="Here">
+            <MenuEntry>Add a comment here</MenuEntry>
+            <MenuEntry>Paste</MenuEntry>
+          </MenuContent>
+        </Menu>
+      </div>
+    </Section>
+  )
+}
+
+function Popovers() {
+  const [color, setColor] = useState(people[0].color)
+  return (
+    <Section title="Popovers">
+      <div className="row">
+        <Popover trigger={<Button>Link</Button>} label="Link">
+          {close => (
+            <form
+              className="controls-form"
+              onSubmit={event => {
+                event.preventDefault()
+                close()
+              }}
+            >
+              <TextField label="Text" placeholder="Text to show" />
+              <TextField label="Address" type="url" placeholder="https://" />
+              <Button type="submit" data-style="primary">
+                Done
+              </Button>
+            </form>
+          )}
+        </Popover>
+        <Popover trigger={<Button>Colour</Button>} label="Colour" placement="bottom">
+          {close => (
+            <div className="controls-swatches">
+              {people.map(person => (
+                <button
+                  key={person.color}
+                  type="button"
+                  aria-label={person.color}
+                  aria-pressed={person.color === color}
+                  style={{ background: person.color }}
+                  onClick={() => {
+                    setColor(person.color)
+                    close()
+                  }}
+                />
+              ))}
+            </div>
+          )}
+        </Popover>
+        <span style={{ color }}>Text in the chosen colour</span>
+      </div>
+    </Section>
+  )
+}
+
+function Dialogs() {
+  const [open, setOpen] = useState<'ask' | 'form' | 'must'>()
+  const close = () => setOpen(undefined)
+  return (
+    <Section title="Dialogs">
+      <div className="row">
+        <Button onClick={() => setOpen('ask')}>Ask</Button>
+        <Button onClick={() => setOpen('form')}>Form</Button>
+        <Button onClick={() => setOpen('must')}>Must be answered</Button>
+      </div>
+      <Dialog
+        open={open === 'ask'}
+        onClose={close}
+        title="Delete this table?"
+        actions={
+          <>
+            <Button onClick={close}>Cancel</Button>
+            <Button data-style="primary" className="is-destructive" onClick={close}>
+              Delete
+            </Button>
+          </>
+        }
+      >
+        Its 248 rows go with it. You can bring it back from the trash for 30 days.
+      </Dialog>
+      <Dialog
+        open={open === 'form'}
+        onClose={close}
+        title="新建视图"
+        actions={
+          <Button data-style="primary" onClick={close}>
+            完成
+          </Button>
+        }
+      >
+        <div className="controls-form">
+          <TextField label="名称" defaultValue="本周" />
+          <Select label="排序">
+            <option>截止日期</option>
+            <option>负责人</option>
+          </Select>
+          <Menu trigger={<Button>负责人</Button>}>
+            <MenuContent>
+              {people.slice(0, 5).map(person => (
+                <MenuEntry key={person.userId}>{person.name}</MenuEntry>
+              ))}
+            </MenuContent>
+          </Menu>
+        </div>
+      </Dialog>
+      <Dialog
+        open={open === 'must'}
+        title="新しいバージョンが必要です"
+        actions={
+          <Button data-style="primary" onClick={close}>
+            続ける
+          </Button>
+        }
+      >
+        <Checkbox type="radio" name="choice" defaultChecked>
+          このメモだけ更新する
+        </Checkbox>
+        <Checkbox type="radio" name="choice">
+          すべてのメモを更新する
+        </Checkbox>
+      </Dialog>
+    </Section>
+  )
+}
+
+function Toasts() {
+  return (
+    <Section title="Toasts">
+      <div className="row">
+        <Button onClick={() => showToast('Saved a copy')}>Info</Button>
+        <Button onClick={() => showToast('已复制', 'success')}>Success</Button>
+        <Button
+          onClick={() =>
+            showToast('The image could not be uploaded. Check the connection and try again.', 'error')
+          }
+        >
+          Error
+        </Button>
+      </div>
+    </Section>
+  )
+}
+
+function Fields() {
+  return (
+    <Section title="Fields">
+      <div className="fields">
+        <TextField label="Name" defaultValue="Weekly plan" />
+        <TextField label="検索" hideLabel type="search" placeholder="検索" />
+        <TextField label="Address" defaultValue="exam ple.com" error="This is not an address." />
+        <TextField label="Name" defaultValue="Weekly plan" disabled />
+        <Select label="Sort by">
+          <option>Due date</option>
+          <option>Owner</option>
+        </Select>
+        <div>
+          <Checkbox defaultChecked>Show comments</Checkbox>
+          <Checkbox>显示已解决的评论</Checkbox>
+          <Checkbox disabled>Not now</Checkbox>
+        </div>
+        <div role="radiogroup" aria-label="Scope">
+          <Checkbox type="radio" name="scope" defaultChecked>
+            This memo
+          </Checkbox>
+          <Checkbox type="radio" name="scope">
+            All memos
+          </Checkbox>
+        </div>
+      </div>
+    </Section>
+  )
+}
+
+function People() {
+  return (
+    <Section title="Avatars">
+      <div className="row">
+        {people.slice(0, 3).map(person => (
+          <Avatar key={person.userId} name={person.name} picture={avatarOf(person)} color={person.color} />
+        ))}
+        {people.map(person => (
+          <Avatar key={person.userId} name={person.name} color={person.color} size={36} />
+        ))}
+        <Avatar name="Anna Lindqvist" picture="data:," size={36} />
+      </div>
+    </Section>
+  )
+}

@@ -1,0 +1,13 @@
+import busyStyles from './BusyIndicator.css?inline'
+import { addStyles } from './styleRoot.ts'
+
+addStyles(busyStyles)
+
+/** Stands where something is still loading. It shows itself only when that takes a moment. */
+export function BusyIndicator() {
+  return (
+    <div className="richkit-busy" aria-busy="true">
+      <progress />
+    </div>
+  )
+}

@@ -1,0 +1,80 @@
+import {
+  FloatingFocusManager,
+  FloatingNode,
+  FloatingPortal,
+  useDismiss,
+  useFloating,
+  useFloatingNodeId,
+  useInteractions,
+} from '@floating-ui/react'
+import { type ReactNode, type RefObject, useId } from 'react'
+import { Backdrop } from './Backdrop.tsx'
+import dialogStyles from './Dialog.css?inline'
+import { FloatingRoot } from './FloatingRoot.tsx'
+import { overlayLayer } from './overlayLayer.ts'
+import { Sheet } from './Sheet.tsx'
+import { addStyles } from './styleRoot.ts'
+import { useIsPhone } from './useMediaQuery.ts'
+
+addStyles(dialogStyles)
+
+interface DialogProps {
+  open: boolean
+  /** Called when the person wants it closed: Escape, or a press beside it. Without it, only its buttons close it. */
+  onClose?(): void
+  title: string
+  children?: ReactNode
+  /** The buttons at its foot, the main one last. */
+  actions?: ReactNode
+  /** What gets the focus first, when that isn't the first control. */
+  initialFocus?: RefObject<HTMLElement | null>
+  className?: string
+}
+
+/** Asks or tells something that must be settled before the page goes on. At phone size it rises from the bottom. */
+export function Dialog(props: DialogProps) {
+  return (
+    <FloatingRoot>
+      <DialogNode {...props} />
+    </FloatingRoot>
+  )
+}
+
+function DialogNode({ open, onClose, title, children, actions, initialFocus, className = '' }: DialogProps) {
+  const titleId = useId()
+  const isPhone = useIsPhone()
+  const nodeId = useFloatingNodeId()
+  const close = () => onClose?.()
+  const { refs, context } = useFloating({ nodeId, open, onOpenChange: close })
+  const { getFloatingProps } = useInteractions([useDismiss(context, { outsidePress: false })])
+  if (!open) return <FloatingNode id={nodeId} />
+
+  const dialog = (
+    <FloatingFocusManager context={context} initialFocus={initialFocus}>
+      <div
+        ref={refs.setFloating}
+        className={`richkit-dialog ${className}`}
+        {...getFloatingProps({
+          role: onClose ? 'dialog' : 'alertdialog',
+          'aria-modal': true,
+          'aria-labelledby': titleId,
+        })}
+      >
+        <h2 id={titleId}>{title}</h2>
+        {children && <div className="richkit-dialog-body">{children}</div>}
+        {actions && <footer>{actions}</footer>}
+      </div>
+    </FloatingFocusManager>
+  )
+  return (
+    <FloatingNode id={nodeId}>
+      <FloatingPortal root={overlayLayer()}>
+        {isPhone && onClose ? (
+          <Sheet onClose={onClose}>{dialog}</Sheet>
+        ) : (
+          <Backdrop onPress={close}>{dialog}</Backdrop>
+        )}
+      </FloatingPortal>
+    </FloatingNode>
+  )
+}

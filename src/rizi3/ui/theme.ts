@@ -1,0 +1,35 @@
+import themeStyles from './theme.css?inline'
+
+const listeners = new Set<() => void>()
+
+/** Whether the page is dark: the document root's class "dark" says so, else the system's setting. */
+export function isDark(): boolean {
+  return document.documentElement.classList.contains('dark') || darkSystem().matches
+}
+
+/** Calls the listener whenever the page turns dark or light, until the returned function is called. */
+export function watchTheme(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+/** Gives an element, and all below it, shadow roots included, the theme's variables for the life of the page. */
+export function applyTheme(element: HTMLElement): void {
+  const style = document.createElement('style')
+  style.textContent = themeStyles
+  document.head.append(style)
+
+  const show = () => {
+    const theme = isDark() ? 'dark' : 'light'
+    if (element.dataset.richkitTheme === theme) return
+    element.dataset.richkitTheme = theme
+    for (const listener of listeners) listener()
+  }
+  show()
+  darkSystem().addEventListener('change', show)
+  new MutationObserver(show).observe(document.documentElement, { attributeFilter: ['class'] })
+}
+
+function darkSystem(): MediaQueryList {
+  return matchMedia('(prefers-color-scheme: dark)')
+}
