@@ -14,10 +14,7 @@ export const shared: UserConfig = {
   root: fileURLToPath(new URL('.', import.meta.url)),
   base: './',
   cacheDir: '.cache/vite',
-  define: {
-    'import.meta.env.VITE_VERSION': JSON.stringify(settings.version),
-    'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()),
-  },
+  define: { 'import.meta.env.VITE_VERSION': JSON.stringify(settings.version) },
   plugins: [react(), bridgeInHead(), pdfData()],
 }
 
@@ -31,6 +28,7 @@ export function pageConfig(page: PageName): InlineConfig {
     ...shared,
     configFile: false,
     logLevel: 'warn',
+    define: { ...shared.define, 'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()) },
     plugins: [
       ...(shared.plugins ?? []),
       ...(isEditor ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false })] : []),

@@ -1,18 +1,27 @@
 const LONGEST_TEXT = 300
+const LONGEST_LIST = 20
+const DEPTH = 4
 
-/** A value as text for the log: the tokens in it are replaced by asterisks, and what is very long is cut. */
+const SECRET_NAME = /token$/i
+const SECRET_PARAMETER = /([?&]\w*token=)[^&#\s]*/gi
+
+/** A value as text for the log: the tokens in it are replaced by asterisks, and what is long or deep is cut. */
 export function maskedText(value: unknown): string {
-  try {
-    return JSON.stringify(value, (name, field) => (SECRET.test(name) && field ? '***' : masked(field))) ?? ''
-  } catch {
-    return '[unreadable]'
-  }
+  return JSON.stringify(summary(value, DEPTH)) ?? ''
 }
 
-const SECRET = /token$/i
+function summary(value: unknown, depth: number): unknown {
+  if (typeof value === 'string') return shortened(value.replace(SECRET_PARAMETER, '$1***'))
+  if (typeof value !== 'object' || value === null) return value
+  if (depth === 0) return '…'
+  if (Array.isArray(value)) return value.slice(0, LONGEST_LIST).map(item => summary(item, depth - 1))
+  const fields = Object.entries(value).map(([name, field]) => [
+    name,
+    SECRET_NAME.test(name) && field ? '***' : summary(field, depth - 1),
+  ])
+  return Object.fromEntries(fields)
+}
 
-function masked(field: unknown): unknown {
-  if (typeof field !== 'string') return field
-  const text = field.replace(/([?&]\w*token=)[^&#\s"]*/gi, '$1***')
+function shortened(text: string): string {
   return text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}… (${text.length} characters)` : text
 }

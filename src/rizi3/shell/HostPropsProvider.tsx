@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { followHostProps, type OfflineIntake } from './hostPropsSources.ts'
 
 /**
@@ -6,6 +6,7 @@ import { followHostProps, type OfflineIntake } from './hostPropsSources.ts'
  * the rest. It begins after everything inside has begun to listen, so that no early command of the host is missed.
  */
 export function HostPropsProvider({ children, offline }: { children: ReactNode; offline?: OfflineIntake }) {
-  useEffect(() => followHostProps(offline), [offline])
+  const [intake] = useState(offline)
+  useEffect(() => followHostProps(intake), [intake])
   return children
 }

@@ -18,6 +18,15 @@ export function watchHostLanguage(): () => void {
   return listenInContainer('host:lang-change', changed => void setLang(toAppLocale(changed)))
 }
 
+/** Names the page's language: browsers choose the shapes of Chinese and Japanese signs by it. */
+export function nameLanguageOfPage(): void {
+  const name = (language: string) => {
+    document.documentElement.lang = language
+  }
+  name(i18n.language)
+  i18n.on('languageChanged', name)
+}
+
 /** Speaks the language of the phone. */
 export async function requestSystemLanguage(): Promise<void> {
   try {

@@ -2,7 +2,6 @@ import { createInstance } from 'i18next'
 import ICU from 'i18next-icu'
 import { useSyncExternalStore } from 'react'
 import { getContainer } from './container.ts'
-import { Platform } from './platform.ts'
 
 export type AppLocale = 'en' | 'zh' | 'ja'
 
@@ -27,17 +26,10 @@ void i18n.use(ICU).init({
   initAsync: false,
   interpolation: { escapeValue: false },
 })
-nameLanguageOfPage()
-i18n.on('languageChanged', nameLanguageOfPage)
 
 function textsIn(language: AppLocale): Record<string, string> {
   const tables = Object.entries(TABLES).filter(([file]) => file.includes(`/${language}/`))
   return Object.assign({}, ...tables.map(([, texts]) => texts))
-}
-
-/** Browsers choose the shapes of Chinese and Japanese signs by it. In the container the document is the host's. */
-function nameLanguageOfPage() {
-  if (!Platform.isEmbedded()) document.documentElement.lang = i18n.language
 }
 
 /** The language to begin with: the container's, else the one in the page's address. */

@@ -25,9 +25,13 @@ export interface ApiEnvelope<Data = unknown> {
  * answer's `code` is -1.
  */
 export async function requestServer<Data = unknown>(request: ServerRequest): Promise<ApiEnvelope<Data>> {
-  const answer = await withBridgeTimeout(Platform.isApp() ? askNativeApp(request) : askContainer(request))
-  if (isEnvelope(answer)) return { ...answer, msg: answer.msg ?? answer.message ?? '' } as ApiEnvelope<Data>
-  return { code: -1, msg: 'no answer', data: null as Data }
+  try {
+    const answer = await (Platform.isApp() ? withBridgeTimeout(askNativeApp(request)) : askContainer(request))
+    if (!isEnvelope(answer)) throw new Error('no answer')
+    return { ...answer, msg: answer.msg ?? answer.message ?? '' } as ApiEnvelope<Data>
+  } catch (error) {
+    return { code: -1, msg: (error as Error | undefined)?.message ?? '', data: null as Data }
+  }
 }
 
 async function askContainer(request: ServerRequest): Promise<unknown> {

@@ -2,7 +2,7 @@ import { OrvikBridge } from '../../bridge/editorSdk.ts'
 import { maskedText } from '../../common/maskedText.ts'
 import { requestContacts } from './contacts.ts'
 import { getPlatformSnapshot } from './environment.ts'
-import { requestSystemLanguage, watchHostLanguage } from './hostLanguage.ts'
+import { nameLanguageOfPage, requestSystemLanguage, watchHostLanguage } from './hostLanguage.ts'
 import { followMinHeight } from './minHeight.ts'
 import { Platform } from './platform.ts'
 
@@ -19,6 +19,7 @@ export function startHost(): () => void {
   console.log('[rizi3] start', maskedText(getPlatformSnapshot()))
   if (Platform.isEmbedded()) return watchHostLanguage()
 
+  nameLanguageOfPage()
   const isInFrame = window.parent !== window
   OrvikBridge.getInstance({ iframe: { autoResize: isInFrame } })
   if (!Platform.isApp()) return () => OrvikBridge.destroy()

@@ -3,7 +3,7 @@ import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
 import { type RecordChange, SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
-import type { TableStorage } from './tableStorage.ts'
+import type { CommitOptions, TableStorage } from './tableStorage.ts'
 
 /** So many commits back another tab can catch up without reading everything again. */
 const CHANGES_KEPT = 100
@@ -12,7 +12,7 @@ const MOST_KEYS_LISTED = 200
 interface Job {
   stores: readonly StoreName[]
   work: (records: TableRecords) => unknown
-  strict: boolean
+  options: CommitOptions
   resolve(result: unknown): void
   reject(error: unknown): void
 }
@@ -76,7 +76,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     const database = await opened
     const transaction = startTransaction(
       database,
-      jobs.some(job => job.strict),
+      jobs.some(job => job.options.strict),
     )
     const done = committed(unwrap(transaction))
     for (const each of [done, transaction.done]) each.catch(() => {})
@@ -84,7 +84,9 @@ export function createIdbStorage(cacheKey: string): TableStorage {
       let version = await catchUp(transaction, table, new Set(jobs.flatMap(job => job.stores)))
       const finish = jobs.map(job => runJob(job, table.records))
       const changed = table.records.changed()
-      if (changed.size) write(unwrap(transaction), table.id, ++version, changed)
+      const sources = jobs.flatMap(job => job.options.takeOpsFrom ?? [])
+      for (const source of sources) await noteTakenOps(transaction, source)
+      if (changed.size) write(unwrap(transaction), table.id, ++version, changed, sources.length > 0)
       transaction.commit()
       await done
       table.version = connection === opened ? version : undefined
@@ -102,8 +104,13 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     run: (tableId, stores, work, options) =>
       new Promise((resolve, reject) => {
         const table = getOrAdd(tables, tableId, () => emptyTable(tableId))
-        const strict = options?.strict ?? false
-        table.waiting.push({ stores, work, strict, resolve: resolve as Job['resolve'], reject })
+        table.waiting.push({
+          stores,
+          work,
+          options: options ?? {},
+          resolve: resolve as Job['resolve'],
+          reject,
+        })
         if (!table.busy) void commitAll(table)
       }),
   }
@@ -177,9 +184,19 @@ async function takeOverChanges(transaction: Transaction, { id, records, version 
 
 async function startAnew(transaction: Transaction, { id, records }: Table): Promise<number> {
   for (const store of STORES) records.forget(store)
-  const range = IDBKeyRange.bound([id], [id, []])
+  return latestVersion(transaction, id)
+}
+
+async function latestVersion(transaction: Transaction, tableId: string): Promise<number> {
+  const range = IDBKeyRange.bound([tableId], [tableId, []])
   const latest = await transaction.objectStore('changes').openKeyCursor(range, 'prev')
   return latest?.key[1] ?? 0
+}
+
+/** Lets everybody who has the other table in memory read its queue again. */
+async function noteTakenOps(transaction: Transaction, tableId: string) {
+  const version = (await latestVersion(transaction, tableId)) + 1
+  await transaction.objectStore('changes').put({ tableId, version, keys: { ops: null } })
 }
 
 async function readAll(transaction: Transaction, tableId: string, store: StoreName) {
@@ -203,6 +220,7 @@ function write(
   tableId: string,
   version: number,
   changed: Map<StoreName, Map<string, RecordChange>>,
+  mayTakeOps: boolean,
 ) {
   const keys: ChangeRecord['keys'] = {}
   for (const [store, records] of changed) {
@@ -211,7 +229,7 @@ function write(
     for (const [key, { before, now }] of records) {
       if (now === undefined) target.delete(databaseKey(tableId, store, key))
       // An opId that is new to this table must be new to the database: adding fails when another table has it.
-      else if (store === 'ops' && before === undefined) target.add(now)
+      else if (store === 'ops' && before === undefined && !mayTakeOps) target.add(now)
       else target.put(storedForm(tableId, store, key, now))
     }
   }

@@ -14,9 +14,13 @@ export function createMemoryStorage(): TableStorage {
 
   return {
     durable: false,
-    async run(tableId, stores, work) {
+    async run(tableId, stores, work, options) {
       const records = recordsOf(tableId, stores)
       const result = records.attempt(work)
+      if (options?.takeOpsFrom !== undefined) {
+        const source = recordsOf(options.takeOpsFrom, ['ops'])
+        for (const opId of records.changed().get('ops')?.keys() ?? []) source.refresh('ops', opId, undefined)
+      }
       records.committed()
       return result
     },

@@ -12,7 +12,7 @@ import {
   validateRecoverySnapshot,
 } from './recovery.ts'
 import { type LegacyViewConfig, SINGLE, type TableRecords } from './tableRecords.ts'
-import type { TableStorage } from './tableStorage.ts'
+import type { CommitOptions, TableStorage } from './tableStorage.ts'
 
 /**
  * Everything that the grid keeps of its tables. Each operation is one step that lasts as a whole or not at all, also
@@ -23,10 +23,11 @@ export interface GridPersistence {
   /** Whether it outlives the page. */
   readonly durable: boolean
 
-  /** Changes a table's rows, meta and queue together. */
+  /** Changes a table's rows, meta, queue and command log together. */
   tableTransaction<Result>(
     tableId: string,
     reducer: (contents: TableContents) => TableChange<Result>,
+    options?: CommitOptions,
   ): Promise<Result>
   /** Changes a table's queue together with one value of its command log. */
   queueTransaction<Result>(
@@ -95,6 +96,7 @@ export interface TableContents {
   readonly meta: GridTableMeta | undefined
   /** The queue in its order. */
   readonly ops: readonly JournalEntry[]
+  readonly commands: ReadonlyMap<string, unknown>
 }
 
 /** What a reducer gives back. What it leaves out stays as it is. */
@@ -105,6 +107,8 @@ export interface TableChange<Result> {
   meta?: GridTableMeta | null
   /** The whole new queue. */
   ops?: readonly JournalEntry[]
+  /** Only the commands that changed; undefined removes one. */
+  commands?: ReadonlyMap<string, unknown>
   result: Result
 }
 
@@ -132,27 +136,34 @@ export function createMemoryPersistence(): GridPersistence {
   return persistenceOver(createMemoryStorage())
 }
 
-const TABLE = ['rows', 'meta', 'ops'] as const
+const TABLE = ['rows', 'meta', 'ops', 'commands'] as const
 const VIEWS = ['legacyView', 'views', 'meta'] as const
-const ALL = [...TABLE, 'commands', 'legacyView', 'views', 'preferences'] as const
+const ALL = [...TABLE, 'legacyView', 'views', 'preferences'] as const
 const STRICT = { strict: true }
 
 function persistenceOver(storage: TableStorage): GridPersistence {
   return {
     durable: storage.durable,
 
-    tableTransaction: (tableId, reducer) =>
-      storage.run(tableId, TABLE, records => {
-        const ops = records.ops()
-        const change = reducer({ rows: records.all('rows'), meta: records.get('meta', SINGLE), ops })
-        const owned = change.meta ? [change.meta, ...(change.ops ?? [])] : (change.ops ?? [])
-        if (owned.some(each => each.tableId !== tableId))
-          throw new Error('Table transaction identity mismatch')
-        for (const [rowId, row] of change.rows ?? []) records.put('rows', rowId, row ?? undefined)
-        if (change.meta !== undefined) records.put('meta', SINGLE, change.meta ?? undefined)
-        if (change.ops) replaceOps(records, ops, change.ops)
-        return change.result
-      }),
+    tableTransaction: (tableId, reducer, options) =>
+      storage.run(
+        tableId,
+        TABLE,
+        records => {
+          const ops = records.ops()
+          const meta = records.get('meta', SINGLE)
+          const change = reducer({ rows: records.all('rows'), meta, ops, commands: records.all('commands') })
+          const owned = [...(change.ops ?? []), ...(change.meta ? [change.meta] : [])]
+          if (owned.some(each => each.tableId !== tableId))
+            throw new Error('Table transaction identity mismatch')
+          for (const [rowId, row] of change.rows ?? []) records.put('rows', rowId, row ?? undefined)
+          for (const [key, value] of change.commands ?? []) records.put('commands', key, value)
+          if (change.meta !== undefined) records.put('meta', SINGLE, change.meta ?? undefined)
+          if (change.ops) replaceOps(records, ops, change.ops)
+          return change.result
+        },
+        options,
+      ),
 
     queueTransaction: (tableId, key, reducer) =>
       storage.run(

@@ -1,0 +1,242 @@
+import { getOrAdd } from '../../../../common/getOrAdd.ts'
+import { isAttemptBound, requestToSend } from '../journal/cellWrites.ts'
+import { fieldIdsOf, rowIdsOf } from '../journal/remapRequest.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridRequest, RequestKind, RequestOf, RowChange } from '../model/request.ts'
+import type { Cells } from '../model/row.ts'
+import { partialViewWrite } from '../views/viewWrites.ts'
+
+/** One request to the server. */
+export interface DispatchUnit {
+  request: GridRequest
+  /** The journal entries that it settles. */
+  covers: readonly string[]
+  /** Its place among the others. */
+  seq: number
+}
+
+type EntryOf<Kind extends RequestKind> = JournalEntry & { readonly request: RequestOf<Kind> }
+
+interface Compacted {
+  units: DispatchUnit[]
+  /** Entries that need no request at all, such as a row that was made and deleted again. */
+  cancelled: string[]
+}
+
+/**
+ * The fewest requests that do the same as the entries. Each entry is either covered by one request or cancelled. A request
+ * that stands for several entries is a new write with an opId of its own.
+ */
+export function compactForFlush(
+  entries: readonly JournalEntry[],
+  { newOpId }: { newOpId(): string },
+): Compacted {
+  const inOrder = [...entries].sort((a, b) => a.seq - b.seq)
+  const isFieldWrite = (entry: JournalEntry) => entry.request.kind.startsWith('field/')
+  const viewWrites = inOrder.filter(entry => isKind(entry, 'view/config'))
+  const rowWrites = inOrder.filter(entry => entry.request.kind.startsWith('row/'))
+
+  const fields = compactFields(inOrder.filter(isFieldWrite), viewWrites, newOpId)
+  const wide = rowWrites.filter(entry => new Set(rowsWritten(entry.request)).size > 1)
+  const borders = [...fields.units, ...wide].map(each => each.seq)
+  const rows = groupBy(
+    rowWrites.filter(entry => !wide.includes(entry)),
+    // Nothing is merged across a change of columns or a write to several rows.
+    entry => `${borders.filter(seq => seq < entry.seq).length} ${rowsWritten(entry.request)[0]}`,
+  ).map(group => compactRow(group, newOpId))
+
+  const rowUnits = withoutFields(
+    [...wide.map(each => asItIs(each)), ...rows.flatMap(row => row.units)],
+    fields.dropped,
+  )
+  return {
+    units: [...fields.units, ...compactViews(viewWrites), ...rowUnits.units].sort((a, b) => a.seq - b.seq),
+    cancelled: [...fields.cancelled, ...rows.flatMap(row => row.cancelled), ...rowUnits.cancelled],
+  }
+}
+
+/** Each entry as a request of its own. Where merged ones would wait for each other, these never do. */
+export function separateUnits(entries: readonly JournalEntry[]): DispatchUnit[] {
+  const attempts = groupBy(entries, entry =>
+    isAttemptBound(entry) ? entry.cellAttempt.body.opId : entry.opId,
+  )
+  return attempts.map(group => asItIs(group[0], group))
+}
+
+function asItIs(entry: JournalEntry, covered: readonly JournalEntry[] = [entry]): DispatchUnit {
+  return { request: requestToSend(entry), covers: opIdsOf(covered), seq: entry.seq }
+}
+
+function compactFields(
+  writes: readonly JournalEntry[],
+  viewWrites: readonly JournalEntry[],
+  newOpId: () => string,
+): Compacted & { dropped: Set<string> } {
+  const named = new Set(viewWrites.flatMap(entry => fieldIdsOf(entry.request)))
+  const result = { units: [] as DispatchUnit[], cancelled: [] as string[], dropped: new Set<string>() }
+  for (const group of groupBy(writes, entry => fieldIdsOf(entry.request)[0])) {
+    const [fieldId] = fieldIdsOf(group[0].request)
+    const create = group.find(entry => isKind(entry, 'field/create'))
+    const deletion = group.findLast(entry => isKind(entry, 'field/delete'))
+    const updates = group.filter(entry => isKind(entry, 'field/update'))
+    const mayHaveLeft = group.some(entry => entry.attempts > 0)
+    const isPlain = group.every(entry =>
+      ['field/create', 'field/update', 'field/delete'].includes(entry.request.kind),
+    )
+    if (!isPlain || named.has(fieldId) || mayHaveLeft) {
+      result.units.push(...group.map(entry => asItIs(entry)))
+    } else if (create && deletion) {
+      result.cancelled.push(...opIdsOf(group))
+      result.dropped.add(fieldId)
+    } else if (deletion) {
+      result.units.push({ ...asItIs(deletion, group), seq: group[0].seq })
+    } else {
+      const first = create ?? updates[0]
+      const changes = Object.assign({}, ...updates.map(entry => fieldChanges(entry.request.body)))
+      const opId = group.length > 1 ? newOpId() : first.opId
+      const body = { ...first.request.body, ...changes, opId }
+      result.units.push({ ...asItIs(first, group), request: { ...first.request, body } as GridRequest })
+    }
+  }
+  return result
+}
+
+function fieldChanges({ name, required, colConfig }: RequestOf<'field/update'>['body']) {
+  return {
+    ...(name !== undefined && { name }),
+    ...(required !== undefined && { required }),
+    ...(colConfig !== undefined && { colConfig }),
+  }
+}
+
+/** Writes of the same settings of one view become the last of them, unless one between may already have been sent. */
+function compactViews(writes: readonly EntryOf<'view/config'>[]): DispatchUnit[] {
+  const units: DispatchUnit[] = []
+  let open = new Map<string, JournalEntry[]>()
+  const close = () => {
+    units.push(...[...open.values()].map(group => asItIs(group.at(-1)!, group)))
+    open = new Map()
+  }
+  for (const entry of writes) {
+    if (entry.status === 'pending' && !entry.attempts) {
+      getOrAdd(open, settingsKey(entry), () => []).push(entry)
+    } else {
+      close()
+      units.push(asItIs(entry))
+    }
+  }
+  close()
+  return units
+}
+
+function settingsKey({ request }: EntryOf<'view/config'>): string {
+  const { viewId, updateMask, columns } = partialViewWrite(request.body)
+  const properties = columns?.map(column => Object.keys(column).sort().concat(column.fieldId).join())
+  return JSON.stringify([viewId, [...updateMask].sort(), columns === null ? null : properties?.sort()])
+}
+
+/** The writes of one row: whatever happened before its deletion is of no interest any more. */
+function compactRow(entries: readonly JournalEntry[], newOpId: () => string): Compacted {
+  const end = entries.findIndex(entry => isKind(entry, 'row/delete')) + 1
+  if (end) {
+    const rest = compactRow(entries.slice(end), newOpId)
+    const deleted = compactDeletion(entries.slice(0, end))
+    return { units: [...deleted.units, ...rest.units], cancelled: [...deleted.cancelled, ...rest.cancelled] }
+  }
+  const [bound, free] = partition(entries, isAttemptBound)
+  const create = free.find(entry => isKind(entry, 'row/create'))
+  const updates = free.filter(entry => isKind(entry, 'row/update-cells'))
+  const moves = free.filter(entry => isKind(entry, 'row/reorder'))
+  const units = separateUnits(bound)
+  if (create && !create.attempts) units.push(createWith(create, updates, newOpId))
+  else {
+    if (create) units.push(asItIs(create))
+    if (updates.length) units.push(mergeUpdates(updates, newOpId))
+  }
+  if (moves.length) units.push(asItIs(moves.at(-1)!, moves))
+  return { units, cancelled: [] }
+}
+
+function compactDeletion(entries: readonly JournalEntry[]): Compacted {
+  const create = entries.find(entry => isKind(entry, 'row/create'))
+  const deletion = entries.at(-1)!
+  if (!create) return { units: [{ ...asItIs(deletion, entries), seq: entries[0].seq }], cancelled: [] }
+  if (!create.attempts) return { units: [], cancelled: opIdsOf(entries) }
+  return {
+    units: [asItIs(create), asItIs(deletion)],
+    cancelled: opIdsOf(entries.filter(entry => entry !== create && entry !== deletion)),
+  }
+}
+
+function createWith(
+  create: EntryOf<'row/create'>,
+  updates: readonly EntryOf<'row/update-cells'>[],
+  newOpId: () => string,
+): DispatchUnit {
+  if (!updates.length) return asItIs(create)
+  const data = { ...create.request.body.data, ...latestValues(updates) }
+  const request: GridRequest = { kind: 'row/create', body: { ...create.request.body, data, opId: newOpId() } }
+  return { ...asItIs(create, [create, ...updates]), request }
+}
+
+function mergeUpdates(updates: readonly EntryOf<'row/update-cells'>[], newOpId: () => string): DispatchUnit {
+  const [first] = updates
+  const isWhole = updates.length === 1 && !first.supersededCells?.length
+  if (isWhole) return asItIs(first)
+  const changes: RowChange[] = [{ rowId: first.request.body.changes[0].rowId, values: latestValues(updates) }]
+  const request: GridRequest = { ...first.request, body: { ...first.request.body, changes, opId: newOpId() } }
+  return { ...asItIs(first, updates), request }
+}
+
+function latestValues(updates: readonly EntryOf<'row/update-cells'>[]): Cells {
+  const changes = updates.flatMap(
+    entry => (requestToSend(entry) as RequestOf<'row/update-cells'>).body.changes,
+  )
+  return Object.assign({}, ...changes.map(change => change.values))
+}
+
+/** Takes fields that nobody will ever see out of the row writes. */
+function withoutFields(units: readonly DispatchUnit[], dropped: ReadonlySet<string>): Compacted {
+  if (!dropped.size) return { units: [...units], cancelled: [] }
+  const cancelled: string[] = []
+  const known = (values: Cells) =>
+    Object.fromEntries(Object.entries(values).filter(([fieldId]) => !dropped.has(fieldId)))
+  const left = units.flatMap((unit): DispatchUnit | DispatchUnit[] => {
+    const { request } = unit
+    if (request.kind === 'row/create') {
+      const data = known(request.body.data)
+      return { ...unit, request: { ...request, body: { ...request.body, data } } }
+    }
+    if (request.kind !== 'row/update-cells') return unit
+    const changes = request.body.changes
+      .map(({ rowId, values }) => ({ rowId, values: known(values) }))
+      .filter(change => Object.keys(change.values).length)
+    if (changes.length) return { ...unit, request: { ...request, body: { ...request.body, changes } } }
+    cancelled.push(...unit.covers)
+    return []
+  })
+  return { units: left, cancelled }
+}
+
+/** The rows that a request changes, without the neighbours that it only names. */
+function rowsWritten(request: GridRequest): string[] {
+  return request.kind === 'row/reorder' ? [request.body.rowId] : rowIdsOf(request)
+}
+
+function isKind<Kind extends RequestKind>(entry: JournalEntry, kind: Kind): entry is EntryOf<Kind> {
+  return entry.request.kind === kind
+}
+
+function opIdsOf(entries: readonly JournalEntry[]): string[] {
+  return entries.map(entry => entry.opId)
+}
+
+function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[][] {
+  const groups = new Map<string, Item[]>()
+  for (const item of items) getOrAdd(groups, keyOf(item), () => []).push(item)
+  return [...groups.values()]
+}
+
+function partition<Item>(items: readonly Item[], test: (item: Item) => boolean): [Item[], Item[]] {
+  return [items.filter(test), items.filter(item => !test(item))]
+}

@@ -1,0 +1,438 @@
+import { RETRY_DELAYS_MS } from '../model/contract.ts'
+import { generateObjectId } from '../model/ids.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { StorePatch } from '../model/patch.ts'
+import type { GridRequest } from '../model/request.ts'
+import type { StoredViewWork } from '../model/viewIntent.ts'
+import { evictRows } from '../storage/evictRows.ts'
+import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
+import { GridQuotaExceededError } from '../storage/quotaError.ts'
+import type { CommitOptions } from '../storage/tableStorage.ts'
+import { isCellWrite, remainingChanges, type SupersededEntry, supersedeCells } from './cellWrites.ts'
+import { entriesToHandOff } from './handOff.ts'
+import { IN_FLIGHT_MS, maySend, sendableEntries } from './order.ts'
+import { lastPlace, markSuperseded, QUEUE_COUNTER, readCounter } from './queueCounter.ts'
+import { blocked, UNKNOWN_KIND, withoutField, withoutRow } from './removals.ts'
+import {
+  followRenames,
+  forgottenRenames,
+  rememberRename,
+  renameFieldIn,
+  renameRowIn,
+  renameTableIn,
+} from './renames.ts'
+import { reviveQueue, upgradeViewWrite } from './reviveQueue.ts'
+
+export interface JournalOptions {
+  persistence: GridPersistence
+  tableId: string
+  clientId: string
+  now?(): number
+  newOpId?(): string
+  /** Keeps every entry as it is, because somebody else will take the queue over. */
+  preserveRecovery?: boolean
+  /** Told of cell writes that lost cells to later ones. */
+  onSuperseded?(changes: readonly SupersededEntry[]): void
+  /** Told of writes that were dropped because they were too old. */
+  onExpired?(entries: readonly JournalEntry[]): void
+  /** Told when an entry becomes a new write for the server. */
+  onRekey?(from: string, to: string): void
+}
+
+export interface NewWrite {
+  opId: string
+  step: string
+  patch: StorePatch
+  request: GridRequest
+  baseRev?: number
+}
+
+/** A request that is about to leave, with the entries that it settles as they were when it was made. */
+export interface Dispatch {
+  request: GridRequest
+  entries: readonly JournalEntry[]
+  /** A command that is stored in the same step. */
+  record?: { key: string; value: unknown }
+}
+
+export type OpJournal = ReturnType<typeof createOpJournal>
+
+/**
+ * The durable queue of one table's writes. A write is in it before anything is sent, and leaves it when the server has it
+ * or refused it for good. Every change is one step of the storage, so pages of the same account can share the queue.
+ */
+export function createOpJournal(options: JournalOptions) {
+  const { persistence, tableId, clientId } = options
+  const { now = Date.now, newOpId = generateObjectId } = options
+  const preserveRecovery = options.preserveRecovery ?? false
+  const newestOpIds = new Map<string, string>()
+  let lastSeq = 0
+  let joining: Promise<Map<NewWrite, JournalEntry>> | undefined
+  let joined: NewWrite[] = []
+
+  async function change<Result>(
+    reducer: (contents: TableContents) => TableChange<Result>,
+    options?: CommitOptions,
+  ): Promise<Result> {
+    const run = () => persistence.tableTransaction(tableId, reducer, { strict: true, ...options })
+    try {
+      return await run()
+    } catch (error) {
+      if (!(error instanceof GridQuotaExceededError)) throw error
+      // What people typed needs the room more than rows that the server has.
+      await evictRows(persistence, tableId, now())
+      return run()
+    }
+  }
+
+  /** Changes the listed entries, or every entry; null removes one. */
+  function changeEntries(
+    opIds: readonly string[] | null,
+    next: (entry: JournalEntry) => JournalEntry | null,
+  ): Promise<JournalEntry[]> {
+    const wanted = opIds && new Set(opIds)
+    return change(({ ops }) => {
+      const removed: JournalEntry[] = []
+      const changed = ops.flatMap(entry => {
+        if (wanted && !wanted.has(entry.opId)) return entry
+        const after = next(entry)
+        if (!after) removed.push(entry)
+        return after ?? []
+      })
+      return { ops: changed, result: removed }
+    })
+  }
+
+  function failed(entry: JournalEntry, time: number, error?: string): JournalEntry {
+    const attempts = entry.attempts + 1
+    const nextRetryAt = time + RETRY_DELAYS_MS[Math.min(attempts, RETRY_DELAYS_MS.length) - 1]
+    return {
+      ...entry,
+      status: 'pending',
+      attempts,
+      nextRetryAt,
+      ...(error !== undefined && { lastError: error }),
+    }
+  }
+
+  function noteRekeys(before: readonly JournalEntry[], after: readonly JournalEntry[]) {
+    const places = new Map(after.map(entry => [entry.seq, entry.opId]))
+    for (const { seq, opId } of before) {
+      const newest = places.get(seq)
+      if (newest === undefined || newest === opId) continue
+      newestOpIds.set(opId, newest)
+      options.onRekey?.(opId, newest)
+    }
+  }
+
+  async function storeWrites(writes: readonly NewWrite[]) {
+    const { entries, changes } = await change(contents => {
+      const counter = readCounter(contents.commands)
+      const first = Math.max(lastSeq, lastPlace(contents.ops, counter)) + 1
+      const added = writes.map((write, place) =>
+        entryOf(followRenames(write, contents.commands), first + place),
+      )
+      const { ops, changes } = supersedeCells(contents.ops, added)
+      const dropped = changes.filter(each => !each.next).map(each => each.opId)
+      const value = markSuperseded(counter, added.at(-1)!.seq, dropped, now())
+      const entries = new Map(writes.map((write, place) => [write, added[place]]))
+      return { ops, commands: new Map([[QUEUE_COUNTER, value]]), result: { entries, changes } }
+    })
+    lastSeq = Math.max(lastSeq, ...[...entries.values()].map(entry => entry.seq))
+    if (changes.length) options.onSuperseded?.(changes)
+    return entries
+  }
+
+  function entryOf({ opId, step, patch, request, baseRev }: NewWrite, seq: number): JournalEntry {
+    return {
+      opId,
+      seq,
+      tableId,
+      step,
+      patch,
+      request,
+      ...(step === 'view/config:native' && { receiptIds: [opId] }),
+      status: 'pending',
+      attempts: 0,
+      clientId,
+      createdAt: now(),
+      ...(baseRev !== undefined && { baseRev }),
+    }
+  }
+
+  async function storeJoined() {
+    // Writes that are made in one go share one commit.
+    await null
+    const writes = joined
+    joined = []
+    joining = undefined
+    return storeWrites(writes)
+  }
+
+  return {
+    /** Makes the queue usable for a new session and gives it in its order. */
+    async load({ readOnly = false } = {}): Promise<JournalEntry[]> {
+      if (readOnly) return persistence.ops.listByTable(tableId)
+      const { before, after, expired } = await change(({ ops, meta, commands: commandsBefore }) => {
+        const revived = reviveQueue(ops, { now: now(), newOpId, preserveRecovery, meta })
+        const counter = readCounter(commandsBefore)
+        const seq = lastPlace(revived.ops, counter)
+        const commands = new Map<string, unknown>(forgottenRenames(commandsBefore, now()))
+        if (seq !== counter.seq) commands.set(QUEUE_COUNTER, { ...counter, seq })
+        return {
+          ops: revived.ops,
+          commands,
+          result: { before: ops, after: revived.ops, expired: revived.expired },
+        }
+      })
+      lastSeq = Math.max(lastSeq, after.at(-1)?.seq ?? 0)
+      noteRekeys(before, after)
+      if (expired.length) options.onExpired?.(expired)
+      return after
+    },
+
+    /** Stores a new write; it has lasted once the promise resolves. */
+    async append(write: NewWrite): Promise<JournalEntry> {
+      joined.push(write)
+      joining ??= storeJoined()
+      return (await joining).get(write)!
+    },
+
+    /** The entries that may be sent now, none of them ahead of an earlier one that it depends on. */
+    async listSendable(time = now()): Promise<JournalEntry[]> {
+      return sendableEntries(await persistence.ops.listByTable(tableId), time)
+    },
+
+    listAll: (): Promise<JournalEntry[]> => persistence.ops.listByTable(tableId),
+
+    /**
+     * Takes the entries of a request into flight and fixes what is sent for them. False when another page was faster,
+     * when one of them has changed since, or when an earlier write has to be settled first: then nothing may be sent.
+     */
+    claim({ request, entries, record }: Dispatch, time = now()): Promise<boolean> {
+      return change(({ ops }) => {
+        if (!maySend(ops, entries, time)) return { result: false }
+        const covered = new Set(entries.map(entry => entry.opId))
+        const nextRetryAt = now() + IN_FLIGHT_MS
+        const attempt = request.kind === 'row/update-cells' && {
+          cellAttempt: request,
+          cellRolledBack: undefined,
+        }
+        return {
+          ops: ops.map(entry =>
+            covered.has(entry.opId) ? { ...entry, status: 'inflight', nextRetryAt, ...attempt } : entry,
+          ),
+          ...(record && { commands: new Map([[record.key, record.value]]) }),
+          result: true,
+        }
+      })
+    },
+
+    /** Gives back entries whose request didn't leave after all. */
+    async releaseInflight(opIds: readonly string[]): Promise<void> {
+      await changeEntries(opIds, entry =>
+        entry.status === 'inflight' ? { ...entry, status: 'pending', nextRetryAt: undefined } : entry,
+      )
+    },
+
+    async settleSuccess(opIds: readonly string[]): Promise<void> {
+      await changeEntries(opIds, () => null)
+    },
+
+    /** Schedules a retry. `rolledBack` says that the server did not apply the attempt. */
+    async settleTransient(
+      opIds: readonly string[],
+      error?: string,
+      time = now(),
+      rolledBack = false,
+    ): Promise<void> {
+      const removed = await changeEntries(opIds, entry => {
+        const next = failed(entry, time, error)
+        if (!isCellWrite(entry)) return next
+        const cellRolledBack = rolledBack && (entry.attempts === 0 || entry.cellRolledBack === true)
+        const left = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
+        return cellRolledBack && !left.length ? null : { ...next, cellRolledBack }
+      })
+      if (removed.length) options.onSuperseded?.(removed.map(({ opId }) => ({ opId, next: null })))
+    },
+
+    /** The server refused for good. What people did to rows stays, blocked; the rest goes. */
+    async settleTerminal(opIds: readonly string[], error = 'REFUSED'): Promise<void> {
+      await changeEntries(opIds, entry => {
+        if (entry.view) {
+          const view = { ...entry.view, error: { code: error, retryable: false } }
+          return { ...blocked(entry, error), view }
+        }
+        return preserveRecovery || entry.request.kind.startsWith('row/') ? blocked(entry, error) : null
+      })
+    },
+
+    /** Keeps writes of a newer build, which this one can't send, until a build comes that can. */
+    async blockUnknown(opIds: readonly string[]): Promise<void> {
+      await changeEntries(opIds, entry => blocked(entry, UNKNOWN_KIND))
+    },
+
+    /**
+     * Takes over entries of the host's queue, or, as orphans, those that were written under another key of this table.
+     * Those that are known already, or were replaced since, stay out.
+     */
+    async adopt(entries: readonly JournalEntry[], orphans = false): Promise<JournalEntry[]> {
+      const takeOpsFrom = orphans ? entries[0]?.tableId : undefined
+      const adopted = await change(
+        ({ ops, meta, commands }) => {
+          const counter = readCounter(commands)
+          const work = commands.get(VIEW_WORK_STATE) as StoredViewWork | undefined
+          const receipts = work?.receipts ?? []
+          const known = new Set([
+            ...ops.map(entry => entry.opId),
+            ...receipts.map(receipt => receipt.writeId),
+            ...(orphans ? [] : Object.keys(counter.superseded)),
+          ])
+          const unknown = entries.filter(entry => !known.has(entry.opId))
+          if (!unknown.length) return { result: [] }
+
+          const places = receipts.map(receipt => receipt.sequence)
+          const first = Math.max(lastSeq, lastPlace(ops, counter), ...places) + 1
+          const added = unknown.map((entry, place) =>
+            upgradeViewWrite(ownForm(entry, first + place), { newOpId, meta }),
+          )
+          const viewState = added.find(entry => entry.viewState)?.viewState
+          if (viewState && viewState.tableId !== tableId) {
+            throw new Error('View recovery belongs to another table')
+          }
+          const counted = { ...counter, seq: added.at(-1)!.seq }
+          return {
+            ops: [...ops, ...added],
+            commands: new Map<string, unknown>([
+              [QUEUE_COUNTER, counted],
+              ...(viewState && !work ? [[VIEW_WORK_STATE, viewState] as const] : []),
+            ]),
+            result: added,
+          }
+        },
+        { takeOpsFrom },
+      )
+      lastSeq = Math.max(lastSeq, adopted.at(-1)?.seq ?? 0)
+      return adopted
+    },
+
+    /** Marks the entries that the native app may upload from now on. `blocked` says that others stay behind. */
+    handOff: ({ ordered = false } = {}): Promise<{ ops: JournalEntry[]; blocked: boolean }> =>
+      change(({ ops }) => {
+        const chosen = new Set(entriesToHandOff(ops, ordered))
+        const handedOff: JournalEntry[] = []
+        const next = ops.map(entry => {
+          if (!chosen.has(entry)) return entry
+          const attempt = isCellWrite(entry) && { cellAttempt: entry.request, cellRolledBack: false }
+          const after: JournalEntry = { ...entry, status: 'handedOff', ...attempt }
+          handedOff.push(after)
+          return after
+        })
+        return { ops: next, result: { ops: handedOff, blocked: handedOff.length < ops.length } }
+      }),
+
+    /** Applies what the native app reports of entries that it was given. */
+    settleExternal(
+      outcomes: readonly { opId: string; outcome: string }[],
+    ): Promise<{ succeeded: string[]; failed: string[] }> {
+      const outcomeOf = new Map(outcomes.map(({ opId, outcome }) => [opId, outcome]))
+      return change(({ ops }) => {
+        const result = { succeeded: [] as string[], failed: [] as string[] }
+        const next = ops.flatMap(entry => {
+          const outcome = outcomeOf.get(entry.opId)
+          if (outcome === undefined || entry.status !== 'handedOff') return entry
+          if (outcome !== 'success') {
+            result.failed.push(entry.opId)
+            return failed(entry, now())
+          }
+          result.succeeded.push(entry.opId)
+          return []
+        })
+        return { ops: next, result }
+      })
+    },
+
+    /** A row got its server id: every entry names it so, also those that still come with the old id. */
+    remapRowId: (from: string, to: string): Promise<void> =>
+      change(({ ops }) => ({
+        ops: ops.map(entry => renameRowIn(entry, from, to)),
+        commands: rememberRename('row', from, to, now()),
+        result: undefined,
+      })),
+
+    /** A field got its server id. */
+    async remapFieldId(from: string, to: string): Promise<void> {
+      const { before, after } = await change(({ ops }) => {
+        const next = ops.map(entry => renameFieldIn(entry, from, to, { newOpId, preserveRecovery }))
+        const commands = rememberRename('field', from, to, now())
+        return { ops: next, commands, result: { before: ops, after: next } }
+      })
+      noteRekeys(before, after)
+    },
+
+    /** The table got its server id. */
+    async remapTableId(from: string, to: string): Promise<void> {
+      await changeEntries(null, entry => renameTableIn(entry, from, to))
+    },
+
+    /** Takes a removed field out of the writes that wait, up to one that brings it back. Gives what can't be sent now. */
+    async dropField(fieldId: string): Promise<{ removed: JournalEntry[] }> {
+      const { before, after, removed } = await change(({ ops }) => {
+        const removed: JournalEntry[] = []
+        const commands = new Map<string, unknown>()
+        const back = ops.findIndex(
+          ({ request }) => request.kind === 'field/restore' && request.body.fieldId === fieldId,
+        )
+        const next = ops.flatMap((entry, place) => {
+          if (back >= 0 && place >= back) return entry
+          const left = withoutField(entry, fieldId, newOpId)
+          if (left === entry) return entry
+          if (!left || left.status === 'blocked') removed.push(entry)
+          for (const id of entry.receiptIds ?? []) commands.set(`receipt:${id}`, { status: 'failed' })
+          return left ?? []
+        })
+        return { ops: next, commands, result: { before: ops, after: next, removed } }
+      })
+      noteRekeys(before, after)
+      return { removed }
+    },
+
+    /** Takes a deleted row out of the writes before its deletion. */
+    async dropRow(rowId: string, seq: number): Promise<{ removed: JournalEntry[] }> {
+      return {
+        removed: await changeEntries(null, entry => (entry.seq < seq ? withoutRow(entry, rowId) : entry)),
+      }
+    },
+
+    async clear(): Promise<void> {
+      await persistence.ops.clearTable(tableId)
+      lastSeq = 0
+    },
+
+    currentSeq: () => lastSeq,
+
+    /** The newest opId of an entry that became a new write. */
+    resolveOpId(opId: string): string {
+      let newest = opId
+      for (let next = newestOpIds.get(newest); next !== undefined; next = newestOpIds.get(newest))
+        newest = next
+      return newest
+    },
+
+    /** When cell writes were dropped because later ones replaced them, by opId. */
+    async readSupersededCellWrites(): Promise<Readonly<Record<string, number>>> {
+      return change(({ commands }) => ({ result: readCounter(commands).superseded }))
+    },
+  }
+
+  function ownForm(entry: JournalEntry, seq: number): JournalEntry {
+    const { nextRetryAt: _, baseRev: _baseRev, ...others } = entry
+    const staysWithApp = entry.status === 'handedOff' && isCellWrite(entry)
+    const status = entry.status === 'blocked' || staysWithApp ? entry.status : 'pending'
+    const request = { ...entry.request, body: { ...entry.request.body, clientId } } as GridRequest
+    return { ...others, seq, tableId, request, status, clientId }
+  }
+}
+
+/** Where the view drafts keep their state among the table's commands. */
+const VIEW_WORK_STATE = 'view-work-state'

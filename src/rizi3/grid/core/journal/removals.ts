@@ -1,0 +1,63 @@
+import type { JournalEntry } from '../model/journalEntry.ts'
+import { dropFieldFromViewWrite } from '../views/viewWrites.ts'
+import { isAttemptBound, isCellWrite, remainingChanges } from './cellWrites.ts'
+import { rekeyed } from './rekey.ts'
+import { fieldIdsOf } from './remapRequest.ts'
+
+/** Why a write is blocked whose row or columns are gone. */
+export const TARGET_REMOVED = 'TARGET_REMOVED'
+/** Why a write is blocked that only a newer build can send. */
+export const UNKNOWN_KIND = 'UNKNOWN_KIND'
+
+export function blocked(entry: JournalEntry, reason: string): JournalEntry {
+  const { nextRetryAt: _, ...others } = entry
+  return { ...others, status: 'blocked', lastError: reason }
+}
+
+/**
+ * An entry after one of the table's fields was removed: without that field, blocked when it wrote nothing else, or null
+ * when nobody misses it. What may have been sent stays as it was, because it has to be repeated like that.
+ */
+export function withoutField(
+  entry: JournalEntry,
+  fieldId: string,
+  newOpId: () => string,
+): JournalEntry | null {
+  const { request } = entry
+  if (entry.status === 'blocked' || entry.view || !fieldIdsOf(request).includes(fieldId)) return entry
+  switch (request.kind) {
+    case 'row/update-cells': {
+      if (isAttemptBound(entry)) return entry
+      const cells = request.body.changes.map(({ rowId }) => ({ rowId, fieldId }))
+      const changes = remainingChanges(request.body.changes, cells)
+      if (!changes.length) return blocked(entry, TARGET_REMOVED)
+      return { ...entry, request: { ...request, body: { ...request.body, changes } } }
+    }
+    case 'row/create': {
+      const { [fieldId]: _, ...data } = request.body.data
+      return { ...entry, request: { ...request, body: { ...request.body, data } } }
+    }
+    case 'view/config': {
+      const body = dropFieldFromViewWrite(request.body, fieldId)
+      return body && rekeyed({ ...entry, request: { ...request, body } }, newOpId())
+    }
+    case 'field/update':
+    case 'field/delete':
+    case 'field/convert':
+      return null
+    default:
+      return entry
+  }
+}
+
+/** An entry after a row was deleted by a later write: without that row, or null when it was about nothing else. */
+export function withoutRow(entry: JournalEntry, rowId: string): JournalEntry | null {
+  const { request } = entry
+  if (entry.status === 'blocked') return entry
+  if (request.kind === 'row/create') return request.body.rowId === rowId ? null : entry
+  if (!isCellWrite(entry) || !entry.request.body.changes.some(change => change.rowId === rowId)) return entry
+  const changes = entry.request.body.changes.filter(change => change.rowId !== rowId)
+  return changes.length
+    ? { ...entry, request: { ...entry.request, body: { ...entry.request.body, changes } } }
+    : null
+}
