@@ -97,9 +97,9 @@ export function createTestNetwork(accept: Accept) {
       }
     },
 
-    /** Cuts every line, or those of one page; what is under way is lost. */
-    cut(which: (line: Line) => boolean = () => true) {
-      for (const line of lines.filter(which)) end(line, 1006, '')
+    /** Ends lines, all or those of one page, as the server would or as a lost link does; what is under way is lost. */
+    cut(which: (line: Line) => boolean = () => true, code = 1006, reason = '') {
+      for (const line of lines.filter(which)) end(line, code, reason)
     },
 
     /** While the network is down, every new socket fails. */
@@ -117,6 +117,7 @@ async function promisesRun() {
 
 /** The part of the browser's socket that the sync client uses. */
 class PageSocket {
+  static readonly OPEN = OPEN
   readyState = 0
   binaryType = 'arraybuffer'
   private readonly listeners = new Map<string, Set<(event: unknown) => void>>()

@@ -1,0 +1,30 @@
+export interface Throttled {
+  (): void
+  /** Drops a run that is due. */
+  cancel(): void
+}
+
+/** Runs at once, then at most once in `pause` ms. What is asked for in between runs when the pause ends. */
+export function throttle(run: () => void, pause: number): Throttled {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isDue = false
+
+  function throttled() {
+    if (timer) {
+      isDue = true
+      return
+    }
+    timer = setTimeout(() => {
+      timer = undefined
+      if (!isDue) return
+      isDue = false
+      throttled()
+    }, pause)
+    run()
+  }
+
+  throttled.cancel = () => {
+    isDue = false
+  }
+  return throttled
+}

@@ -1,0 +1,424 @@
+import type { HocuspocusProvider } from '@hocuspocus/provider'
+import * as Y from 'yjs'
+import { randomId } from '../../../common/randomId.ts'
+import { throttle } from '../../../common/throttle.ts'
+import { type ConnectionState, useEditorStore } from '../../shell/editorStore.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
+import {
+  getHostProps,
+  getStoredToken,
+  hostBus,
+  resetStoredToken,
+  subscribeHostTokenPush,
+  tokenRefresh,
+} from '../hostSide.ts'
+import { type ConnectionConfig, socketAddress, withQuery } from './connectionConfig.ts'
+import { type ConnectionTrouble, reportWsException, reportWsMessage } from './connectionReports.ts'
+import { type MemoNotification, parseNotification } from './memoNotification.ts'
+import { followPageLife } from './pageLife.ts'
+import { mergePublishedRecordingSnapshot } from './publishedRecording.ts'
+import { createSyncClient, isOnline } from './syncClient.ts'
+import { type ConnectionSnapshot, deriveWsStatus, type WsStatusReport } from './wsStatus.ts'
+
+/** What happens to the connection of a memo. `localId` is empty when none was open. */
+export type ConnectionEvent = { localId: string } & (
+  | { type: 'document:attached'; yDoc: Y.Doc; provider: HocuspocusProvider }
+  /** How many local updates the server has not acknowledged. */
+  | { type: 'unsyncedChanges'; number: number }
+  | { type: 'beforeDestroy' }
+  | { type: 'detached'; yDoc: Y.Doc | null }
+)
+
+const NOTHING: ConnectionState = { isConnected: false, isConnecting: false, isSynced: null, error: null }
+const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
+
+/** How often in a row a refused token is replaced, and how long the second replacement waits; each later one doubles it. */
+const MOST_RECOVERIES = 4
+const RECOVERY_PAUSE = 1000
+
+/** How long after the page is shown again a new connection may take to grant editing. */
+const EDITABLE_AGAIN_AFTER = 3000
+
+export const ACCESS_REVOKED = 'memo-access-revoked'
+
+/** Keeps the page's one connection to the collaboration server, and tells how it stands. */
+export class WebSocketConnectionManager {
+  private provider: HocuspocusProvider | null = null
+  private yDoc: Y.Doc | null = null
+  private currentConfig: ConnectionConfig | null = null
+  private currentState: ConnectionState = NOTHING
+  /** A deferred connection waits for the published state of a meeting. */
+  private publication: 'not needed' | 'awaited' | 'published' = 'not needed'
+  private sentToken = ''
+  private authRecoveryNeeded = false
+  private recoveries = 0
+  private hostTokenPushSubscribed = false
+  private stopFollowingPage = () => {}
+
+  /** The same for every connection of the page. */
+  private readonly clientId = randomId()
+  private readonly subscribers = new Set<(event: ConnectionEvent) => void>()
+  private readonly stateCallbacks = new Set<(state: ConnectionState) => void>()
+  private readonly errorCallbacks = new Set<(error: unknown) => void>()
+  private readonly notificationCallbacks = new Set<(notification: MemoNotification) => void>()
+  private readonly notifyHostWsStatus = throttle(() => this.emitWsStatusNow(), 300)
+
+  /** Ends the connection that is open and opens one: for another document, or for the same one anew. */
+  createConnection(config: ConnectionConfig, yDoc = new Y.Doc(), deferred = false): HocuspocusProvider {
+    this.ensureHostTokenPushSubscribed()
+    if (config.name !== this.currentConfig?.name) this.recoveries = 0
+    this.destroy(config.token)
+    this.currentConfig = config
+    this.yDoc = yDoc
+    this.publication = deferred ? 'awaited' : 'not needed'
+    console.log('[WebSocketConnectionManager] connect', config.parameters)
+
+    const provider = createSyncClient({
+      address: socketAddress(config, this.clientId),
+      name: config.name,
+      document: yDoc,
+      token: () => {
+        this.sentToken = getStoredToken() ?? config.token
+        return this.sentToken
+      },
+      deferred,
+    })
+    this.provider = provider
+    this.updateState({ ...NOTHING, isConnecting: !deferred })
+    this.setupEventListeners(provider)
+    this.stopFollowingPage = followPageLife({
+      shown: () => this.reconnectWhenShown(),
+      online: () => this.reconnect(),
+      putAway: () => this.putAway(),
+      broughtBack: () => this.bringBack(),
+    })
+    this.emit({ type: 'document:attached', localId: config.name, yDoc, provider })
+    return provider
+  }
+
+  /** Ends the connection and forgets the stored token, unless the next connection uses that one. */
+  destroy(nextToken?: string) {
+    const localId = this.currentConfig?.name ?? ''
+    this.emit({ type: 'beforeDestroy', localId })
+    const { yDoc } = this
+    this.provider?.destroy()
+    this.provider = null
+    this.stopFollowingPage()
+    this.yDoc = null
+    this.currentConfig = null
+    this.authRecoveryNeeded = false
+    if (getStoredToken() !== nextToken) resetStoredToken()
+    this.updateState(NOTHING)
+    this.emit({ type: 'detached', localId, yDoc })
+  }
+
+  /** Merges the published state of a meeting into the memo that waits for it, and lets that connect. */
+  connectPublishedMeeting(
+    localId: string,
+    stateBase64: string,
+    fromType: number | undefined,
+    notes: unknown,
+  ) {
+    const { provider, yDoc, currentConfig: config } = this
+    if (!provider || !yDoc || !config || config.name !== localId) return
+    if (this.publication !== 'awaited' || useEditorStore.getState().compatBlocked) return
+    try {
+      mergePublishedRecordingSnapshot(yDoc, stateBase64, notes)
+    } catch (error) {
+      this.reportException('ws-recording-publication-snapshot-failed', error)
+      return
+    }
+    config.parameters = { ...config.parameters, fromType }
+    const socket = provider.configuration.websocketProvider
+    socket.setConfiguration({
+      url: withQuery(socket.configuration.url, { fromType: fromType ? String(fromType) : null }),
+    })
+    this.publication = 'published'
+    provider.attach()
+    this.updateState({ isConnecting: true })
+    void provider.connect()
+  }
+
+  // Events
+
+  subscribe(subscriber: (event: ConnectionEvent) => void): () => void {
+    return listen(this.subscribers, subscriber)
+  }
+
+  onStateChange(callback: (state: ConnectionState) => void): () => void {
+    callback(this.currentState)
+    return listen(this.stateCallbacks, callback)
+  }
+
+  onError(callback: (error: unknown) => void): () => void {
+    return listen(this.errorCallbacks, callback)
+  }
+
+  /** Hands over what the server tells everybody in the open memo, such as a new comment; not what this device caused. */
+  onNotification(callback: (notification: MemoNotification) => void): () => void {
+    return listen(this.notificationCallbacks, callback)
+  }
+
+  private emit(event: ConnectionEvent) {
+    for (const subscriber of this.subscribers) {
+      try {
+        subscriber(event)
+      } catch (error) {
+        console.warn('[ws] subscriber error', error)
+      }
+    }
+  }
+
+  private setupEventListeners(provider: HocuspocusProvider) {
+    provider.on('status', ({ status }: { status: string }) => {
+      if (status === 'connecting') this.updateState({ isConnecting: true })
+      if (status === 'disconnected')
+        this.updateState({ isConnected: false, isConnecting: false, isSynced: false })
+    })
+    provider.on('authenticated', () => {
+      this.recoveries = 0
+      this.authRecoveryNeeded = false
+      this.updateState({ isConnected: true, isConnecting: false, error: null })
+    })
+    provider.on('synced', () => this.updateState({ isSynced: true }))
+    provider.on('authenticationFailed', () => void this.handleAuthError())
+    let hasGivenUp = false
+    provider.on('unsyncedChanges', ({ number }: { number: number }) => {
+      this.emit({ type: 'unsyncedChanges', localId: this.currentConfig?.name ?? '', number })
+      // Somebody who goes on writing is worth another round of attempts.
+      if (hasGivenUp) this.reconnect()
+      hasGivenUp = false
+    })
+    provider.on('stateless', ({ payload }: { payload: string }) => this.receiveNotification(payload))
+    provider.on('close', ({ event }: { event: { reason?: string } }) => this.handleClose(provider, event))
+    provider.configuration.websocketProvider.on('maxAttemptsFailed', ({ error }: { error: unknown }) => {
+      hasGivenUp = true
+      this.updateState({ isConnecting: false, error: 'Connection failed' })
+      this.reportException('ws-reconnect-failed', error)
+      for (const callback of this.errorCallbacks) callback(error)
+    })
+  }
+
+  private handleClose(provider: HocuspocusProvider, { reason }: { reason?: string }) {
+    if (reason === ACCESS_REVOKED) {
+      provider.disconnect()
+      useEditorStore.setState({ permissionReadOnly: true })
+      useEditorStore.getState().editor?.setEditable(false)
+      this.updateState({ error: ACCESS_REVOKED })
+    } else if (isOnline(provider)) {
+      // The server ended this memo and left the socket open, on which nobody would log in again.
+      provider.configuration.websocketProvider.webSocket?.close()
+    }
+  }
+
+  private receiveNotification(text: string) {
+    const notification = parseNotification(text)
+    if (!notification || !this.shouldHandleCommentPush(notification.payload, notification.type)) return
+    for (const callback of this.notificationCallbacks) callback(notification)
+  }
+
+  /** Whether a notification is about the open memo and comes from elsewhere. */
+  shouldHandleCommentPush(payload: MemoNotification['payload'], type: string): boolean {
+    const localId = this.currentConfig?.name
+    const { documentId } = useEditorStore.getState()
+    console.log('[WebSocketConnectionManager] notification', { type, localId, documentId })
+    if (payload.localId !== localId && payload.memoId !== documentId) {
+      console.log('[WebSocketConnectionManager] skipped: another memo')
+      return false
+    }
+    if (payload.deviceId && payload.deviceId === getHostProps()?.deviceId) {
+      console.log('[WebSocketConnectionManager] skipped: from this device')
+      return false
+    }
+    return true
+  }
+
+  // Tokens
+
+  private ensureHostTokenPushSubscribed() {
+    if (this.hostTokenPushSubscribed) return
+    this.hostTokenPushSubscribed = true
+    subscribeHostTokenPush(token => {
+      if (!this.currentConfig) console.log('[WebSocketConnectionManager] token pushed without a connection')
+      else if (token === this.currentConfig.token)
+        console.log('[WebSocketConnectionManager] pushed token is in use')
+      else this.reconnectOrWarn(token)
+    })
+  }
+
+  /** Takes over the token of a new host configuration. It connects again only when the last token was refused. */
+  syncHostToken(token: string, localId: string) {
+    const config = this.currentConfig
+    if (!token || !localId || config?.name !== localId || config.token === token) return
+    config.token = token
+    // An older token that was stored meanwhile would go before it.
+    if (getStoredToken() !== token) resetStoredToken()
+    if (this.authRecoveryNeeded) this.reconnectOrWarn(token)
+  }
+
+  private reconnectOrWarn(token: string) {
+    this.reconnectWithNewToken(token).catch(error =>
+      console.warn('[WebSocketConnectionManager] reconnect with a new token failed', error),
+    )
+  }
+
+  /** Rebuilds the connection with another token, over the same document. */
+  async reconnectWithNewToken(token: string) {
+    if (useEditorStore.getState().compatBlocked) {
+      console.warn('[WebSocketConnectionManager] no reconnect: the memo holds content of a newer build')
+      return
+    }
+    try {
+      const { currentConfig: config, yDoc } = this
+      if (!config) throw new Error('Cannot reconnect: missing connection config')
+      if (this.publication === 'awaited') config.token = token
+      else this.createConnection({ ...config, token }, yDoc ?? undefined)
+    } catch (error) {
+      this.reportException('ws-reconnect-failed', error)
+      throw error
+    }
+  }
+
+  /** Connects with another token after the server refused one. After a few refusals in a row it gives up. */
+  async handleAuthError() {
+    const config = this.currentConfig
+    const refused = this.sentToken
+    if (!config) return
+    const { name, token: configured } = config
+    this.authRecoveryNeeded = true
+    const recovery = this.recoveries++
+    if (recovery > 0 && recovery < MOST_RECOVERIES) await pause(RECOVERY_PAUSE * 2 ** (recovery - 1))
+    const token = recovery < MOST_RECOVERIES ? await this.requestTokenUpdate(refused) : null
+    // Another memo was opened or another token came meanwhile.
+    if (this.currentConfig?.name !== name || this.currentConfig.token !== configured) return
+    if (token) return this.reconnectOrWarn(token)
+
+    this.provider?.disconnect()
+    this.updateState({ isConnected: false, isConnecting: false, error: LOG_IN_AGAIN })
+    reportWsMessage(
+      { kind: 'ws-auth-failed', localId: name },
+      'WS authentication failed: still cannot connect after token refresh, please log in again',
+    )
+  }
+
+  /** A token other than the refused one, or null. */
+  private async requestTokenUpdate(refused: string): Promise<string | null> {
+    const ask = (forceRefresh: boolean) =>
+      tokenRefresh({
+        joinInFlight: true,
+        forceRefresh,
+        onError: error =>
+          reportWsMessage(
+            {
+              kind: 'ws-token-refresh-failed',
+              localId: this.currentConfig?.name ?? '',
+              extra: { detail: String(error) },
+            },
+            'WS token refresh failed',
+          ),
+      })
+    let token = await ask(false)
+    // The host answered from what it had.
+    if (token === refused) token = await ask(true)
+    return token === refused ? null : token
+  }
+
+  // The page's life
+
+  private reconnect() {
+    const { provider } = this
+    if (provider && this.mayReconnect() && !isOnline(provider)) void provider.connect()
+  }
+
+  private mayReconnect(): boolean {
+    return (
+      this.publication !== 'awaited' &&
+      !useEditorStore.getState().compatBlocked &&
+      this.currentState.error !== ACCESS_REVOKED
+    )
+  }
+
+  private reconnectWhenShown() {
+    if (!this.provider || !this.mayReconnect()) return
+    const { editor } = useEditorStore.getState()
+    if (!editor || editor.isDestroyed) {
+      console.warn('[WebSocketConnectionManager] shown again without an editor')
+      return
+    }
+    if (isOnline(this.provider)) return this.allowEditing()
+    this.reconnect()
+    setTimeout(() => this.allowEditing(), EDITABLE_AGAIN_AFTER)
+  }
+
+  private allowEditing() {
+    const { editor } = useEditorStore.getState()
+    if (!this.provider || !isOnline(this.provider) || !editor || editor.isDestroyed) return
+    if (!editor.isEditable && mayEditNow()) editor.setEditable(true)
+  }
+
+  /** An open socket would keep the browser from bringing the page back as it is. */
+  private putAway() {
+    this.provider?.destroy()
+    this.provider = null
+  }
+
+  private bringBack() {
+    const { currentConfig: config, yDoc } = this
+    if (!config || !yDoc || useEditorStore.getState().compatBlocked) return
+    this.createConnection(config, yDoc, this.publication === 'awaited')
+  }
+
+  // How it stands
+
+  private updateState(change: Partial<ConnectionState>) {
+    this.currentState = { ...this.currentState, ...change }
+    for (const callback of this.stateCallbacks) callback(this.currentState)
+    this.notifyHostWsStatus()
+  }
+
+  private emitWsStatusNow() {
+    hostBus.emit('editor.ws.status', this.buildWsStatusPayload())
+  }
+
+  buildWsStatusPayload(): WsStatusReport {
+    const snapshot = this.getStateSnapshot()
+    const { localId, isSynced, error } = snapshot
+    return { status: deriveWsStatus(snapshot), localId, isSynced, error }
+  }
+
+  getStateSnapshot(): ConnectionSnapshot {
+    return {
+      ...this.currentState,
+      localId: this.currentConfig?.name,
+      status: this.provider?.configuration.websocketProvider.status,
+    }
+  }
+
+  getState(): ConnectionState {
+    return { ...this.currentState }
+  }
+
+  getProvider(): HocuspocusProvider | null {
+    return this.provider
+  }
+
+  getYDoc(): Y.Doc | null {
+    return this.yDoc
+  }
+
+  private reportException(kind: ConnectionTrouble, error: unknown) {
+    reportWsException({ kind, localId: this.currentConfig?.name ?? '' }, error)
+  }
+}
+
+/** The page's only one. */
+export const connectionManager = new WebSocketConnectionManager()
+
+function listen<Callback>(callbacks: Set<Callback>, callback: Callback): () => void {
+  callbacks.add(callback)
+  return () => callbacks.delete(callback)
+}
+
+function pause(ms: number): Promise<void> {
+  return new Promise(over => setTimeout(over, ms))
+}

@@ -1,0 +1,35 @@
+import type { Editor } from '@tiptap/core'
+import type { Awareness } from 'y-protocols/awareness'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { hostBus } from '../hostSide.ts'
+import { collectPresenceUsers, type PresenceRecord, type PresenceUser } from './presenceUsers.ts'
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToHost {
+    'editor.collab.presence': { localId: string; users: PresenceUser[] }
+  }
+}
+
+const lastSignatures = new WeakMap<Editor, string>()
+
+/** Tells the host who else has the memo open, when that changed since the editor's last report. */
+export function emitCollabPresence(editor: Editor | null, ownUserId: string, localId: string) {
+  if (!editor || editor.isDestroyed) return
+  const presence = useEditorStore.getState().provider?.awareness
+  const users = presence ? collectPresenceUsers(presenceRecords(presence), ownUserId) : []
+  const signature = users.map(signatureOf).join('|')
+  if (lastSignatures.get(editor) === signature) return
+  lastSignatures.set(editor, signature)
+  const payload = { localId, users }
+  console.log('[emitCollabPresence]', payload)
+  hostBus.emit('editor.collab.presence', payload)
+}
+
+/** What everybody connected publishes of themselves. */
+export function presenceRecords(presence: Awareness): PresenceRecord[] {
+  return [...presence.getStates()].map(([clientId, { user }]) => ({ ...user, clientId }))
+}
+
+function signatureOf({ id, openTime, name, avatar, anonymous, color }: PresenceUser): string {
+  return [id, openTime, name, avatar, anonymous ?? false, color ?? ''].join(':')
+}
