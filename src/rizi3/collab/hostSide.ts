@@ -20,3 +20,4 @@ export const reportTelemetry: (record: {
   errcode?: number
   extra?: Record<string, unknown>
 }) => void = () => {}
+export const Platform = { isEmbedded: () => false }

@@ -1,0 +1,83 @@
+import type { Editor } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openMemo } from '../app/testMemo.ts'
+import { type AppSelection, reportSelectionChange, SELECTION_PAUSE } from './selectionReport.ts'
+
+const host = vi.hoisted(() => ({ emit: vi.fn(), isEmbedded: false }))
+vi.mock('./hostSide.ts', () => ({ hostBus: host, Platform: { isEmbedded: () => host.isEmbedded } }))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  host.emit.mockClear()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.advanceTimersByTime(SELECTION_PAUSE)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  document.body.replaceChildren()
+})
+
+function reported(memo: Editor) {
+  reportSelectionChange(memo, undefined, 'onFocus')
+  return host.emit.mock.lastCall?.[1]
+}
+
+const BOLD_LINK = '<p><strong><em><a href="https://a.example">word</a></em></strong></p>'
+
+test.each<[string, string, string[]]>([
+  ['bold italic text', BOLD_LINK, ['bold', 'italic', 'justifyLeft', 'paragraph']],
+  ['a centred heading', '<h2 style="text-align: center">word</h2>', ['justifyCenter', 'h2']],
+  ['a quote', '<blockquote><p>word</p></blockquote>', ['justifyLeft', 'blockquote']],
+  ['a list', '<ul><li><p>word</p></li></ul>', ['bullet', 'justifyLeft']],
+])('the native app hears of %s in its own words', (_what, content, words) => {
+  const memo = openMemo(content)
+  memo.commands.selectAll()
+  memo.commands.setTextSelection({
+    from: memo.state.doc.content.size - 3,
+    to: memo.state.doc.content.size - 2,
+  })
+  expect((reported(memo) as AppSelection).formatStyle).toEqual(words)
+})
+
+test('a container gets every fact under its own key', () => {
+  host.isEmbedded = true
+  const memo = openMemo('<p><strong>word</strong></p>')
+  memo.commands.setTextSelection({ from: 1, to: 5 })
+  expect(reported(memo)).toMatchObject({
+    noSelectionContent: false,
+    bold: true,
+    italic: false,
+    paragraph: true,
+  })
+  host.isEmbedded = false
+})
+
+test('a selected divider has no format', () => {
+  const memo = openMemo('<hr><p></p>')
+  memo.view.dispatch(memo.state.tr.setSelection(NodeSelection.create(memo.state.doc, 0)))
+  expect((reported(memo) as AppSelection).formatStyle).toEqual([])
+})
+
+test('a burst gives its first and its last state; a dropped report none', () => {
+  const memo = openMemo('<p>plain <strong>bold</strong></p>')
+  for (const caret of [2, 3, 9]) {
+    memo.commands.setTextSelection(caret)
+    reportSelectionChange(memo, undefined, 'onSelectionUpdate')
+  }
+  vi.advanceTimersByTime(SELECTION_PAUSE)
+  const styles = host.emit.mock.calls.map(([, payload]) => payload.formatStyle.includes('bold'))
+  expect(styles).toEqual([false, true])
+
+  reportSelectionChange(memo, undefined, 'onSelectionUpdate')
+  reportSelectionChange.cancel()
+  vi.advanceTimersByTime(SELECTION_PAUSE * 2)
+  expect(host.emit).toHaveBeenCalledTimes(2)
+})
+
+test('nothing is sent while an input method composes', () => {
+  const memo = openMemo('<p>word</p>')
+  memo.view.dom.dispatchEvent(new CompositionEvent('compositionstart'))
+  expect(reported(memo)).toBeUndefined()
+})
