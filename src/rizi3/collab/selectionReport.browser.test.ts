@@ -1,15 +1,18 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 import { openMemo } from '../app/testMemo.ts'
+import { hostBus } from '../shell/hostBus.ts'
+import { Platform } from '../shell/platform.ts'
 import { type AppSelection, reportSelectionChange, SELECTION_PAUSE } from './selectionReport.ts'
 
-const host = vi.hoisted(() => ({ emit: vi.fn(), isEmbedded: false }))
-vi.mock('./hostSide.ts', () => ({ hostBus: host, Platform: { isEmbedded: () => host.isEmbedded } }))
+let isEmbedded = false
+let emit: MockInstance
 
 beforeEach(() => {
   vi.useFakeTimers()
-  host.emit.mockClear()
+  emit = vi.spyOn(hostBus, 'emit').mockImplementation(() => {})
+  vi.spyOn(Platform, 'isEmbedded').mockImplementation(() => isEmbedded)
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 afterEach(() => {
@@ -21,7 +24,7 @@ afterEach(() => {
 
 function reported(memo: Editor) {
   reportSelectionChange(memo, undefined, 'onFocus')
-  return host.emit.mock.lastCall?.[1]
+  return emit.mock.lastCall?.[1]
 }
 
 const BOLD_LINK = '<p><strong><em><a href="https://a.example">word</a></em></strong></p>'
@@ -42,7 +45,7 @@ test.each<[string, string, string[]]>([
 })
 
 test('a container gets every fact under its own key', () => {
-  host.isEmbedded = true
+  isEmbedded = true
   const memo = openMemo('<p><strong>word</strong></p>')
   memo.commands.setTextSelection({ from: 1, to: 5 })
   expect(reported(memo)).toMatchObject({
@@ -51,7 +54,7 @@ test('a container gets every fact under its own key', () => {
     italic: false,
     paragraph: true,
   })
-  host.isEmbedded = false
+  isEmbedded = false
 })
 
 test('a selected divider has no format', () => {
@@ -67,13 +70,13 @@ test('a burst gives its first and its last state; a dropped report none', () => 
     reportSelectionChange(memo, undefined, 'onSelectionUpdate')
   }
   vi.advanceTimersByTime(SELECTION_PAUSE)
-  const styles = host.emit.mock.calls.map(([, payload]) => payload.formatStyle.includes('bold'))
+  const styles = emit.mock.calls.map(([, payload]) => payload.formatStyle.includes('bold'))
   expect(styles).toEqual([false, true])
 
   reportSelectionChange(memo, undefined, 'onSelectionUpdate')
   reportSelectionChange.cancel()
   vi.advanceTimersByTime(SELECTION_PAUSE * 2)
-  expect(host.emit).toHaveBeenCalledTimes(2)
+  expect(emit).toHaveBeenCalledTimes(2)
 })
 
 test('nothing is sent while an input method composes', () => {

@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
 import { throttle } from '../../common/throttle.ts'
-import { hostBus, Platform } from './hostSide.ts'
+import { hostBus } from '../shell/hostBus.ts'
+import { Platform } from '../shell/platform.ts'
 
 declare module '../shell/hostEvents.ts' {
   interface ToHost {

@@ -10,32 +10,18 @@ import {
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { hostBus, type Listener } from '../../shell/hostBus.ts'
+import { updateHostProps } from '../../shell/hostConfiguration.ts'
+import { getStoredToken, resetStoredToken } from '../../shell/tokens.ts'
 import { type ConnectionEvent, WebSocketConnectionManager } from './webSocketConnectionManager.ts'
 
-const host = vi.hoisted(() => ({
+/** The host's side of the bus. */
+const host = {
   emitted: [] as [string, unknown][],
-  stored: null as string | null,
   push: (_token: string) => {},
-  refresh: vi.fn<(options?: { joinInFlight?: boolean; forceRefresh?: boolean }) => Promise<string | null>>(),
-}))
-
-vi.mock('../hostSide.ts', () => ({
-  hostBus: { emit: (name: string, payload: unknown) => host.emitted.push([name, payload]) },
-  getHostProps: () => ({ deviceId: 'this-device' }),
-  getStoredToken: () => host.stored,
-  resetStoredToken: () => {
-    host.stored = null
-  },
-  subscribeHostTokenPush(listener: (token: string) => void) {
-    host.push = token => {
-      host.stored = token
-      listener(token)
-    }
-    return () => {}
-  },
-  tokenRefresh: host.refresh,
-  reportTelemetry: () => {},
-}))
+  /** Answers a request for a new token. */
+  renew: vi.fn<(isForced: boolean) => string>(),
+}
 
 let folder: string
 let server: CollaborationServer
@@ -55,8 +41,18 @@ beforeEach(() => {
   vi.stubGlobal('window', page)
   vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
   useEditorStore.setState(createInitialEditorState())
-  Object.assign(host, { emitted: [], stored: null })
-  host.refresh.mockReset().mockResolvedValue(null)
+  resetStoredToken()
+  updateHostProps({ deviceId: 'this-device' })
+  host.emitted = []
+  host.renew.mockReset().mockReturnValue('')
+  vi.spyOn(hostBus, 'emit').mockImplementation((name, payload) => void host.emitted.push([name, payload]))
+  vi.spyOn(hostBus, 'emitAsync').mockImplementation(async (_name, question) => ({
+    token: host.renew('forceRefresh' in question),
+  }))
+  vi.spyOn(hostBus, 'on').mockImplementation((_name, listener) => {
+    host.push = token => (listener as Listener<{ token: string }>)({ token })
+    return () => {}
+  })
   manager = new WebSocketConnectionManager()
   events = []
   manager.subscribe(event => events.push(event))
@@ -126,7 +122,7 @@ test('tells what happens to the connection, in order', async () => {
 
 test('a token that is always refused is replaced a few times, ever slower, until the person has to log in', async () => {
   server.setConditions('memo', { refusedTokens: ['*'] })
-  host.refresh.mockImplementation(async () => newToken(anna))
+  host.renew.mockImplementation(() => newToken(anna))
   await open()
   await pass(3)
   expect(network.addresses.length).toBeLessThanOrEqual(4)
@@ -149,13 +145,10 @@ test('a token that is always refused is replaced a few times, ever slower, until
 test('a refresh that gives the refused token again is tried once by force, then counts as failed', async () => {
   const token = newToken(anna)
   server.setConditions('memo', { refusedTokens: [token] })
-  host.refresh.mockResolvedValue(token)
+  host.renew.mockReturnValue(token)
   await open(token)
   await pass(60)
-  expect(host.refresh.mock.calls.map(([options]) => [options!.joinInFlight, options!.forceRefresh])).toEqual([
-    [true, false],
-    [true, true],
-  ])
+  expect(host.renew.mock.calls).toEqual([[false], [true]])
   expect(network.addresses).toHaveLength(1)
   expect(manager.getState().error).toBe('Token refresh failed, please log in again')
 })
@@ -173,7 +166,7 @@ test('a token pushed while somebody types is used at once, over the same documen
   expect(manager.getYDoc()).toBe(document)
   expect(events.filter(event => event.type === 'document:attached')).toHaveLength(2)
   expect(serverText()).toBe('<before></before><after></after>')
-  expect(host.stored).toBe(renewed)
+  expect(getStoredToken()).toBe(renewed)
   host.push(renewed)
   expect(network.addresses).toHaveLength(2)
 })

@@ -4,14 +4,10 @@ import { randomId } from '../../../common/randomId.ts'
 import { throttle } from '../../../common/throttle.ts'
 import { type ConnectionState, useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
-import {
-  getHostProps,
-  getStoredToken,
-  hostBus,
-  resetStoredToken,
-  subscribeHostTokenPush,
-  tokenRefresh,
-} from '../hostSide.ts'
+import { hostBus } from '../../shell/hostBus.ts'
+import { getHostProps } from '../../shell/hostConfiguration.ts'
+import { subscribeHostTokenPush, tokenRefresh } from '../../shell/tokenRefresh.ts'
+import { getStoredToken, resetStoredToken } from '../../shell/tokens.ts'
 import { type ConnectionConfig, socketAddress, withQuery } from './connectionConfig.ts'
 import { type ConnectionTrouble, reportWsException, reportWsMessage } from './connectionReports.ts'
 import { type MemoNotification, parseNotification } from './memoNotification.ts'

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Awareness } from 'y-protocols/awareness'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus } from '../hostSide.ts'
+import { hostBus } from '../../shell/hostBus.ts'
 import { collectPresenceUsers, type PresenceRecord, type PresenceUser } from './presenceUsers.ts'
 
 declare module '../../shell/hostEvents.ts' {

@@ -1,14 +1,14 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { hostBus } from '../../shell/hostBus.ts'
 import { emitCollabPresence } from './collabPresence.ts'
 import { collectPresenceUsers } from './presenceUsers.ts'
 
-const host = vi.hoisted(() => ({ emit: vi.fn() }))
-vi.mock('../hostSide.ts', () => ({ hostBus: host }))
+let emit: MockInstance
 
 beforeEach(() => {
-  host.emit.mockClear()
+  emit = vi.spyOn(hostBus, 'emit')
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 afterEach(() => {
@@ -58,7 +58,7 @@ test('the host hears of presence when somebody comes, goes or looks different', 
   const countAfter = (change: () => void) => {
     change()
     emitCollabPresence(editor, 'me', 'memo')
-    return host.emit.mock.calls.length
+    return emit.mock.calls.length
   }
   const anna = { userId: 'anna', openTime: 1, name: 'Anna' }
   expect(countAfter(() => {})).toBe(1)
@@ -67,7 +67,7 @@ test('the host hears of presence when somebody comes, goes or looks different', 
   expect(countAfter(() => states.set(2, { user: { ...anna, orgId: 'other' }, cursor: 5 }))).toBe(2)
   expect(countAfter(() => states.set(2, { user: { ...anna, color: '#123456' } }))).toBe(3)
   expect(countAfter(() => states.delete(2))).toBe(4)
-  expect(host.emit).toHaveBeenLastCalledWith('editor.collab.presence', { localId: 'memo', users: [] })
+  expect(emit).toHaveBeenLastCalledWith('editor.collab.presence', { localId: 'memo', users: [] })
 })
 
 test.each([

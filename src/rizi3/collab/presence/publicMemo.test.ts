@@ -8,10 +8,10 @@ import {
   createCollaborationServer,
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
+import { hostBus } from '../../shell/hostBus.ts'
 import { connectPublicMemo } from './publicMemo.ts'
 
-const host = vi.hoisted(() => ({ emit: vi.fn() }))
-vi.mock('../hostSide.ts', () => ({ hostBus: host }))
+const emit = vi.spyOn(hostBus, 'emit')
 
 let folder: string
 let server: CollaborationServer
@@ -114,5 +114,5 @@ test.each([
   server.notify('memo', { type, payload })
   await network.settle()
   expect(onEvent.mock.calls.flat()).toEqual(events)
-  expect(host.emit.mock.calls).toEqual(toHost ? [['editor.content.stateless', { type, ...payload }]] : [])
+  expect(emit.mock.calls).toEqual(toHost ? [['editor.content.stateless', { type, ...payload }]] : [])
 })

@@ -1,10 +1,10 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
+import { hostBus } from '../../shell/hostBus.ts'
 import { MEMO_FORMAT_VERSION, withQuery } from '../connection/connectionConfig.ts'
 import { parseNotification } from '../connection/memoNotification.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
 import { ACCESS_REVOKED } from '../connection/webSocketConnectionManager.ts'
-import { hostBus } from '../hostSide.ts'
 import { getGuestId } from './guestId.ts'
 
 declare module '../../shell/hostEvents.ts' {

@@ -2,7 +2,7 @@ import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus } from '../hostSide.ts'
+import { hostBus } from '../../shell/hostBus.ts'
 
 declare module '../../shell/hostEvents.ts' {
   interface ToHost {

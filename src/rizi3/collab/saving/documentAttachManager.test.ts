@@ -4,17 +4,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '../../../common/base64.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { hostBus } from '../../shell/hostBus.ts'
 import { type ConnectionEvent, connectionManager } from '../connection/webSocketConnectionManager.ts'
 import { DRAFT_DELAY } from './contentDraftController.ts'
 import { DocumentAttachManager } from './documentAttachManager.ts'
 import { SAVED_DELAY, SAVING_TIMEOUT } from './saveStateController.ts'
 
-const host = vi.hoisted(() => ({ emitted: [] as [string, Record<string, unknown>][] }))
-
-vi.mock('../hostSide.ts', () => ({
-  hostBus: { emit: (name: string, payload: Record<string, unknown>) => host.emitted.push([name, payload]) },
-}))
-
+let emitted: [string, Record<string, unknown>][] = []
 let manager: DocumentAttachManager
 let tell: (event: ConnectionEvent) => void
 let memo: Y.Doc
@@ -23,7 +19,8 @@ let isViewOnly: boolean
 beforeEach(() => {
   vi.useFakeTimers()
   useEditorStore.setState(createInitialEditorState())
-  host.emitted = []
+  emitted = []
+  vi.spyOn(hostBus, 'emit').mockImplementation((name, payload) => void emitted.push([name, { ...payload }]))
   isViewOnly = false
   manager = new DocumentAttachManager()
   manager.init(
@@ -60,13 +57,13 @@ function type(word: string, yDoc = memo) {
 
 /** What the host heard since the last look. */
 function heard() {
-  const heard = host.emitted.map(([name, payload]) => {
+  const heard = emitted.map(([name, payload]) => {
     if (name === 'editor.ws.status') return payload.saveState
     if (name === 'editor.user.edited') return 'edited'
     const { isDraft, draftReason, contentChanged } = payload
     return { isDraft, hasReason: draftReason !== null, contentChanged }
   })
-  host.emitted = []
+  emitted = []
   return heard
 }
 
@@ -78,7 +75,7 @@ test('fast typing: one "saving", one draft after it, and its second report once 
   for (const letter of 'abc') type(letter)
   expect(heard()).toEqual(['edited', 'saving', 'edited', 'edited'])
   vi.advanceTimersByTime(DRAFT_DELAY)
-  const state = host.emitted[0][1].memoContentVo as { stateBase64: string }
+  const state = emitted[0][1].memoContentVo as { stateBase64: string }
   expect(heard()).toEqual([DRAFT])
   const copy = new Y.Doc()
   Y.applyUpdate(copy, base64ToBytes(state.stateBase64))
@@ -124,9 +121,9 @@ test('without an acknowledgement "saving" ends, and the edit stays pending', () 
   attach()
   type('a')
   vi.advanceTimersByTime(SAVING_TIMEOUT)
-  expect(host.emitted.at(-1)![1]).toMatchObject({ saveState: 'idle', hasPendingLocalEdit: true })
+  expect(emitted.at(-1)![1]).toMatchObject({ saveState: 'idle', hasPendingLocalEdit: true })
   unsynced(0)
-  expect(host.emitted.at(-1)![1]).toMatchObject({ saveState: 'idle', hasPendingLocalEdit: false })
+  expect(emitted.at(-1)![1]).toMatchObject({ saveState: 'idle', hasPendingLocalEdit: false })
 })
 
 test('leaving a memo sends its draft, and its last reports carry its own id', () => {
@@ -141,11 +138,11 @@ test('leaving a memo sends its draft, and its last reports carry its own id', ()
     isConnected: true,
   })
   attach(new Y.Doc(), 'next')
-  expect(host.emitted.map(([, payload]) => payload)).toMatchObject([
+  expect(emitted.map(([, payload]) => payload)).toMatchObject([
     { localId: 'memo', saveState: 'idle', status: 'disconnected' },
   ])
   vi.advanceTimersByTime(60_000)
-  expect(host.emitted).toHaveLength(1)
+  expect(emitted).toHaveLength(1)
 })
 
 test('a draft that comes due after the host moved on is dropped', () => {

@@ -1,8 +1,8 @@
 import type * as Y from 'yjs'
 import { isLocalUserChange } from '../../editing/isLocalUserChange.ts'
+import { hostBus } from '../../shell/hostBus.ts'
 import { connectionManager } from '../connection/webSocketConnectionManager.ts'
 import { deriveWsStatus, type SaveStatusEvent } from '../connection/wsStatus.ts'
-import { hostBus } from '../hostSide.ts'
 import { classifyChange, holdsUserContent } from './userChanges.ts'
 
 declare module '../../shell/hostEvents.ts' {
