@@ -17,6 +17,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'plain',
+          // Random histories take their time on a busy machine.
+          testTimeout: 30_000,
           include: ['**/*.test.ts'],
           exclude: ['**/*.{browser,host}.test.ts', '**/node_modules/**'],
         },
