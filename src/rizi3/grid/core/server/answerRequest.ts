@@ -47,14 +47,14 @@ export interface Answered {
  * entry into it once that is stored.
  */
 export function answerRequest(state: ServerState, request: ServerRequest, around: Circumstances): Answered {
-  const path = pathOf(request)
-  const name = operationsByPath.get(path)
-  if (!name) return { answer: failure(CODE.failed, `mock has no route for ${path}`) }
+  if (!isGridRoute(request.url)) {
+    return { answer: failure(CODE.failed, `mock has no route for ${pathOf(request)}`) }
+  }
   const repeated = repeatedAnswer(state, request, around)
   if (repeated) return { answer: repeated }
 
   const { body } = request
-  const { outcome, tableId } = run(state, name, body, around)
+  const { outcome, tableId } = run(state, request, around)
   if (isRefusal(outcome)) return { answer: failure(outcome.code, outcome.msg) }
   const opId = textOf(body.opId)
   const entry = logEntry(tableId, outcome, body, around)
@@ -81,29 +81,37 @@ export function isGridRoute(url: string): boolean {
   return operationsByPath.has(pathOf({ url }))
 }
 
+/** The table that a request is about, and whether it changes something there. An unknown one may be about to be made. */
+export function targetOf(
+  state: ServerState,
+  { url, body }: ServerRequest,
+): { tableId: string; writes: boolean } {
+  const operation = operations[operationsByPath.get(pathOf({ url }))!]
+  const id = textOf(body[operation?.by ?? 'tableId']) ?? ''
+  const tableId = operation && operation.by !== 'tableId' ? (state.owners.get(id) ?? '') : id
+  return { tableId, writes: operation?.writes ?? false }
+}
+
 function run(
   state: ServerState,
-  name: GridOperation,
-  body: ServerRequest['body'],
+  request: ServerRequest,
   around: Circumstances,
 ): { outcome: Outcome; tableId: string } {
-  const call = { state, body, ...around }
-  const { actor } = around
+  const name = operationsByPath.get(pathOf(request))!
+  const call = { state, body: request.body, ...around }
   if (name === 'table/create') {
     const outcome = createTable({ ...call, table: undefined })
     return { outcome, tableId: outcome.created!.table.tableId }
   }
   const operation = operations[name]
-  const by = operation?.by ?? 'tableId'
-  const id = textOf(body[by]) ?? ''
-  const tableId = by === 'tableId' ? id : (state.owners.get(id) ?? '')
+  const { tableId, writes } = targetOf(state, request)
   const table = state.tables.get(tableId)
-  const right = actor.rightTo(tableId)
-  if (right === 'none' || (operation?.writes && right !== 'edit')) {
+  const right = around.actor.rightTo(tableId)
+  if (right === 'none' || (writes && right !== 'edit')) {
     return { outcome: refuse(CODE.forbidden, 'no permission'), tableId }
   }
   if (!operation) return { outcome: getTable({ ...call, table }), tableId }
-  if (!table) return { outcome: notFound(by.replace('Id', '')), tableId }
+  if (!table) return { outcome: notFound(operation.by.replace('Id', '')), tableId }
   return { outcome: operation.run({ ...call, table }), tableId }
 }
 

@@ -28,21 +28,40 @@ export function createGridServer(options: GridServerOptions = {}) {
   const manners = { ...PLAIN, ...options.manners }
   const newId = options.newId ?? (prefix => `${prefix}_${generateObjectId().slice(-12)}`)
 
+  const now = options.now ?? Date.now
+
+  function take(entry: LogEntry) {
+    options.append?.(entry)
+    const heard = state.tables.get(entry.tableId)?.feed.length ?? 0
+    applyEntry(state, entry)
+    options.onChange?.()
+    for (const event of state.tables.get(entry.tableId)!.feed.slice(heard)) options.onEvent?.(event)
+  }
+
   return {
     state: state as Readonly<ServerState>,
     /** May be changed while the server runs. */
     manners,
-    request(request: ServerRequest, actor: Actor): ApiEnvelope {
-      const now = options.now?.() ?? Date.now()
-      const { answer, entry } = answerRequest(state, request, { actor, now, newId, manners })
-      if (!entry) return answer
-      options.append?.(entry)
-      const heard = state.tables.get(entry.tableId)?.feed.length ?? 0
-      applyEntry(state, entry)
-      options.onChange?.()
-      for (const event of state.tables.get(entry.tableId)!.feed.slice(heard)) options.onEvent?.(event)
+    request(request: ServerRequest, actor: Actor, differently?: Partial<ServerManners>): ApiEnvelope {
+      const around = { actor, now: now(), newId, manners: { ...manners, ...differently } }
+      const { answer, entry } = answerRequest(state, request, around)
+      if (entry) take(entry)
       // The answer must not share objects with the state: whoever gets it may change it.
       return structuredClone(answer)
+    },
+    /** Somebody renames the table where its name is edited, which is not in the grid. */
+    rename(tableId: string, name: string, actor: Actor): void {
+      const table = state.tables.get(tableId)?.table
+      if (!table) return
+      const change = { kind: 'table', table: { ...table, name } } as const
+      const event = {
+        type: 'TABLE_UPDATE',
+        tableId,
+        changes: { title: name },
+        actorId: actor.userId,
+        ts: now(),
+      }
+      take({ tableId, events: [{ ...event, change }] })
     },
   }
 }

@@ -17,6 +17,9 @@ import {
 } from './operation.ts'
 import { liveRows, type ServerTable } from './serverState.ts'
 
+/** Keys of other characters could leave no room behind them, for anybody. */
+const SORT_KEY = /^[0-9a-z]{1,500}$/
+
 export const rowOperations: Operations = {
   'row/create': { by: 'tableId', writes: true, run: createRow },
   'row/update-cells': { by: 'tableId', writes: true, run: updateCells },
@@ -91,7 +94,7 @@ function moveRow({ table, body }: Call): Outcome {
     .filter(each => each !== row)
     .sort(compareRows)
   const keyAt = (place: number) => others[place]?.sortKey ?? null
-  const asked = textOf(body.sortKey)
+  const asked = typeof body.sortKey === 'string' && SORT_KEY.test(body.sortKey) ? body.sortKey : undefined
   const place = placeAmong(others, body, asked)
   const [low, high] = [keyAt(place - 1), keyAt(place)]
   const fits = (key: string | undefined) =>
