@@ -9,6 +9,7 @@ export interface Room {
 
 /** Every room, in the order of the list on the left. A new one joins with one line and loads when it is opened. */
 export const rooms: readonly Room[] = [
+  { id: 'mail', title: 'Mail', open: async room => (await import('./emailRoom.ts')).openEmailRoom(room) },
   { id: 'pdf', title: 'PDF viewer', open: async room => (await import('./pdfRoom.ts')).openPdfRoom(room) },
   {
     id: 'controls',

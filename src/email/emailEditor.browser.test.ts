@@ -1,0 +1,127 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { mails } from '../../devhost/content/mails.ts'
+import './page.css'
+import { EmailEditor } from './emailEditor.ts'
+import { composeReplyHtml } from './reply.ts'
+
+function openEditor() {
+  const heights: number[] = []
+  const tops: number[] = []
+  const editor = new EmailEditor({
+    'height-change': height => heights.push(height),
+    'change-cursor-top': top => tops.push(top),
+  })
+  editor.element.style.width = '375px'
+  document.body.append(editor.element)
+  const root = editor.element.querySelector<HTMLElement>('.mail-content')!
+  return { editor, root, heights, tops }
+}
+
+afterEach(() => document.body.replaceChildren())
+
+const WIDE = '<table width="750" height="400" cellspacing="0"><tbody><tr><td>a</td></tr></tbody></table>'
+
+test('draws a part that is wider than the screen scaled down to it, and tells the height', () => {
+  const { editor, root, heights } = openEditor()
+  editor.setHtmlContent(`${WIDE}<div style="height:50px;width:375px">b</div><div hidden>c</div>`)
+  const box = root.querySelector<HTMLElement>('[data-scale]')!
+  expect([box.offsetWidth, box.offsetHeight]).toEqual([375, 200])
+  expect(box.querySelector('table')!.getBoundingClientRect().width).toBe(375)
+  expect(root.querySelectorAll('[data-scale]')).toHaveLength(1)
+  expect(heights).toEqual([255])
+})
+
+test('a part counts as wide as what is seen of it', () => {
+  const { editor, root } = openEditor()
+  editor.setHtmlContent(
+    `<div style="transform:scale(.5);transform-origin:0 0"><div style="width:700px;height:9px"></div></div>`,
+  )
+  expect(root.querySelector('[data-scale]')).toBeNull()
+})
+
+test('keeps bare text in its lines', () => {
+  const { editor, heights } = openEditor()
+  editor.setHtmlContent('one <b>two</b> three<br>four')
+  expect(editor.getTextContent()).toBe('one two three\nfour')
+  expect(heights[0]).toBeLessThan(60)
+})
+
+test.each(Object.entries(mails))('gives a mail back as it came: %s', (_name, mail) => {
+  const { editor } = openEditor()
+  editor.setHtmlContent(mail)
+  expect(editor.getHtmlContent()).toBe(mail)
+  editor.changeEditorMode('edit')
+  expect(editor.getHtmlContent()).toBe(mail)
+})
+
+test('fitting is gone while a mail is edited, and takes the edits in after it', async () => {
+  const { editor, root } = openEditor()
+  editor.setHtmlContent(WIDE)
+  editor.changeEditorMode('edit')
+  expect(root.innerHTML).toBe(WIDE)
+  editor.insertRichTextInBegin('new')
+  editor.changeEditorMode('read')
+  await expect.poll(() => root.querySelectorAll('[data-scale]').length).toBe(1)
+  expect(editor.getHtmlContent()).toMatch(/new.*<table width="750"/)
+  expect(editor.getHtmlContent()).not.toContain('data-scale')
+})
+
+test('a reply holds the answered mail as it came, whatever is written above it', async () => {
+  const { editor } = openEditor()
+  const content = mails['One that means harm']
+  editor.replyEmail({ content, replyHeader: '<p>Aiko wrote:</p>', replyContent: 'a & b' })
+  expect(editor.getHtmlContent()).toBe(
+    composeReplyHtml({ content, replyHeader: '<p>Aiko wrote:</p>', replyContent: 'a & b' }),
+  )
+  editor.setCursorToStart()
+  await userEvent.keyboard('Hello! ')
+  const reply = editor.getHtmlContent()
+  expect(reply).toContain('Hello! a &amp; b')
+  expect(reply).toContain(`<div class="quoted-mail">${content}</div>`)
+})
+
+test('one picture that never comes holds up nothing, and each that comes fits the mail again', async () => {
+  const { editor, root, heights } = openEditor()
+  const picture = (height: number) =>
+    `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='50' height='${height}'/>`
+  editor.setHtmlContent('<div>a<img id="late"><img src="/hanging.png"></div>')
+  expect(heights).toHaveLength(1)
+  const late = root.querySelector<HTMLImageElement>('#late')!
+  late.src = picture(300)
+  await expect.poll(() => late.complete).toBe(true)
+  late.dispatchEvent(new Event('load'))
+  editor.setHtmlContent('<div style="height:10px"></div>')
+  late.dispatchEvent(new Event('load'))
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(heights.slice(1)).toEqual([15])
+})
+
+test('tells where the caret stands, also on an empty line, and leaves all as it was', () => {
+  const { editor, root } = openEditor()
+  editor.changeEditorMode('edit')
+  const html = '<div style="line-height:20px">a</div><div style="line-height:20px"><br></div>'
+  editor.setHtmlContent(html)
+  expect(editor.getCursorPositionToTop()).toBeUndefined()
+  root.focus()
+  getSelection()!.removeAllRanges()
+  expect(editor.getCursorPositionToTop()).toBe(0)
+  getSelection()!.setPosition(root.children[1], 0)
+  expect(editor.getCursorPositionToTop()).toBeCloseTo(40, -1)
+  expect(root.innerHTML).toBe(html)
+  expect(getSelection()!.focusNode).toBe(root.children[1])
+})
+
+test('reports the caret as it moves, once for each place, until that is turned off', async () => {
+  const { editor, root, tops } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<div>a</div><div><br></div>')
+  editor.setCursorToStart()
+  getSelection()!.setPosition(root.children[1], 0)
+  await vi.waitFor(() => expect(tops).toHaveLength(1))
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(tops).toHaveLength(1)
+  editor.addChangeListener(false)
+  await userEvent.keyboard('x')
+  expect(tops).toHaveLength(1)
+})

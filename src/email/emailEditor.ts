@@ -1,0 +1,163 @@
+import { cleanHtml } from '../common/cleanHtml.ts'
+import { takeDrops } from '../common/takeDrops.ts'
+import { wearBodyLook } from './bodyLook.ts'
+import { caretTopIn } from './caretTop.ts'
+import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
+import { GivenContent } from './givenContent.ts'
+import { composeReplyHtml, type ReplyParts, replyTextHtml } from './reply.ts'
+
+export type EditorMode = 'read' | 'edit'
+
+export interface EditorEvents {
+  'change-cursor-top'(top: number): void
+  'height-change'(height: number): void
+}
+
+/** Pictures that finish within this time share one refit. */
+const REFIT_DELAY = 16
+
+/** Shows one mail body: fitted to the screen for reading, or as it is for editing. */
+export class EmailEditor {
+  readonly element = document.createElement('div')
+  private readonly root = document.createElement('div')
+  private readonly content = new GivenContent(this.root)
+  private readonly events: EditorEvents
+  private mode: EditorMode = 'read'
+  /** Ends the waiting for the pictures of the mail that is shown. */
+  private rendering = new AbortController()
+  private refitTimer = 0
+  private fittedWidth = 0
+  private reportsCaret = true
+  private reportedCaret: { node: Node | null; offset: number } | undefined
+
+  constructor(events: EditorEvents) {
+    this.events = events
+    this.root.className = 'mail-content'
+    this.element.append(this.root)
+    this.changeEditorMode('read')
+    this.root.addEventListener('click', scrollToAnchor)
+    this.root.addEventListener('paste', event => {
+      event.preventDefault()
+      if (event.clipboardData) insertForeign(event.clipboardData)
+    })
+    takeDrops(this.root, insertForeign)
+    this.root.addEventListener('input', () => this.reportCaret())
+    document.addEventListener('selectionchange', () => {
+      const { focusNode: node = null, focusOffset: offset = 0 } = getSelection() ?? {}
+      // Measuring a caret can set the selection anew, at the same place.
+      const isSame = node === this.reportedCaret?.node && offset === this.reportedCaret?.offset
+      this.reportedCaret = { node, offset }
+      if (!isSame) this.reportCaret()
+    })
+    addEventListener('resize', () => {
+      if (this.root.clientWidth !== this.fittedWidth) this.refitSoon()
+    })
+  }
+
+  changeEditorMode(mode: EditorMode) {
+    if (this.mode === 'edit') this.content.takeEdits()
+    this.mode = mode
+    this.element.className = `email-editor is-${mode}`
+    this.root.contentEditable = String(mode === 'edit')
+    if (mode === 'edit') unfitMailContent(this.root)
+    else this.refitSoon()
+  }
+
+  setEmailContent({ content, replyHeader }: ReplyParts) {
+    this.setHtmlContent(replyHeader ? composeReplyHtml({ content, replyHeader }) : (content ?? ''))
+  }
+
+  setHtmlContent(html: string) {
+    this.rendering.abort()
+    this.rendering = new AbortController()
+    const body = this.content.show(html)
+    // The look of a quoted mail isn't that of the reply around it.
+    wearBodyLook(this.root, this.mode === 'read' ? body : document.createElement('body'))
+    if (this.mode === 'read') this.refitMailContent()
+    this.refitAfterImageLoad()
+  }
+
+  replyEmail(parts: ReplyParts) {
+    this.changeEditorMode('edit')
+    this.setHtmlContent(composeReplyHtml(parts))
+  }
+
+  insertRichTextInBegin(text: string) {
+    this.root.insertAdjacentHTML('afterbegin', replyTextHtml(text))
+  }
+
+  /** The mail as it came, with what was edited since. Fitting shows nowhere in it. */
+  getHtmlContent(): string {
+    if (this.mode === 'edit') this.content.takeEdits()
+    return this.content.given
+  }
+
+  getTextContent(): string {
+    // biome-ignore lint/performance/useDomNodeTextContent: the lines of the mail are wanted, not those of its source
+    return this.root.innerText
+  }
+
+  getCursorPositionToTop(): number | undefined {
+    return caretTopIn(this.root, this.element)
+  }
+
+  /** Starts or ends the reports of where the caret stands. */
+  addChangeListener(open?: unknown) {
+    this.reportsCaret = open !== false
+  }
+
+  setCursorToStart() {
+    let place: Node = this.root
+    while (place.firstChild && !(place.firstChild instanceof HTMLBRElement)) place = place.firstChild
+    this.root.focus()
+    getSelection()!.setPosition(place, 0)
+  }
+
+  clearEditor() {
+    this.setHtmlContent('')
+  }
+
+  /** Pictures give a mail its final size as they come; one that never comes holds up nothing. */
+  private refitAfterImageLoad() {
+    const { signal } = this.rendering
+    for (const picture of this.root.querySelectorAll('img')) {
+      if (picture.complete) continue
+      picture.addEventListener('load', () => this.refitSoon(), { signal })
+      picture.addEventListener('error', () => this.refitSoon(), { signal })
+    }
+  }
+
+  private refitSoon() {
+    clearTimeout(this.refitTimer)
+    this.refitTimer = window.setTimeout(() => this.refitMailContent(), REFIT_DELAY)
+  }
+
+  private refitMailContent() {
+    clearTimeout(this.refitTimer)
+    if (this.mode !== 'read' || !this.root.hasChildNodes()) return
+    this.fittedWidth = this.root.clientWidth
+    this.events['height-change'](fitMailContentToWidth(this.root))
+  }
+
+  private reportCaret() {
+    const top = this.reportsCaret && this.mode === 'edit' && this.getCursorPositionToTop()
+    if (top) this.events['change-cursor-top'](top)
+  }
+}
+
+function insertForeign(data: DataTransfer) {
+  const html = data.getData('text/html')
+  if (html) document.execCommand('insertHTML', false, cleanHtml(html, 'mail'))
+  else document.execCommand('insertText', false, data.getData('text/plain'))
+}
+
+/** Links open outside the page; those to a place in the mail itself scroll there. */
+function scrollToAnchor(event: MouseEvent) {
+  const link = (event.target as Element).closest('a')
+  const name = link?.getAttribute('href')?.match(/^#(.+)/)?.[1]
+  if (!name) return
+  event.preventDefault()
+  const isTarget = (each: Element) => each.id === name || each.getAttribute('name') === name
+  const place = [...link!.closest('.mail-content')!.querySelectorAll('[id], [name]')].find(isTarget)
+  place?.scrollIntoView({ behavior: 'smooth' })
+}

@@ -1,0 +1,39 @@
+import { cleanBody, cleanHtml } from '../common/cleanHtml.ts'
+import { QUOTE_SELECTOR, quoteIn } from './reply.ts'
+
+/** Shows mail HTML cleaned, and gives it back as it came, except for what somebody edited. */
+export class GivenContent {
+  private readonly root: HTMLElement
+  /** The HTML as it came, or as the last edits left it. */
+  given = ''
+  /** What the root held right after the HTML was shown. */
+  private shown = ''
+
+  constructor(root: HTMLElement) {
+    this.root = root
+  }
+
+  /** Shows the HTML; returns the cleaned `body`, now empty, for the look that the mail gives itself. */
+  show(html: string): HTMLElement {
+    const body = cleanBody(html, 'mail')
+    this.root.replaceChildren(...body.childNodes)
+    this.given = html
+    this.shown = this.root.innerHTML
+    return body
+  }
+
+  /** Takes in what was edited since; the root must hold nothing but the mail. */
+  takeEdits() {
+    const now = this.root.innerHTML
+    if (now !== this.shown) this.given = this.withQuoteAsItCame(now)
+    this.shown = now
+  }
+
+  private withQuoteAsItCame(now: string): string {
+    const quote = this.root.querySelector(QUOTE_SELECTOR)
+    const came = quoteIn(this.given)
+    if (!quote || came === undefined || cleanHtml(came, 'mail') !== quote.innerHTML) return now
+    const [start, end] = quote.outerHTML.split(quote.innerHTML || /(?=<\/)/)
+    return now.replace(quote.outerHTML, () => `${start}${came}${end}`)
+  }
+}
