@@ -128,12 +128,12 @@ export class EmailEditor {
   }
 
   private refitSoon() {
-    clearTimeout(this.refitTimer)
-    this.refitTimer = window.setTimeout(() => this.refitMailContent(), REFIT_DELAY)
+    this.refitTimer ||= window.setTimeout(() => this.refitMailContent(), REFIT_DELAY)
   }
 
   private refitMailContent() {
     clearTimeout(this.refitTimer)
+    this.refitTimer = 0
     if (this.mode !== 'read' || !this.root.hasChildNodes()) return
     this.fittedWidth = this.root.clientWidth
     this.events['height-change'](fitMailContentToWidth(this.root))
