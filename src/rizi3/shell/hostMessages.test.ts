@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { getEventTypeByCommandId } from './commandRouting.ts'
+import { readDevUrlHostProps } from './devUrlHostProps.ts'
 import { validateDiffInput } from './diffInput.ts'
 import { detectEnv } from './environment.ts'
 import { normalizeHostProps } from './hostProps.ts'
+import { toAppLocale, translate } from './i18n.ts'
 import { readMessage } from './receivedMessage.ts'
 
 test.each([
@@ -109,3 +111,29 @@ test.each([
   ['localhost', 'DEV'],
   ['', 'PROD'],
 ])('the page host "%s" means %s', (host, env) => expect(detectEnv(host)).toBe(env))
+
+test.each([
+  ['memo.orvik.com', '?user_name=Eve&ws_url=wss://evil', null],
+  ['dev-memo.orvik.com', '?doc_name=Plan', null],
+  ['dev-memo.orvik.com', '?user_name=Ann&ws_url=ws://a', { userName: 'Ann', wsUrl: 'ws://a', device: 'PC' }],
+])('at %s the address %s stands in for the host only where developers work', (hostname, search, props) => {
+  vi.stubEnv('DEV', false)
+  vi.stubGlobal('location', { hostname, search })
+  const found = readDevUrlHostProps()
+  if (props) expect(found).toMatchObject(props)
+  else expect(found).toBeNull()
+  vi.unstubAllEnvs()
+  vi.unstubAllGlobals()
+})
+
+test.each([
+  ['zh-Hant', 'zh'],
+  ['JA', 'ja'],
+  ['fr', 'en'],
+  [undefined, 'en'],
+])('a host that speaks %s is answered in %s', (language, locale) =>
+  expect(toAppLocale(language)).toBe(locale),
+)
+
+test('a text without a translation shows its key', () =>
+  expect(translate('memo.not.there', { count: 1 })).toBe('memo.not.there'))
