@@ -1,7 +1,7 @@
 import { Editor } from '@tiptap/core'
-import { Collaboration } from '@tiptap/extension-collaboration'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import { EditorExtensionKit } from './documentKit.ts'
 
 /** For tests: a memo editor in the page, with the whole document kit. */
@@ -19,7 +19,7 @@ export function openSharedMemo(people: number, content?: string) {
   }
   synchronise()
   const editors = copies.map(document => {
-    const extensions = [...EditorExtensionKit({ undoRedo: false }), Collaboration.configure({ document })]
+    const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(document)]
     return new Editor({ element: place(), extensions })
   })
 

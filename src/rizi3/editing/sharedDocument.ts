@@ -1,11 +1,5 @@
-import { defaultDeleteFilter, defaultProtectedNodes, ySyncPluginKey } from '@tiptap/y-tiptap'
 import { Awareness } from 'y-protocols/awareness'
-import * as Y from 'yjs'
-
-/** The history of a shared document. There is one, and it outlives every editor that shows the document. */
-export function historyOf(document: Y.Doc): Y.UndoManager {
-  return keptFor(document, histories, () => new DocumentHistory(document))
-}
+import type * as Y from 'yjs'
 
 /**
  * Who is present in a shared document, and where. Hand it to every connection of the document: to everybody else,
@@ -26,7 +20,6 @@ export function localIdOf(document: Y.Doc): string | undefined {
   return localIds.get(document)
 }
 
-const histories = new WeakMap<Y.Doc, DocumentHistory>()
 const presences = new WeakMap<Y.Doc, DocumentPresence>()
 const localIds = new WeakMap<Y.Doc, string>()
 
@@ -34,19 +27,6 @@ function keptFor<Kept>(document: Y.Doc, all: WeakMap<Y.Doc, Kept>, create: () =>
   const kept = all.get(document) ?? create()
   all.set(document, kept)
   return kept
-}
-
-class DocumentHistory extends Y.UndoManager {
-  constructor(document: Y.Doc) {
-    super(document.getXmlFragment('default'), {
-      trackedOrigins: new Set([ySyncPluginKey]),
-      deleteFilter: item => defaultDeleteFilter(item, defaultProtectedNodes),
-      captureTransaction: transaction => transaction.meta.get('addToHistory') !== false,
-    })
-  }
-
-  // Each editor ends its history when it closes.
-  override destroy() {}
 }
 
 class DocumentPresence extends Awareness {
