@@ -69,6 +69,7 @@ function createBus(hear: ContainerBus['emit']) {
 /** The shadow root exists before the page's scripts run, and stands in the page by the time they do. */
 function shadowRootIn(page: Document): ShadowRoot {
   const host = page.createElement('div')
+  host.style.height = '100%'
   page.addEventListener('readystatechange', () => page.body.prepend(host), { once: true })
   return host.attachShadow({ mode: 'open' })
 }

@@ -7,6 +7,7 @@ import { Color, TextStyle } from '@tiptap/extension-text-style'
 import { Selection } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
 import { BlockIds } from '../editing/blockIds.ts'
+import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SharedTable } from '../editing/sharedTable.ts'
 
@@ -46,6 +47,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     TableRow,
     TableCell,
     TableHeader,
+    CopyAsJson,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
   ]
 }

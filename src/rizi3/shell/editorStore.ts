@@ -72,8 +72,6 @@ export interface MemoOpening {
   resetFn(): void
   /** Puts the host's initial content into the document, once per shared document. */
   initEditorContent(props: HostProps): Promise<void>
-  /** Adds the host's initial cards that the document lacks. */
-  ensureInitComponents(props: HostProps): void
 }
 
 export interface EditorActions extends MemoOpening {
@@ -125,7 +123,6 @@ export const useEditorStore = create<EditorStoreState & EditorActions>()((set, g
   initFn: notAssembled,
   resetFn: notAssembled,
   initEditorContent: notAssembled,
-  ensureInitComponents: notAssembled,
 
   setEditor: editor => set({ editor }),
   setCurrentUser: currentUser => set({ currentUser }),

@@ -41,6 +41,12 @@ export class DocumentAttachManager {
     this.saveStateControllers.get(localId)!.attach(yDoc)
   }
 
+  /** Ends the reports of a document that has no connection, whose end would do it. Sends what is still due. */
+  leave(localId: string) {
+    this.handleWsEvent({ type: 'beforeDestroy', localId })
+    this.handleWsEvent({ type: 'detached', localId, yDoc: null })
+  }
+
   /** To be called whenever the person may have lost the right to edit. */
   syncViewOnly() {
     for (const controller of this.saveStateControllers.values()) controller.syncViewOnly()

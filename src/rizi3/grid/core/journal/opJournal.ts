@@ -4,8 +4,9 @@ import type { JournalEntry } from '../model/journalEntry.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRequest } from '../model/request.ts'
 import type { StoredViewWork } from '../model/viewIntent.ts'
-import { makeRoom } from '../storage/makeRoom.ts'
+import { evictRows } from '../storage/evictRows.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
+import { GridQuotaExceededError } from '../storage/quotaError.ts'
 import type { CommitOptions } from '../storage/tableStorage.ts'
 import { isCellWrite, remainingChanges, type SupersededEntry, supersedeCells } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
@@ -69,13 +70,19 @@ export function createOpJournal(options: JournalOptions) {
   let joining: Promise<Map<NewWrite, JournalEntry>> | undefined
   let joined: NewWrite[] = []
 
-  function change<Result>(
+  async function change<Result>(
     reducer: (contents: TableContents) => TableChange<Result>,
     options?: CommitOptions,
   ): Promise<Result> {
-    return makeRoom(persistence, tableId, () =>
-      persistence.tableTransaction(tableId, reducer, { strict: true, ...options }),
-    )
+    const run = () => persistence.tableTransaction(tableId, reducer, { strict: true, ...options })
+    try {
+      return await run()
+    } catch (error) {
+      if (!(error instanceof GridQuotaExceededError)) throw error
+      // What people typed needs the room more than rows that the server has.
+      await evictRows(persistence, tableId, now())
+      return run()
+    }
   }
 
   /** Changes the listed entries, or every entry; null removes one. */

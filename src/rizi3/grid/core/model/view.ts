@@ -5,7 +5,6 @@ export interface GridView {
   name: string
   type: string
   isDefault?: boolean
-  meta?: unknown
   grouping?: WireGrouping | null
 }
 

@@ -24,6 +24,5 @@ export function createMemoryStorage(): TableStorage {
       records.committed()
       return result
     },
-    takeRowChanges: tableId => recordsOf(tableId, ['rows']).takeRowChanges(),
   }
 }

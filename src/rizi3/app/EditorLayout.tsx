@@ -1,0 +1,45 @@
+import { type CSSProperties, useRef } from 'react'
+import documentStyles from '../editing/document.css?inline'
+import editorStyles from '../editing/editor.css?inline'
+import { useHostProps } from '../shell/hostConfiguration.ts'
+import { useLayoutStore } from '../shell/layoutStore.ts'
+import { Platform } from '../shell/platform.ts'
+import { viewScene } from '../shell/viewScene.ts'
+import { addStyles } from '../ui/styleRoot.ts'
+import layoutStyles from './EditorLayout.css?inline'
+import { MemoContent } from './MemoContent.tsx'
+import { useCreateEditor } from './useCreateEditor.ts'
+import { useTableOverhang } from './useTableOverhang.ts'
+
+addStyles(documentStyles)
+addStyles(editorStyles)
+addStyles(layoutStyles)
+
+/** The frame around a memo that is written in: what scrolls, the text, and later everything beside it. */
+export function EditorLayout() {
+  const editor = useCreateEditor()
+  const scene = viewScene(useHostProps())
+  const { pageWidth, leftInset, rightInset } = useLayoutStore()
+  const scroller = useRef<HTMLDivElement>(null)
+  const column = useRef<HTMLDivElement>(null)
+  useTableOverhang(scroller, column, [Boolean(editor), scene, pageWidth, leftInset, rightInset].join())
+  if (!editor) return null
+
+  const wrapper = ['simple-editor-wrapper', `simple-editor-wrapper--${Platform.isApp() ? 'app' : scene}`]
+  const content = ['simple-editor-content']
+  if (scene === 'web')
+    content.push('simple-editor-content--web', `simple-editor-content--page-width-${pageWidth}`)
+  const insets = {
+    '--memo-body-padding-left': `${leftInset}px`,
+    '--memo-body-padding-right': `${rightInset}px`,
+  } as CSSProperties
+  return (
+    <div className="simple-editor-layout" style={insets}>
+      <div ref={scroller} className={wrapper.join(' ')}>
+        <div className="simple-editor-main">
+          <MemoContent editor={editor} ref={column} className={content.join(' ')} />
+        </div>
+      </div>
+    </div>
+  )
+}

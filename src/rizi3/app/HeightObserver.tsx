@@ -1,0 +1,47 @@
+import { type ComponentProps, useEffect, useRef } from 'react'
+import { hostBus } from '../shell/hostBus.ts'
+import { Platform } from '../shell/platform.ts'
+
+declare module '../shell/hostEvents.ts' {
+  interface ToHost {
+    /** How high the content of the page is, in px, for an app that sizes its view after it. */
+    'editor.content.height': { height: number }
+  }
+}
+
+type HeightObserverProps = ComponentProps<'div'> & {
+  /** Gets the height in the host's place. */
+  onHeightChange?: (height: number) => void
+  disabled?: boolean
+  /** How long the content gets to settle before the first look, in ms. */
+  initialDelay?: number
+}
+
+const REPORT = (height: number) => hostBus.emit('editor.content.height', { height })
+
+/** Tells the native app how high its content is, whenever that changes. Elsewhere it does nothing. */
+export function HeightObserver({
+  onHeightChange = REPORT,
+  disabled = false,
+  initialDelay = 100,
+  ...props
+}: HeightObserverProps) {
+  const element = useRef<HTMLDivElement>(null)
+
+  useEffect(() => {
+    if (disabled || !Platform.isApp()) return
+    let last: number | undefined
+    const observer = new ResizeObserver(([{ target }]) => {
+      if (target.scrollHeight === last) return
+      last = target.scrollHeight
+      onHeightChange(last)
+    })
+    const start = setTimeout(() => observer.observe(element.current!), initialDelay)
+    return () => {
+      clearTimeout(start)
+      observer.disconnect()
+    }
+  }, [disabled, initialDelay, onHeightChange])
+
+  return <div ref={element} {...props} />
+}

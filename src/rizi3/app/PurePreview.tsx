@@ -1,0 +1,66 @@
+import type { Editor } from '@tiptap/core'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import * as Y from 'yjs'
+import { base64ToBytes } from '../../common/base64.ts'
+import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import { useHostProps } from '../shell/hostConfiguration.ts'
+import { translate } from '../shell/i18n.ts'
+import { viewScene } from '../shell/viewScene.ts'
+import { createPageEditor } from './createPageEditor.ts'
+import { EditorExtensionKit } from './documentKit.ts'
+import { followPublicMemo } from './followPublicMemo.ts'
+import { HeightObserver } from './HeightObserver.tsx'
+import { MemoContent } from './MemoContent.tsx'
+
+/** Shows a memo as the host has it, for reading only. A public memo also follows what others write. */
+export function PurePreview() {
+  const hostProps = useHostProps()
+  const { stateBase64, publicReadOnly, wsUrl, docLocalId, documentId, userName } = hostProps ?? {}
+  const [memo] = useState(() => new Y.Doc())
+  const [editor, setEditor] = useState<Editor | null>(null)
+  const content = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    if (!stateBase64) return
+    console.log('[PurePreview] applyUpdate', stateBase64.length)
+    Y.applyUpdate(memo, base64ToBytes(stateBase64))
+  }, [memo, stateBase64])
+
+  useEffect(() => {
+    const created = createPageEditor({
+      editable: false,
+      extensions: [...EditorExtensionKit({ undoRedo: false, isPreview: true }), sharedDocumentBinding(memo)],
+      editorProps: {
+        attributes: { class: 'simple-editor', 'aria-label': translate('memo.editor.display.content.hint') },
+      },
+    })
+    setEditor(created)
+    return () => {
+      created.destroy()
+      memo.destroy()
+    }
+  }, [memo])
+
+  useEffect(() => {
+    if (publicReadOnly !== true || !stateBase64 || !wsUrl || !docLocalId) return
+    return followPublicMemo({
+      document: memo,
+      url: wsUrl,
+      localId: docLocalId,
+      memoId: documentId ?? '',
+      userName,
+    })
+  }, [memo, publicReadOnly, stateBase64, wsUrl, docLocalId, documentId, userName])
+
+  if (!editor) return null
+  const isWeb = viewScene(hostProps) === 'web'
+  return (
+    <HeightObserver className="simple-editor-preview">
+      <MemoContent
+        editor={editor}
+        ref={content}
+        className={`simple-editor-content ${isWeb ? 'simple-editor-content--web' : ''}`}
+      />
+    </HeightObserver>
+  )
+}

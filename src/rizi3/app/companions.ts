@@ -1,0 +1,72 @@
+import type { Editor } from '@tiptap/core'
+import type * as Y from 'yjs'
+import { useEditorStore } from '../shell/editorStore.ts'
+import { mayEditNow } from '../shell/editRight.ts'
+import { hostBus } from '../shell/hostBus.ts'
+import { followStore } from './followStore.ts'
+import { fillMemo } from './initialContent.ts'
+import { handleInsertMedia } from './insertMedia.ts'
+import { reportPresence, showUser } from './presentPeople.ts'
+import { reportFocus, reportSelection } from './toolbarReports.ts'
+
+interface OpenMemo {
+  editor: Editor
+  document: Y.Doc
+}
+
+/** Everything that runs beside an open editor, in the order in which it starts and ends. A new one joins with one line. */
+const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
+  published: ({ editor }) => publish(editor),
+  editable: ({ editor }) => followStore(mayEditNow, may => editor.setEditable(may, false)),
+  user: ({ document }) => showUser(document),
+  presence: ({ editor, document }) => reportPresence(editor, document),
+  selection: ({ editor }) => reportSelection(editor),
+  focus: ({ editor }) => reportFocus(editor),
+  insertMedia: ({ editor }) =>
+    hostBus.on('editor.media.insert', ({ files }) => handleInsertMedia(editor, files)),
+  initialContent: ({ editor, document }) => fillMemo(editor, document),
+  height: followHeight,
+  destroy:
+    ({ editor }) =>
+    () =>
+      editor.destroy(),
+}
+
+/** Starts what runs beside an editor. Gives back what ends it all, the editor last; one that fails stops no other. */
+export function startCompanions(memo: OpenMemo): () => void {
+  const endings = Object.entries(COMPANIONS).map(([name, start]) => [name, start(memo)] as const)
+  return () => {
+    for (const [name, end] of endings) {
+      try {
+        end()
+      } catch (error) {
+        console.warn('[use-create-editor]', name, error)
+      }
+    }
+  }
+}
+
+declare global {
+  interface Window {
+    /** The open editor, for the host's self-tests and for people who look for a fault. */
+    editor?: Editor
+  }
+}
+
+function publish(editor: Editor) {
+  useEditorStore.getState().setEditor(editor)
+  window.editor = editor
+  return () => {
+    if (useEditorStore.getState().editor === editor) useEditorStore.getState().setEditor(null)
+    if (window.editor === editor) delete window.editor
+  }
+}
+
+/** An editor can be measured only after it has come into the page. */
+function followHeight() {
+  const timer = setTimeout(() => useEditorStore.getState().setEditorDOMObserver())
+  return () => {
+    clearTimeout(timer)
+    useEditorStore.getState().resetEditorDOMObserver()
+  }
+}

@@ -1,0 +1,58 @@
+import type { Editor } from '@tiptap/core'
+import type * as Y from 'yjs'
+import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import { remoteCarets } from '../editing/remoteCarets.ts'
+import { mayEditNow } from '../shell/editRight.ts'
+import { translate } from '../shell/i18n.ts'
+import { Platform } from '../shell/platform.ts'
+import { markMilestone } from '../shell/telemetry.ts'
+import { createPageEditor } from './createPageEditor.ts'
+import { EditorExtensionKit } from './documentKit.ts'
+
+/**
+ * Builds the editor of a shared memo, outside the page still. It lasts as long as the memo is open, over any number of
+ * connections.
+ */
+export function createMemoEditor(document: Y.Doc): Editor {
+  const start = performance.now()
+  console.log('[Editor Performance] 编辑器初始化开始', Date.now())
+  markMilestone('subapp_editor_construct_start')
+
+  const isAndroidApp = Platform.isApp() && Platform.isAndroid()
+  const classes = ['simple-editor', 'simple-editor-instance']
+  if (Platform.isApp()) classes.push('is-app')
+  if (isAndroidApp) classes.push('is-android-app')
+
+  const editor = createPageEditor({
+    editable: mayEditNow(),
+    editorProps: {
+      attributes: {
+        class: classes.join(' '),
+        autocomplete: 'off',
+        autocorrect: 'off',
+        autocapitalize: 'off',
+        'aria-label': 'Main content area, start typing to enter text.',
+      },
+    },
+    extensions: [
+      ...EditorExtensionKit({
+        undoRedo: false,
+        placeholder: () => translate('memo.write.something.down'),
+        // Android's keyboards lose the selection when it is drawn anew.
+        selectionDecoration: !isAndroidApp,
+      }),
+      sharedDocumentBinding(document),
+      remoteCarets(document),
+    ],
+    onCreate() {
+      const duration = performance.now() - start
+      const texts = [`${duration.toFixed(2)}ms`, `${(duration / 1000).toFixed(3)}s`]
+      console.log('[Editor Performance] 编辑器初始化完成', Date.now(), ...texts)
+      markMilestone('subapp_editor_construct_end', { durationMs: Math.round(duration) })
+    },
+  })
+  editor.once('update', () =>
+    markMilestone('subapp_editor_first_update', { docSize: editor.state.doc.content.size }),
+  )
+  return editor
+}

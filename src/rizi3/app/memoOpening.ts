@@ -1,0 +1,60 @@
+import * as Y from 'yjs'
+import { buildConnectionConfig, type MissingForConnection } from '../collab/connection/connectionConfig.ts'
+import { connectionManager } from '../collab/connection/webSocketConnectionManager.ts'
+import { documentAttachManager } from '../collab/saving/documentAttachManager.ts'
+import { createInitialEditorState, type MemoOpening, useEditorStore } from '../shell/editorStore.ts'
+import { addOfflineHtml } from './initialContent.ts'
+
+/** The host has not said everything yet that a connection needs. */
+export class NotReadyToConnect extends Error {
+  constructor(readonly missing: MissingForConnection) {
+    super(`Cannot open the memo: ${missing} is missing`)
+  }
+
+  /** Whether a later configuration for the same memo may bring it. */
+  get mayCome(): boolean {
+    return this.missing !== 'document'
+  }
+}
+
+const opening: MemoOpening = {
+  async initFn(props, { disableGC = false } = {}) {
+    const yDoc = new Y.Doc({ gc: !disableGC })
+    const { documentId, docLocalId } = props
+    const memo = { ...createInitialEditorState(), yDoc, documentId, docLocalId, hostProps: props }
+    if (props.editMode === 'offline') {
+      useEditorStore.setState(memo)
+      documentAttachManager.attach(docLocalId, yDoc, null)
+      return
+    }
+    const result = buildConnectionConfig(props.token, props)
+    if (!result.success) throw new NotReadyToConnect(result.error)
+    useEditorStore.setState(memo)
+    connectionManager.createConnection(result.config, yDoc, Boolean(props.pendingMeetingPublish))
+  },
+
+  resetFn() {
+    // The last draft goes to the host while the store still knows the memo.
+    const { yDoc, docLocalId, provider } = useEditorStore.getState()
+    if (docLocalId && !provider) documentAttachManager.leave(docLocalId)
+    connectionManager.destroy()
+    useEditorStore.setState(createInitialEditorState())
+    yDoc.destroy()
+  },
+
+  async initEditorContent(props) {
+    const { editor, yDoc } = useEditorStore.getState()
+    if (editor) addOfflineHtml(editor, yDoc, props)
+    useEditorStore.setState({ initContentDone: true })
+  },
+}
+
+/** Lets the editor store open memos, and follow their connection. */
+export function assembleEditorStore() {
+  useEditorStore.setState(opening)
+  connectionManager.onStateChange(connectionState => useEditorStore.setState({ connectionState }))
+  connectionManager.subscribe(event => {
+    if (event.type === 'document:attached') useEditorStore.setState({ provider: event.provider })
+    if (event.type === 'detached') useEditorStore.setState({ provider: null })
+  })
+}

@@ -1,0 +1,55 @@
+import type { Editor } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
+import { reportSelectionChange } from '../collab/selectionReport.ts'
+import { hostBus } from '../shell/hostBus.ts'
+
+declare module '../shell/hostEvents.ts' {
+  interface ToHost {
+    /** Whether somebody writes in the memo, so that the host shows or hides its toolbar. */
+    'editor.active.change': { active: boolean }
+  }
+}
+
+/** Tells the host what its toolbar has to show. */
+export function reportSelection(editor: Editor): () => void {
+  const { dom } = editor.view
+  const report = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
+  const reportOnFocus = () => reportSelectionChange(editor, undefined, 'onFocus')
+  // A format that is switched on for the next letter changes no selection.
+  const reportFormat = ({ transaction }: { transaction: Transaction }) => {
+    if (transaction.storedMarksSet) report()
+  }
+  editor.on('selectionUpdate', report)
+  editor.on('transaction', reportFormat)
+  editor.on('focus', reportOnFocus)
+  dom.addEventListener('compositionend', report)
+  return () => {
+    editor.off('selectionUpdate', report)
+    editor.off('transaction', reportFormat)
+    editor.off('focus', reportOnFocus)
+    dom.removeEventListener('compositionend', report)
+    reportSelectionChange.cancel()
+  }
+}
+
+/** Between two fields the focus is nowhere for a moment; the host need not hear of that. */
+const FOCUS_SETTLES = 100
+
+/** Tells the host whether its toolbar is needed at all. */
+export function reportFocus(editor: Editor): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const report = () => {
+    clearTimeout(timer)
+    timer = setTimeout(
+      () => hostBus.emit('editor.active.change', { active: editor.isFocused }),
+      FOCUS_SETTLES,
+    )
+  }
+  editor.on('focus', report)
+  editor.on('blur', report)
+  return () => {
+    editor.off('focus', report)
+    editor.off('blur', report)
+    clearTimeout(timer)
+  }
+}
