@@ -3,7 +3,7 @@ import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRequest } from '../model/request.ts'
-import type { StoredViewWork } from '../model/viewIntent.ts'
+import { type StoredViewWork, VIEW_WORK_STATE } from '../model/viewIntent.ts'
 import { evictRows } from '../storage/evictRows.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
 import { GridQuotaExceededError } from '../storage/quotaError.ts'
@@ -433,6 +433,3 @@ export function createOpJournal(options: JournalOptions) {
     return { ...others, seq, tableId, request, status, clientId }
   }
 }
-
-/** Where the view drafts keep their state among the table's commands. */
-const VIEW_WORK_STATE = 'view-work-state'

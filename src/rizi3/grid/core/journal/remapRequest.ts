@@ -108,8 +108,8 @@ export function fieldIdsOfViewWrite(write: PartialViewWrite | FullViewWrite): st
 /** What a filter compares with, and the options of a manual order, may look like a field's id and are none. */
 const NOT_FIELDS = new Set(['value', 'manualOrder'])
 
-/** A copy with every field id of a view write renamed, at any depth. */
-function renameInView(part: unknown, rename: (fieldId: string) => string): unknown {
+/** A copy with every field id of a view write or configuration renamed, at any depth. */
+export function renameInView(part: unknown, rename: (fieldId: string) => string): unknown {
   if (Array.isArray(part)) return part.map(each => renameInView(each, rename))
   if (typeof part !== 'object' || part === null) return part
   return Object.fromEntries(

@@ -120,5 +120,8 @@ export interface ViewWorkState {
   active?: ViewTarget
 }
 
+/** The key of the stored form in the table's command log. */
+export const VIEW_WORK_STATE = 'view-work-state'
+
 /** The stored form: live operations stand in the journal, only settled ones here. */
 export type StoredViewWork = Omit<ViewWorkState, 'operations'> & { receipts: readonly ViewOperation[] }

@@ -1,0 +1,374 @@
+import { lastPlace, QUEUE_COUNTER, readCounter } from '../journal/queueCounter.ts'
+import { fieldIdsOf, renameInView } from '../journal/remapRequest.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridView } from '../model/view.ts'
+import {
+  type StoredViewWork,
+  VIEW_WORK_STATE,
+  type ViewIntent,
+  type ViewOperation,
+  type ViewOperationError,
+  type ViewOperationResult,
+  type ViewTarget,
+  type ViewWorkState,
+} from '../model/viewIntent.ts'
+import type { GridPersistence } from '../storage/persistence.ts'
+import { admitOperation, cancel, makeRetriesDue } from './admitOperation.ts'
+import { viewDraftIntentKey } from './configChanges.ts'
+import { ensureDraft, releaseSettings, type ViewBase } from './draftViews.ts'
+import { isViewTarget, validateViewIntent } from './validateViewIntent.ts'
+import { ViewDraftError } from './viewErrors.ts'
+import {
+  entryOf,
+  findDraft,
+  isLive,
+  readViewWork,
+  requestOf,
+  resolveTarget,
+  storedViewWork,
+  storeViewWork,
+  type ViewWork,
+  viewKey,
+} from './viewWork.ts'
+
+export interface DraftWorkspaceOptions {
+  tableId: string
+  persistence: GridPersistence
+  newId(): string
+  clientId?: string
+  /** Whether this page may change the table's views now. */
+  isAllowed(): boolean
+  /** Whether answers still concern this page. */
+  isCurrent?(): boolean
+  now?(): number
+}
+
+export interface AdmissionResult {
+  kind: 'accepted' | 'replayed'
+  operation: ViewOperation
+  state: ViewWorkState
+}
+
+export type ViewDraftWorkspace = ReturnType<typeof createViewDraftWorkspace>
+
+/**
+ * The durable work on a table's views, also while the server is out of reach: intents become operations, which wait in the
+ * table's queue among its other writes. Every member is one step of the storage, so pages of an account can share it.
+ */
+export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
+  const { tableId, persistence, newId, clientId = 'view-client', now = Date.now } = options
+  const anyone = () => true
+  const writer = options.isAllowed
+  const settlement = options.isCurrent ?? options.isAllowed
+
+  async function change<Result>(
+    isAllowed: () => boolean,
+    apply: (work: ViewWork) => Result,
+  ): Promise<Result> {
+    if (!persistence.durable) throw new ViewDraftError('STORAGE_UNAVAILABLE')
+    return persistence.tableTransaction(
+      tableId,
+      ({ ops, commands }) => {
+        if (!isAllowed()) throw new ViewDraftError('PERMISSION_DENIED')
+        const stored = commands.get(VIEW_WORK_STATE)
+        const work = readViewWork(tableId, stored, ops)
+        const known = new Set(work.operations)
+        const counter = readCounter(commands)
+        let last = Math.max(lastPlace(ops, counter), ...work.operations.map(each => each.sequence))
+        const result = apply(work)
+        for (const operation of work.operations) if (!known.has(operation)) operation.sequence = ++last
+
+        const entries = new Map(ops.filter(entry => entry.view).map(entry => [entry.opId, entry]))
+        const live = work.operations
+          .filter(isLive)
+          .map(operation => entryOf(operation, work, entries.get(operation.writeId), clientId))
+        const queue = [...ops.filter(entry => !entry.view), ...live].sort((a, b) => a.seq - b.seq)
+        const value = storeViewWork(work, now())
+        return {
+          ...(!isSameList(queue, ops) && { ops: queue }),
+          commands: new Map<string, unknown>([
+            [VIEW_WORK_STATE, JSON.stringify(stored) === JSON.stringify(value) ? stored : value],
+            ...(last > counter.seq ? [[QUEUE_COUNTER, { ...counter, seq: last }] as const] : []),
+          ]),
+          result: structuredClone(result),
+        }
+      },
+      { strict: true },
+    )
+  }
+
+  function read<Result>(look: (work: ViewWork) => Result): Promise<Result> {
+    if (!persistence.durable) return Promise.reject(new ViewDraftError('STORAGE_UNAVAILABLE'))
+    return persistence.tableTransaction(tableId, ({ ops, commands }) => ({
+      result: look(readViewWork(tableId, commands.get(VIEW_WORK_STATE), ops)),
+    }))
+  }
+
+  /** Changes one operation, which both of its ids have to name. */
+  function changeOperation<Result>(
+    isAllowed: () => boolean,
+    operationId: string,
+    writeId: string,
+    apply: (operation: ViewOperation, work: ViewWork) => Result,
+  ): Promise<Result> {
+    return change(isAllowed, work => {
+      const operation = work.operations.find(each => each.operationId === operationId)
+      if (operation?.writeId !== writeId) throw new ViewDraftError('OPERATION_CONFLICT')
+      return apply(operation, work)
+    })
+  }
+
+  return {
+    read: (): Promise<ViewWorkState> => read(work => work),
+
+    /** The stored form. It travels with operations that the native app takes over. */
+    exportState: (): Promise<StoredViewWork> => read(work => storeViewWork(work, now())),
+
+    /** Takes an exported form over, unless the table has a state of its own. */
+    async restore(exported: unknown): Promise<void> {
+      const value = storedViewWork(tableId, exported)
+      await persistence.commandLog.update(tableId, VIEW_WORK_STATE, stored => stored ?? value)
+    },
+
+    /** Queues an intent. The same operation id again gives the first admission's operation. */
+    async admit(
+      { operationId, intent, sourceKey }: { operationId: string; intent: ViewIntent; sourceKey?: string },
+      base: ViewBase,
+    ): Promise<AdmissionResult> {
+      if (typeof operationId !== 'string' || !operationId) throw new ViewDraftError('INVALID_INTENT')
+      validateViewIntent(intent)
+      const intentKey = sourceKey ?? viewDraftIntentKey(intent)
+      const copies = structuredClone({ intent, base })
+      return change(writer, work => {
+        const { intent, base } = structuredClone(copies)
+        const result = admitOperation(work, { operationId, intent, intentKey }, base, { newId, now: now() })
+        return { ...result, state: work }
+      })
+    },
+
+    /** Notes that a send begins. Refused while something else has to happen first. */
+    markDispatched: (operationId: string, writeId: string): Promise<ViewOperation> =>
+      changeOperation(writer, operationId, writeId, (operation, work) => {
+        const isOver = !isLive(operation) || (operation.state === 'failed' && !operation.error?.retryable)
+        if (isOver || operation.delivery) throw new ViewDraftError('OPERATION_STATE')
+        if (!hasDependencies(work, operation)) throw new ViewDraftError('DEPENDENCY_PENDING')
+        operation.dispatched = true
+        operation.attempts++
+        operation.state = 'pending'
+        delete operation.error
+        work.stateVersion++
+        return operation
+      }),
+
+    /** Marks operations for the native app's queue and names them; none while a page may be running one. */
+    handOff: (all = false, writeIds?: readonly string[]): Promise<string[]> =>
+      change(writer, work => {
+        if (work.lease && work.lease.expiresAt > now()) return []
+        const chosen = work.operations.filter(
+          operation =>
+            operation.state === 'pending' &&
+            !operation.delivery &&
+            (!writeIds || writeIds.includes(operation.writeId)) &&
+            (all || hasDependencies(work, operation)),
+        )
+        for (const operation of chosen) {
+          operation.dispatched = true
+          operation.delivery = 'handedOff'
+        }
+        return chosen.map(operation => operation.writeId)
+      }),
+
+    retry: (): Promise<ViewWorkState> =>
+      change(writer, work => {
+        makeRetriesDue(work)
+        return work
+      }),
+
+    /** Lets one page run operations until a time; it renews by acquiring again. False while another page does. */
+    acquireLease: (owner: string, expiresAt: number): Promise<boolean> =>
+      change(writer, work => {
+        const { lease } = work
+        if (lease && lease.owner !== owner && lease.expiresAt > now()) return false
+        work.lease = { owner, expiresAt }
+        return true
+      }),
+
+    releaseLease: (owner: string): Promise<true> =>
+      change(anyone, work => {
+        if (work.lease?.owner === owner) delete work.lease
+        return true
+      }),
+
+    /** Remembers the view that is shown. */
+    select: (target: ViewTarget, base: ViewBase): Promise<ViewWorkState> =>
+      change(writer, work => {
+        assertTarget(target)
+        ensureDraft(work, target, base)
+        work.active = { ...target }
+        work.stateVersion++
+        return work
+      }),
+
+    async resolve(target: ViewTarget): Promise<ViewTarget> {
+      assertTarget(target)
+      return read(work => ({ ...resolveTarget(work, target) }))
+    },
+
+    /** The server has done it. A new view comes with its id there. */
+    confirm: (operationId: string, writeId: string, viewId?: string): Promise<ViewWorkState> =>
+      changeOperation(settlement, operationId, writeId, (operation, work) => {
+        const { state, dispatched } = operation
+        if (state === 'cancelled' || (state !== 'confirmed' && !dispatched))
+          throw new ViewDraftError('OPERATION_STATE')
+        if (makesView(operation)) mapDraft(work, operation, viewId)
+        else if (viewId !== undefined) throw new ViewDraftError('INVALID_INTENT')
+        if (state !== 'confirmed') finish(work, operation)
+        return work
+      }),
+
+    /** Recognises a view that was made offline among those of the server. False when it may be another one. */
+    confirmRecoveredCreate: (operationId: string, writeId: string, view: GridView): Promise<boolean> =>
+      changeOperation(settlement, operationId, writeId, (operation, work) => {
+        if (!isRecoveredCreate(work, operation, view)) return false
+        operation.dispatched = true
+        operation.result = { view }
+        mapDraft(work, operation, view.viewId)
+        finish(work, operation)
+        return true
+      }),
+
+    fail: (operationId: string, writeId: string, error: ViewOperationError): Promise<ViewWorkState> =>
+      changeOperation(settlement, operationId, writeId, (operation, work) => {
+        if (isLive(operation)) failOperation(work, operation, error)
+        return work
+      }),
+
+    /** Keeps the server's answer, so that the command isn't sent again when only its consequences failed. */
+    recordResult: (
+      operationId: string,
+      writeId: string,
+      result: ViewOperationResult,
+    ): Promise<ViewWorkState> =>
+      changeOperation(settlement, operationId, writeId, (operation, work) => {
+        operation.result = structuredClone(result)
+        return work
+      }),
+
+    /** Somebody deleted a view: whatever else should have happened to it won't. */
+    cancelDeleted: (viewId: string): Promise<ViewWorkState> =>
+      change(settlement, work => {
+        const key = viewKey(work, { viewId })
+        for (const operation of work.operations) {
+          const { kind } = operation.intent
+          if (
+            isLive(operation) &&
+            kind !== 'delete' &&
+            kind !== 'reorder' &&
+            viewKey(work, operation.target) === key
+          ) {
+            cancel(operation)
+          }
+        }
+        const draft = findDraft(work, { viewId })
+        if (draft) draft.hidden = true
+        work.stateVersion++
+        return work
+      }),
+
+    /** Somebody deleted a field: configurations that name it can't be saved as they are. */
+    rejectField: (fieldId: string): Promise<ViewWorkState> =>
+      change(settlement, work => {
+        for (const operation of work.operations) {
+          const isAboutField =
+            isLive(operation) &&
+            operation.intent.kind === 'saveConfig' &&
+            fieldIdsOf(requestOf(operation, work, clientId)).includes(fieldId)
+          if (isAboutField) failOperation(work, operation, { code: 'FIELD_REMOVED', retryable: false })
+        }
+        return work
+      }),
+
+    /** A field got its server id. */
+    remapFieldId: (from: string, to: string): Promise<ViewWorkState> =>
+      change(settlement, work => {
+        const rename = <Part>(part: Part) => renameInView(part, id => (id === from ? to : id)) as Part
+        for (const view of work.views) {
+          view.config = rename(view.config)
+          view.columns = rename(view.columns)
+        }
+        for (const operation of work.operations) {
+          if (isLive(operation) && operation.intent.kind === 'saveConfig') {
+            operation.intent = rename(operation.intent)
+          }
+        }
+        return work
+      }),
+  }
+}
+
+function assertTarget(target: unknown): asserts target is ViewTarget {
+  if (!isViewTarget(target)) throw new ViewDraftError('INVALID_INTENT')
+}
+
+function makesView({ intent }: ViewOperation): boolean {
+  return intent.kind === 'create' || intent.kind === 'duplicate'
+}
+
+function hasDependencies(work: ViewWork, { dependencies }: ViewOperation): boolean {
+  return dependencies.every(id =>
+    work.operations.some(each => each.operationId === id && each.state === 'confirmed'),
+  )
+}
+
+function mapDraft(work: ViewWork, { operationId, target }: ViewOperation, viewId: string | undefined): void {
+  const { draftId } = target
+  if (!viewId || !draftId) throw new ViewDraftError('INVALID_INTENT')
+  const known = work.mappings.find(mapping => mapping.draftId === draftId || mapping.viewId === viewId)
+  const isTaken = known
+    ? known.draftId !== draftId || known.viewId !== viewId
+    : work.views.some(view => view.target.viewId === viewId)
+  if (isTaken) throw new ViewDraftError('OPERATION_CONFLICT')
+  if (!known) work.mappings.push({ draftId, viewId, operationId })
+}
+
+function finish(work: ViewWork, operation: ViewOperation): void {
+  const { intent, target, acceptedVersion } = operation
+  operation.state = 'confirmed'
+  delete operation.error
+  delete operation.delivery
+  work.stateVersion++
+  const draft = findDraft(work, target)
+  if (!draft) return
+  if (intent.kind === 'rename') releaseSettings(draft, ['name'], acceptedVersion)
+  if (intent.kind !== 'saveConfig') return
+  const { query = {}, ...columns } = intent.changes
+  releaseSettings(draft, [...Object.keys(query), ...Object.keys(columns)], acceptedVersion)
+}
+
+function failOperation(work: ViewWork, operation: ViewOperation, error: ViewOperationError): void {
+  operation.state = 'failed'
+  operation.error = { ...error }
+  delete operation.delivery
+  work.stateVersion++
+}
+
+function isRecoveredCreate(work: ViewWork, operation: ViewOperation, view: GridView): boolean {
+  const { intent, offlineCreateBaseline, target } = operation
+  if (intent.kind !== 'create' || !offlineCreateBaseline || !target.draftId || !isLive(operation))
+    return false
+  const name = intent.name.trim()
+  const isSameName = (each: ViewOperation) =>
+    each !== operation && isLive(each) && each.intent.kind === 'create' && each.intent.name.trim() === name
+  return (
+    !offlineCreateBaseline.includes(view.viewId) &&
+    view.name === name &&
+    view.type === 'GRID' &&
+    !work.mappings.some(({ draftId, viewId }) => draftId === target.draftId || viewId === view.viewId) &&
+    !work.views.some(each => each.target.viewId === view.viewId) &&
+    !work.operations.some(isSameName)
+  )
+}
+
+function isSameList(a: readonly JournalEntry[], b: readonly JournalEntry[]): boolean {
+  return a.length === b.length && a.every((entry, place) => entry === b[place])
+}
