@@ -17,4 +17,9 @@ export const rooms: readonly Room[] = [
     title: 'Controls',
     open: async element => (await import('./controlsRoom.ts')).openControlsRoom(element),
   },
+  {
+    id: 'host-side',
+    title: 'Host side',
+    open: async element => (await import('./hostSideRoom.ts')).openHostSideRoom(element),
+  },
 ]

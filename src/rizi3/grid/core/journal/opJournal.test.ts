@@ -144,7 +144,7 @@ test('places rise across sessions, also after everything was cleared', async () 
 })
 
 test('a full device gives up cached rows before it loses a write', async () => {
-  const { journal, persistence } = openJournal()
+  const { journal, persistence, cacheKey } = openJournal()
   const row = { rowId: 'r', rev: 1, data: {} }
   await persistence.tableTransaction('t', () => ({ rows: new Map([['r', row]]), result: null }))
   vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(() => {
@@ -152,8 +152,10 @@ test('a full device gives up cached rows before it loses a write', async () => {
   })
   await journal.append(cells('a', 'r', { x: 1 }))
   expect(ids(await journal.listAll())).toEqual(['a'])
-  expect(await persistence.rows.listByTable('t')).toEqual([])
-  expect(await persistence.meta.get('t')).toMatchObject({
+  expect(await persistence.rows.listByTable('t')).toEqual([row])
+  const nextPage = createIdbPersistence({ cacheKey })
+  expect(await nextPage.rows.listByTable('t')).toEqual([])
+  expect(await nextPage.meta.get('t')).toMatchObject({
     needsCalibration: true,
     calibrationReason: 'quota-eviction',
     watermark: null,

@@ -4,9 +4,8 @@ import type { JournalEntry } from '../model/journalEntry.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRequest } from '../model/request.ts'
 import { type StoredViewWork, VIEW_WORK_STATE } from '../model/viewIntent.ts'
-import { evictRows } from '../storage/evictRows.ts'
+import { makeRoom } from '../storage/makeRoom.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
-import { GridQuotaExceededError } from '../storage/quotaError.ts'
 import type { CommitOptions } from '../storage/tableStorage.ts'
 import { isCellWrite, remainingChanges, type SupersededEntry, supersedeCells } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
@@ -70,19 +69,13 @@ export function createOpJournal(options: JournalOptions) {
   let joining: Promise<Map<NewWrite, JournalEntry>> | undefined
   let joined: NewWrite[] = []
 
-  async function change<Result>(
+  function change<Result>(
     reducer: (contents: TableContents) => TableChange<Result>,
     options?: CommitOptions,
   ): Promise<Result> {
-    const run = () => persistence.tableTransaction(tableId, reducer, { strict: true, ...options })
-    try {
-      return await run()
-    } catch (error) {
-      if (!(error instanceof GridQuotaExceededError)) throw error
-      // What people typed needs the room more than rows that the server has.
-      await evictRows(persistence, tableId, now())
-      return run()
-    }
+    return makeRoom(persistence, tableId, () =>
+      persistence.tableTransaction(tableId, reducer, { strict: true, ...options }),
+    )
   }
 
   /** Changes the listed entries, or every entry; null removes one. */

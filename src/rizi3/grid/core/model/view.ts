@@ -5,6 +5,7 @@ export interface GridView {
   name: string
   type: string
   isDefault?: boolean
+  meta?: unknown
   grouping?: WireGrouping | null
 }
 

@@ -2,7 +2,7 @@ import { unwrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
-import { type RecordChange, SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
+import { SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
 import type { CommitOptions, TableStorage } from './tableStorage.ts'
 
 /** So many commits back another tab can catch up without reading everything again. */
@@ -23,6 +23,8 @@ interface Table {
   records: TableRecords
   /** Undefined while nothing that is in memory can be trusted. */
   version: number | undefined
+  /** Rows and meta had to give up their room and live in memory only. */
+  hasGivenUpRows: boolean
   waiting: Job[]
   busy: boolean
 }
@@ -83,13 +85,18 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     try {
       let version = await catchUp(transaction, table, new Set(jobs.flatMap(job => job.stores)))
       const finish = jobs.map(job => runJob(job, table.records))
-      const changed = table.records.changed()
       const sources = jobs.flatMap(job => job.options.takeOpsFrom ?? [])
       for (const source of sources) await noteTakenOps(transaction, source)
-      if (changed.size) write(unwrap(transaction), table.id, ++version, changed, sources.length > 0)
+      const giveUpRows = jobs.find(job => job.options.giveUpRows)?.options.giveUpRows
+      const keys = {
+        ...write(unwrap(transaction), table, sources.length > 0),
+        ...(giveUpRows && removeRows(unwrap(transaction), table, giveUpRows)),
+      }
+      if (Object.keys(keys).length) noteChanges(unwrap(transaction), table.id, ++version, keys)
       transaction.commit()
       await done
       table.version = connection === opened ? version : undefined
+      if (giveUpRows) table.hasGivenUpRows = true
       table.records.committed()
       return finish
     } catch (error) {
@@ -113,11 +120,18 @@ export function createIdbStorage(cacheKey: string): TableStorage {
         })
         if (!table.busy) void commitAll(table)
       }),
+    takeRowChanges: tableId => tables.get(tableId)?.records.takeRowChanges() ?? null,
   }
 }
 
 function emptyTable(id: string): Table {
-  return { id, records: new TableRecords(), version: undefined, waiting: [], busy: false }
+  const records = new TableRecords()
+  return { id, records, version: undefined, hasGivenUpRows: false, waiting: [], busy: false }
+}
+
+/** The stores in which the database and this page have the same. */
+function sharedStores({ hasGivenUpRows }: Table): readonly StoreName[] {
+  return hasGivenUpRows ? STORES.filter(store => store !== 'rows' && store !== 'meta') : STORES
 }
 
 function startTransaction(database: GridDatabase, strict: boolean) {
@@ -156,7 +170,8 @@ async function catchUp(
 }
 
 /** Reads what other tabs wrote since the copy was made. Undefined when that can't be known any more. */
-async function takeOverChanges(transaction: Transaction, { id, records, version }: Table) {
+async function takeOverChanges(transaction: Transaction, table: Table) {
+  const { id, records, version } = table
   if (version === undefined) return undefined
   const changes = transaction.objectStore('changes')
   const sinceThen = IDBKeyRange.bound([id, version], [id, []])
@@ -167,7 +182,7 @@ async function takeOverChanges(transaction: Transaction, { id, records, version 
 
   const [, ...missed] = await changes.getAll(sinceThen)
   const reads: Promise<void>[] = []
-  for (const store of STORES) {
+  for (const store of sharedStores(table)) {
     const lists = missed.map(each => each.keys[store]).filter(list => list !== undefined)
     if (!records.isLoaded(store) || !lists.length) continue
     if (lists.includes(null)) records.forget(store)
@@ -182,9 +197,9 @@ async function takeOverChanges(transaction: Transaction, { id, records, version 
   }
 }
 
-async function startAnew(transaction: Transaction, { id, records }: Table): Promise<number> {
-  for (const store of STORES) records.forget(store)
-  return latestVersion(transaction, id)
+async function startAnew(transaction: Transaction, table: Table): Promise<number> {
+  for (const store of sharedStores(table)) table.records.forget(store)
+  return latestVersion(transaction, table.id)
 }
 
 async function latestVersion(transaction: Transaction, tableId: string): Promise<number> {
@@ -215,24 +230,42 @@ async function readAll(transaction: Transaction, tableId: string, store: StoreNa
   return new Map(stored.map(each => [keyOf(store, each), recordOf(store, each)]))
 }
 
-function write(
+/** Writes what changed, and only that; gives the keys. */
+function write(transaction: IDBTransaction, table: Table, mayTakeOps: boolean): ChangeRecord['keys'] {
+  const keys: ChangeRecord['keys'] = {}
+  const shared = sharedStores(table)
+  for (const [store, records] of table.records.changed()) {
+    const target = transaction.objectStore(store)
+    const written: string[] = []
+    for (const [key, { before, now }] of records) {
+      if (now !== undefined && !shared.includes(store)) continue
+      written.push(key)
+      if (now === undefined) target.delete(databaseKey(table.id, store, key))
+      // An opId that is new to this table must be new to the database: adding fails when another table has it.
+      else if (store === 'ops' && before === undefined && !mayTakeOps) target.add(now)
+      else target.put(storedForm(table.id, store, key, now))
+    }
+    if (written.length) keys[store] = written.length > MOST_KEYS_LISTED ? null : written
+  }
+  return keys
+}
+
+function removeRows(
+  transaction: IDBTransaction,
+  { id, records }: Table,
+  metaLeft: NonNullable<CommitOptions['giveUpRows']>,
+): ChangeRecord['keys'] {
+  transaction.objectStore('rows').delete(IDBKeyRange.bound([id], [id, []], false, true))
+  transaction.objectStore('meta').put(metaLeft(records.get('meta', SINGLE)))
+  return { rows: null, meta: null }
+}
+
+function noteChanges(
   transaction: IDBTransaction,
   tableId: string,
   version: number,
-  changed: Map<StoreName, Map<string, RecordChange>>,
-  mayTakeOps: boolean,
+  keys: ChangeRecord['keys'],
 ) {
-  const keys: ChangeRecord['keys'] = {}
-  for (const [store, records] of changed) {
-    keys[store] = records.size > MOST_KEYS_LISTED ? null : [...records.keys()]
-    const target = transaction.objectStore(store)
-    for (const [key, { before, now }] of records) {
-      if (now === undefined) target.delete(databaseKey(tableId, store, key))
-      // An opId that is new to this table must be new to the database: adding fails when another table has it.
-      else if (store === 'ops' && before === undefined && !mayTakeOps) target.add(now)
-      else target.put(storedForm(tableId, store, key, now))
-    }
-  }
   const changes = transaction.objectStore('changes')
   changes.put({ tableId, version, keys } satisfies ChangeRecord)
   changes.delete([tableId, version - CHANGES_KEPT])

@@ -24,5 +24,6 @@ export function createMemoryStorage(): TableStorage {
       records.committed()
       return result
     },
+    takeRowChanges: tableId => recordsOf(tableId, ['rows']).takeRowChanges(),
   }
 }

@@ -54,6 +54,11 @@ export interface GridPersistence {
   readonly rows: {
     /** Tombstones included. */
     listByTable(tableId: string): Promise<GridRow[]>
+    /**
+     * The rows that changed since the last call, by whomever; undefined for removed ones. Null when any of them may have.
+     * Ask directly after a step has lasted.
+     */
+    takeChanges(tableId: string): ReadonlyMap<string, GridRow | undefined> | null
     clearTable(tableId: string): Promise<void>
   }
   readonly meta: {
@@ -218,6 +223,7 @@ function persistenceOver(storage: TableStorage): GridPersistence {
 
     rows: {
       listByTable: tableId => storage.run(tableId, ['rows'], records => [...records.all('rows').values()]),
+      takeChanges: tableId => storage.takeRowChanges(tableId),
       clearTable: tableId => storage.run(tableId, ['rows'], records => records.clear('rows')),
     },
 

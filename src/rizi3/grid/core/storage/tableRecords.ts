@@ -34,6 +34,8 @@ export interface RecordChange {
 export class TableRecords {
   readonly #stores = new Map<StoreName, Records>()
   readonly #changes: { store: StoreName; key: string; before: unknown }[] = []
+  /** Rows that changed since somebody asked; null when any of them may have. */
+  #touchedRows: Set<string> | null = null
 
   get<Store extends StoreName>(store: Store, key: string): StoredRecords[Store] | undefined {
     return this.#in(store).get(key) as StoredRecords[Store] | undefined
@@ -54,7 +56,7 @@ export class TableRecords {
     const before = records.get(key)
     if (before === record) return
     this.#changes.push({ store, key, before })
-    setOrDelete(records, key, record)
+    this.#set(store, key, record)
   }
 
   remove(store: StoreName, key: string) {
@@ -104,11 +106,18 @@ export class TableRecords {
 
   load(store: StoreName, records: Records) {
     this.#stores.set(store, records)
+    if (store === 'rows') this.#touchedRows = null
   }
 
   /** Takes over what somebody else stored. */
   refresh(store: StoreName, key: string, record: unknown) {
-    setOrDelete(this.#in(store), key, record)
+    this.#set(store, key, record)
+  }
+
+  takeRowChanges(): ReadonlyMap<string, GridRow | undefined> | null {
+    const touched = this.#touchedRows
+    this.#touchedRows = new Set()
+    return touched && new Map([...touched].map(rowId => [rowId, this.get('rows', rowId)]))
   }
 
   forget(store: StoreName) {
@@ -123,12 +132,13 @@ export class TableRecords {
 
   #undoBackTo(start: number) {
     for (const { store, key, before } of this.#changes.splice(start).reverse()) {
-      setOrDelete(this.#in(store), key, before)
+      this.#set(store, key, before)
     }
   }
-}
 
-function setOrDelete(records: Records, key: string, record: unknown) {
-  if (record === undefined) records.delete(key)
-  else records.set(key, record)
+  #set(store: StoreName, key: string, record: unknown) {
+    if (record === undefined) this.#in(store).delete(key)
+    else this.#in(store).set(key, record)
+    if (store === 'rows') this.#touchedRows?.add(key)
+  }
 }

@@ -1,3 +1,5 @@
+import type { GridRow } from '../model/row.ts'
+import type { GridTableMeta } from '../model/table.ts'
 import type { StoreName, TableRecords } from './tableRecords.ts'
 
 /** Where the records of tables live. */
@@ -14,6 +16,8 @@ export interface TableStorage {
     work: (records: TableRecords) => Result,
     options?: CommitOptions,
   ): Promise<Result>
+  /** The rows that changed since the last call, by whomever; null when any of them may have. */
+  takeRowChanges(tableId: string): ReadonlyMap<string, GridRow | undefined> | null
 }
 
 export interface CommitOptions {
@@ -21,4 +25,9 @@ export interface CommitOptions {
   strict?: boolean
   /** Another table, whose queue entries the work may take over. */
   takeOpsFrom?: string
+  /**
+   * Gives the room of the table's rows and meta to the rest. They live on in this page's memory; in their place stays the
+   * meta that the function gives.
+   */
+  giveUpRows?: (meta: GridTableMeta | undefined) => GridTableMeta
 }

@@ -117,6 +117,19 @@ test('a view shows its own rows and columns of the table', () => {
   expect(listener).toHaveBeenCalledTimes(3)
 })
 
+test('names that are known later put the rows in order with the next change, and none is lost', () => {
+  const names: Record<string, string> = {}
+  const store = createGridStore('t', { textOf: (_field, value) => names[String(value)] })
+  store.setBase({ kind: 'setFields', fields })
+  const records = ['u1', 'u2', 'u3', 'u4'].map(user => ({ rowId: user, rev: 1, g: user }))
+  store.setBase({ kind: 'setRecords', records })
+  store.setViewConfig({ sorts: [{ fieldId: 'g', direction: 'asc' }] })
+  store.snapshot()
+  Object.assign(names, { u1: 'Zoe', u2: 'Yan', u3: 'Ada', u4: 'Bob' })
+  store.optimistic('row/updateCells', set('u1', { h: 'x' }))
+  expect(store.snapshot().records.map(record => record.rowId)).toEqual(['u3', 'u4', 'u2', 'u1'])
+})
+
 /** The same table without any shortcut: every read goes through all edits and all rows again. */
 function plainStore() {
   let base: TableState = { tableId: 't', fields, records: [] }

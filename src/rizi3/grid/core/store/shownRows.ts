@@ -31,9 +31,9 @@ export function createShownRows(textOf?: TextOf) {
     }
     const context = fieldContext(fields, textOf)
     const changes = last?.fields === fields && last.query === query ? changedRows(last.all, all) : null
-    shown = changes
-      ? moveRows(shown, changes, [last!.all, all], query, context)
-      : executeView(all, query, cellOfRecord, context)
+    shown =
+      (changes && moveRows(shown, changes, [last!.all, all], query, context)) ??
+      executeView(all, query, cellOfRecord, context)
     last = { all, fields, query }
     return shown
   }
@@ -66,13 +66,14 @@ function changedRows(before: readonly GridRecord[], after: readonly GridRecord[]
   return [...changes.values()]
 }
 
+/** Null when the list isn't in the order that it should have: texts that order it, such as names, came later. */
 function moveRows(
   shown: readonly GridRecord[],
   changes: readonly ChangedRow[],
   [allBefore, allAfter]: readonly [readonly GridRecord[], readonly GridRecord[]],
   query: ViewQuery,
   context: FieldContext,
-): readonly GridRecord[] {
+): readonly GridRecord[] | null {
   const passes = filterTest(query.filter, cellOfRecord, context) ?? (() => true)
   const bySorts = sortOrder(query.sorts ?? [], cellOfRecord, context)
   const orderIn = (all: readonly GridRecord[]) => (a: GridRecord, b: GridRecord) =>
@@ -83,6 +84,7 @@ function moveRows(
   for (const { before, after } of changes) {
     const isShown = after !== undefined && passes(after.record)
     const oldPlace = before && passes(before.record) ? placeFor(before.record, shown, orderIn(allBefore)) : -1
+    if (oldPlace >= 0 && shown[oldPlace] !== before!.record) return null
     const keepsPlace = before?.place === after?.place && bySorts(before!.record, after!.record) === 0
     if (isShown && keepsPlace && oldPlace >= 0) {
       rows[oldPlace] = after.record

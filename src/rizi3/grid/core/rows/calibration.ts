@@ -1,0 +1,66 @@
+import { isCellWrite, remainingChanges } from '../journal/cellWrites.ts'
+import { blocked, TARGET_REMOVED } from '../journal/removals.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridRow } from '../model/row.ts'
+
+/** The server has this write, but its answer didn't say what came of it: reading the changes since will tell. */
+export const CONFIRMED = 'CONFIRMED'
+
+export const isConfirmed = (entry: JournalEntry) =>
+  entry.status === 'blocked' && entry.lastError === CONFIRMED
+
+/** What changes in the cached rows when a snapshot takes their place. Rows of this table that are newer here stay. */
+export function mergeSnapshot(
+  cached: ReadonlyMap<string, GridRow>,
+  snapshot: readonly GridRow[],
+  isSameTable: boolean,
+): Map<string, GridRow | null> {
+  const changed = new Map<string, GridRow | null>()
+  const missing = new Set(cached.keys())
+  for (const row of snapshot) {
+    const before = cached.get(row.rowId)
+    missing.delete(row.rowId)
+    const isNewerHere =
+      isSameTable && before && (before.deleted ? before.rev >= row.rev : before.rev > row.rev)
+    if (!isNewerHere && !(before && isSameRow(before, row))) changed.set(row.rowId, row)
+  }
+  for (const rowId of missing) changed.set(rowId, null)
+  return changed
+}
+
+function isSameRow(a: GridRow, b: GridRow): boolean {
+  const isSame = a.rev === b.rev && a.sortKey === b.sortKey && !a.deleted
+  return isSame && JSON.stringify(a.data) === JSON.stringify(b.data)
+}
+
+/** Every live row has to have its place. */
+export function lacksSortKeys(rows: Iterable<GridRow | null>): boolean {
+  for (const row of rows) if (row && !row.deleted && !row.sortKey) return true
+  return false
+}
+
+/**
+ * The queue once the rows hold everything that the server has. What it confirmed goes. A cell write whose event never came
+ * and whose values aren't there stored nothing: its row or columns were gone.
+ */
+export function settleConfirmed(
+  ops: readonly JournalEntry[],
+  rows: ReadonlyMap<string, GridRow>,
+): readonly JournalEntry[] {
+  if (!ops.some(isConfirmed)) return ops
+  return ops.flatMap(entry => {
+    if (!isConfirmed(entry)) return entry
+    return isVisible(entry, rows) ? [] : blocked(entry, TARGET_REMOVED)
+  })
+}
+
+function isVisible(entry: JournalEntry, rows: ReadonlyMap<string, GridRow>): boolean {
+  if (!isCellWrite(entry)) return true
+  const changes = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
+  return changes.every(({ rowId, values }) => {
+    const row = rows.get(rowId)
+    const holds = ([fieldId, value]: [string, unknown]) =>
+      JSON.stringify(row?.data[fieldId] ?? null) === JSON.stringify(value ?? null)
+    return row && !row.deleted && Object.entries(values).every(holds)
+  })
+}
