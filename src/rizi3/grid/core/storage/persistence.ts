@@ -72,6 +72,12 @@ export interface GridPersistence {
     put(record: StoredViewConfig): Promise<void>
     /** Without a view id those of all views. */
     remove(tableId: string, viewId?: string): Promise<void>
+    /** Changes a view's record, which may not exist yet, in one step. */
+    update(
+      tableId: string,
+      viewId: string,
+      change: (record: StoredViewConfig | undefined) => StoredViewConfig,
+    ): Promise<void>
     /** Changes the copy that is known to be the server's and leaves the local part alone. */
     updateShared(
       tableId: string,
@@ -238,6 +244,10 @@ function persistenceOver(storage: TableStorage): GridPersistence {
       put: record =>
         storage.run(record.tableId, ['views'], records => records.put('views', record.viewId, record)),
       remove: (tableId, viewId) => storage.run(tableId, VIEWS, records => removeViewConfig(records, viewId)),
+      update: (tableId, viewId, change) =>
+        storage.run(tableId, ['views'], records =>
+          records.put('views', viewId, change(records.get('views', viewId))),
+        ),
       updateShared: (tableId, viewId, update) =>
         storage.run(tableId, ['views'], records => {
           const record = records.get('views', viewId)
