@@ -1,13 +1,11 @@
-import { lazy, Suspense, useEffect } from 'react'
+import { Suspense, useEffect } from 'react'
 import { Navigate, Route, Routes, useNavigate } from 'react-router'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { BusyIndicator } from '../ui/BusyIndicator.tsx'
 import { EditorPage } from './EditorPage.tsx'
 import { EmptyEditor } from './EmptyEditor.tsx'
 import { registerLayoutCommands } from './layoutCommands.ts'
-
-const DisplayEditor = lazy(async () => ({ default: (await import('./DisplayEditor.tsx')).DisplayEditor }))
-const PurePreview = lazy(async () => ({ default: (await import('./PurePreview.tsx')).PurePreview }))
+import { DisplayEditor, PurePreview } from './pagesOnDemand.ts'
 
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {

@@ -1,7 +1,7 @@
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import type { HostProps } from '../shell/hostProps.ts'
-import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorLayout } from './EditorLayout.tsx'
+import { DisplayEditor } from './pagesOnDemand.ts'
 import { useOpenMemo } from './useOpenMemo.ts'
 
 /** The page of one memo, in the form that the host asks for. */

@@ -1,0 +1,112 @@
+import type { Frame, Page } from 'playwright'
+import { expect, inject, test } from 'vitest'
+import { newToken, people } from '../../../devhost/people.ts'
+import { browserForTests } from '../../../devhost/testing/browser.ts'
+import { CONTAINER_GLOBAL, type Container } from '../shell/container.ts'
+
+const browser = browserForTests()
+const hostUrl = inject('hostUrl')
+let memos = 0
+
+/** Opens a memo for several people at once and gives each one's page, in the order of their names. */
+async function open(view: string, names: string, memo = `test-${view}-${++memos}`) {
+  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
+  await page.goto(`${hostUrl}devhost/#memo/${memo}/${view}/${names}`)
+  const frames: Frame[] = []
+  for (const [at] of names.split(',').entries()) {
+    const element = await page.locator('iframe').nth(at).elementHandle()
+    const frame = (await element!.contentFrame())!
+    await frame.locator('.ProseMirror[contenteditable=true]').waitFor()
+    frames.push(frame)
+  }
+  return { page, frames, memo }
+}
+
+async function write(page: Page, frame: Frame, text: string) {
+  await frame.locator('.ProseMirror').focus()
+  // The keys below come faster than the browser tells of a moved caret.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+End')
+      return frame.evaluate(() => {
+        const { doc, selection } = window.editor!.state
+        return doc.textBetween(selection.head, doc.content.size)
+      })
+    })
+    .toBe('')
+  await page.keyboard.type(text)
+}
+
+/** The lines of the memo, without other people's carets. */
+const textIn = (frame: Frame) =>
+  frame.evaluate(() => {
+    const lines: string[] = []
+    window.editor!.state.doc.descendants(node => {
+      if (node.isTextblock) lines.push(node.textContent)
+    })
+    return lines.join('|')
+  })
+
+const steer = (page: Page, memo: string, action: string, content = {}) =>
+  page.request.post(`${hostUrl}collaboration/${memo}/${action}`, { data: content })
+
+test.each(['web', 'shadow', 'Android', 'iPhone'])(
+  'two people write in one memo, and a reload finds it all (%s)',
+  async view => {
+    const { page, frames, memo } = await open(view, 'anna,mei')
+    const [anna, mei] = frames
+    await write(page, anna, '# Plan\nfrom **Anna**')
+    await expect.poll(() => textIn(mei)).toBe('Plan|from Anna')
+    await write(page, mei, '\n- from Mei')
+    await expect.poll(() => textIn(anna)).toBe('Plan|from Anna|from Mei')
+    expect(
+      await anna.locator('.ProseMirror h1, .ProseMirror strong, .ProseMirror li').allInnerTexts(),
+    ).toEqual(['Plan', 'Anna', expect.stringContaining('from Mei')])
+    expect(await anna.locator('.collaboration-carets__label').innerText()).toBe(people[0].name)
+    await page.close()
+
+    const again = await open(view, 'anna', memo)
+    await expect.poll(() => textIn(again.frames[0])).toBe('Plan|from Anna|from Mei')
+    await again.page.close()
+  },
+)
+
+test('a new token while somebody types leaves the caret, the keyboard and the history alone', async () => {
+  const { page, frames } = await open('web', 'anna,mei')
+  const [anna, mei] = frames
+  await write(page, anna, 'one two')
+  await expect.poll(() => textIn(mei)).toBe('one two')
+  await page.keyboard.press('ArrowLeft')
+  const before = await anna.evaluateHandle(() => window.editor)
+  await anna.evaluate(
+    ([container, token]) => {
+      const { bus } = (window as unknown as Record<string, Container>)[container]
+      bus!.emit('auth.token.update', { token })
+    },
+    [CONTAINER_GLOBAL, newToken(people[2])],
+  )
+  await page.keyboard.type('!')
+  await expect.poll(() => textIn(mei)).toBe('one tw!o')
+  await page.keyboard.type('!')
+  await expect.poll(() => textIn(mei)).toBe('one tw!!o')
+  expect(await before.evaluate(editor => editor === window.editor)).toBe(true)
+  await expect.poll(() => mei.locator('.collaboration-carets__label').innerText()).toBe(people[2].name)
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => textIn(mei)).toBe('')
+  await page.close()
+})
+
+test('what is written while the link is down reaches everybody when it is back', async () => {
+  const { page, frames, memo } = await open('web', 'anna,mei')
+  const [anna, mei] = frames
+  await write(page, anna, 'before')
+  await expect.poll(() => textIn(mei)).toBe('before')
+  await steer(page, memo, 'conditions', { linkDown: true })
+  await write(page, anna, ' Anna')
+  await write(page, mei, '\nMei')
+  await steer(page, memo, 'conditions', { linkDown: false })
+  await expect.poll(() => textIn(anna), { timeout: 20_000 }).toBe('before Anna|Mei')
+  await expect.poll(() => textIn(mei)).toBe('before Anna|Mei')
+  await page.close()
+})
