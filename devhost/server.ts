@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import { createServer as createPages, type Plugin } from 'vite'
@@ -14,62 +14,75 @@ export interface RunningHost {
 
 /** Starts the development host: the pages, served as they are written, and the simulated servers behind them. */
 export async function startHost(options: { port: number; storageFolder?: string }): Promise<RunningHost> {
-  const storageFolder = resolve(options.storageFolder ?? '.host')
-  await mkdir(storageFolder, { recursive: true })
+  const http = createServer(
+    (request, response) => void inside.then(({ answer }) => answer(request, response)),
+  )
+  // First of all: where the port is taken, another host may be using the same caches and storage.
+  await new Promise<void>((listening, failed) => {
+    http.once('error', failed)
+    http.listen(options.port, '127.0.0.1', listening)
+  })
+  const inside = openPagesAndServices(http, options.port, resolve(options.storageFolder ?? '.host'))
+  const { close } = await inside
+  return {
+    url: `http://127.0.0.1:${(http.address() as AddressInfo).port}/`,
+    async close() {
+      await close()
+      http.closeAllConnections()
+      await new Promise(closed => http.close(closed))
+    },
+  }
+}
 
-  const routes: { prefix: string; answer: Parameters<HostServer['route']>[1] }[] = []
-  const sockets: { prefix: string; open: Parameters<HostServer['socket']>[1] }[] = []
-  const http = createServer((request, response) => void answer(request, response))
+async function openPagesAndServices(http: Server, port: number, storageFolder: string) {
+  await mkdir(storageFolder, { recursive: true })
   const pages = await createPages({
     ...shared,
     plugins: [...(shared.plugins ?? []), hostAroundPage()],
     configFile: false,
-    cacheDir: `.cache/host-${options.port}`,
+    cacheDir: `.cache/host-${port}`,
     server: { middlewareMode: true, hmr: { server: http }, ws: undefined },
     appType: 'mpa',
   })
 
-  async function answer(request: IncomingMessage, response: ServerResponse) {
-    const path = request.url ?? '/'
-    if (path === '/') {
-      response.writeHead(302, { location: '/devhost/' }).end()
-      return
-    }
-    const route = routes.find(each => path.startsWith(each.prefix))
-    if (!route) return pages.middlewares(request, response)
-    try {
-      await route.answer(request, response)
-    } catch (error) {
-      console.error(`[devhost] ${request.method} ${path.split('?')[0]}`, error)
-      if (!response.headersSent) response.writeHead(500)
-      response.end()
-    }
-  }
+  const routes: { prefix: string; answer: Parameters<HostServer['route']>[1] }[] = []
+  const sockets: { prefix: string; open: Parameters<HostServer['socket']>[1] }[] = []
+  const endings = await Promise.all(
+    services.map(service =>
+      service({
+        http,
+        storageFolder,
+        route: (prefix, answer) => routes.push({ prefix, answer }),
+        socket: (prefix, open) => sockets.push({ prefix, open }),
+      }),
+    ),
+  )
 
   http.on('upgrade', (request, socket, head) => {
     const path = request.url ?? '/'
     sockets.find(each => path.startsWith(each.prefix))?.open(request, socket, head)
   })
 
-  const host: HostServer = {
-    http,
-    storageFolder,
-    route: (prefix, answer) => routes.push({ prefix, answer }),
-    socket: (prefix, open) => sockets.push({ prefix, open }),
-  }
-  const endings = await Promise.all(services.map(service => service(host)))
-
-  await new Promise<void>((listening, failed) => {
-    http.once('error', failed)
-    http.listen(options.port, '127.0.0.1', listening)
-  })
   return {
-    url: `http://127.0.0.1:${(http.address() as AddressInfo).port}/`,
+    async answer(request: IncomingMessage, response: ServerResponse) {
+      const path = request.url ?? '/'
+      if (path === '/') {
+        response.writeHead(302, { location: '/devhost/' }).end()
+        return
+      }
+      const route = routes.find(each => path.startsWith(each.prefix))
+      if (!route) return pages.middlewares(request, response)
+      try {
+        await route.answer(request, response)
+      } catch (error) {
+        console.error(`[devhost] ${request.method} ${path.split('?')[0]}`, error)
+        if (!response.headersSent) response.writeHead(500)
+        response.end()
+      }
+    },
     async close() {
       for (const end of endings) await end()
       await pages.close()
-      http.closeAllConnections()
-      await new Promise(closed => http.close(closed))
     },
   }
 }

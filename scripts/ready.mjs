@@ -21,6 +21,8 @@ if (packagesAreStale()) {
 
 if (process.argv.includes('--browser')) {
   const { findBrowser } = await import('./browser.mjs')
+  const named = process.env.CHROMIUM_PATH
+  if (named && !findBrowser()) stop(`The environment variable CHROMIUM_PATH names no program: ${named}`)
   if (!findBrowser()) {
     console.log('Installing a browser for the tests…')
     installBrowser()

@@ -1,11 +1,12 @@
 import { CONTAINER_GLOBAL, type Container, type ContainerBus } from '../../src/rizi3/shell/container.ts'
+import type { Answers } from './nativeFrame.ts'
 import { openFrame } from './openFrame.ts'
 import type { TrafficLog } from './trafficLog.ts'
 
 export interface ContainerFrame {
   frame: HTMLIFrameElement
   /** Emits an event to the page, as the container around it does. */
-  send(event: string, payload?: Record<string, unknown>): void
+  send(event: string, payload?: unknown): void
   close(): void
 }
 
@@ -14,8 +15,8 @@ interface FrameOptions extends Pick<Container, 'props' | 'request'> {
   page: string
   /** Whether the page lives in a shadow root, out of reach of the document's styles. */
   inShadowRoot: boolean
-  /** What the host replies to an event that asks for a reply. */
-  answers?: Record<string, (payload: unknown) => unknown>
+  /** What the host does when the page emits an event; what it returns becomes the reply, when the page wants one. */
+  answers?: Answers
   onTraffic?: TrafficLog['add']
 }
 
@@ -23,11 +24,12 @@ interface FrameOptions extends Pick<Container, 'props' | 'request'> {
 export function openContainerFrame(parent: HTMLElement, options: FrameOptions): ContainerFrame {
   const { props, request, answers = {}, onTraffic } = options
   const bus = createBus(async (event, payload, reply) => {
-    onTraffic?.('to app', { cmdId: event, params: payload as Record<string, unknown> })
-    if (!reply || !answers[event]) return
-    const answer = await answers[event](payload)
-    onTraffic?.('to page', { cmdId: event, type: 1, res: answer as Record<string, unknown> })
-    reply(answer)
+    const params = payload as Record<string, unknown>
+    onTraffic?.('to app', { cmdId: event, params })
+    const res = await answers[event]?.(params ?? {})
+    if (!reply || !res) return
+    onTraffic?.('to page', { cmdId: event, type: 1, res })
+    reply(res)
   })
 
   const { frame, close } = openFrame(parent, options.page, page => {
@@ -40,7 +42,7 @@ export function openContainerFrame(parent: HTMLElement, options: FrameOptions): 
   return {
     frame,
     send(event, payload = {}) {
-      onTraffic?.('to page', { cmdId: event, params: payload })
+      onTraffic?.('to page', { cmdId: event, params: payload as Record<string, unknown> })
       bus.deliver(event, payload)
     },
     close,

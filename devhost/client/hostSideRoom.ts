@@ -43,7 +43,7 @@ export function openHostSideRoom(room: HTMLElement): () => void {
       inShadowRoot,
       props: { ...memo('first-memo'), _name: SUB_APP, lang: 'ja-JP' },
       request: request => requestServer(person, request as ServerRequest),
-      answers: answers as Record<string, () => unknown>,
+      answers,
       onTraffic: log.add,
     })
   }

@@ -3,7 +3,6 @@ import { rooms } from './rooms.ts'
 
 const list = document.getElementById('rooms')!
 const place = document.getElementById('room')!
-let leave = () => {}
 
 for (const room of rooms) {
   const link = document.createElement('a')
@@ -12,16 +11,27 @@ for (const room of rooms) {
   list.append(link)
 }
 
-async function enter() {
+let leave: Promise<() => void> = Promise.resolve(() => {})
+
+function enter() {
   const [id] = location.hash.slice(1).split('/')
   const room = rooms.find(each => each.id === id) ?? rooms[0]
-  leave()
-  place.replaceChildren()
   for (const link of list.querySelectorAll('a')) {
-    link.toggleAttribute('aria-current', link.hash === `#${room?.id}`)
+    link.ariaCurrent = link.hash === `#${room.id}` ? 'page' : null
   }
-  if (room) leave = await room.open(place)
+  // One after the other: a room that is still opening is left as soon as it is open.
+  leave = leave.then(async leaveLast => {
+    leaveLast()
+    place.replaceChildren()
+    try {
+      return await room.open(place)
+    } catch (error) {
+      console.error(error)
+      place.textContent = `This room can't be opened: ${(error as Error).message}`
+      return () => {}
+    }
+  })
 }
 
 addEventListener('hashchange', enter)
-void enter()
+enter()

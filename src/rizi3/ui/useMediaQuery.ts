@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react'
+import { Platform } from '../shell/platform.ts'
 
-/** Touch at phone size: there, menus, popovers and dialogs rise from the bottom edge. */
-const PHONE = '(pointer: coarse) and (max-width: 600px)'
-
+/** Whether this is a phone, where menus, popovers and dialogs rise from the bottom edge. */
 export function useIsPhone(): boolean {
-  return useMediaQuery(PHONE)
+  const isTouched = useMediaQuery('(pointer: coarse)') || Platform.isApp()
+  return useMediaQuery('(max-width: 600px)') && isTouched
 }
 
 export function useMediaQuery(query: string): boolean {

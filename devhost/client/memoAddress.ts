@@ -1,0 +1,37 @@
+import { type Person, people } from '../people.ts'
+
+/** The hosts that can stand around a memo. */
+export const VIEWS = {
+  web: 'Web',
+  shadow: 'Web, in a shadow root',
+  Android: 'Android app',
+  iPhone: 'iPhone app',
+  iPad: 'iPad app',
+}
+
+export const LANGUAGES = { en: 'English', zh: '中文', ja: '日本語' }
+
+/** Who has which memo open, and where. All of it stands in the address, so that a link is enough to be there. */
+export interface MemoAddress {
+  memo: string
+  view: keyof typeof VIEWS
+  writers: readonly Person[]
+  language: keyof typeof LANGUAGES
+}
+
+/** Reads `#memo/NAME/VIEW/PERSON,PERSON/LANGUAGE`. What is missing at its end has a usual value. */
+export function readMemoAddress(hash: string): MemoAddress {
+  const [, memo, view, writers = '', language] = hash.slice(1).split('/').map(decodeURIComponent)
+  const named = writers.split(',').flatMap(id => people.find(person => person.userId === id) ?? [])
+  return {
+    memo: memo || 'welcome',
+    view: view in VIEWS ? (view as MemoAddress['view']) : 'web',
+    writers: named.length ? named : [people[2]],
+    language: language in LANGUAGES ? (language as MemoAddress['language']) : 'en',
+  }
+}
+
+export function writeMemoAddress({ memo, view, writers, language }: MemoAddress): string {
+  const names = writers.map(person => person.userId).join()
+  return `#${['memo', encodeURIComponent(memo), view, names, language].join('/')}`
+}
