@@ -1,8 +1,8 @@
-import type { DraftView, ViewIntent, ViewOperation, ViewTarget } from '../model/viewIntent.ts'
+import type { DraftView, ViewIntent, ViewOperation, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
 import { changesCovered, mergeConfigChanges } from './configChanges.ts'
 import { changeDraft, ensureDraft, offlineDeleteRefusal, type ViewBase, visibleViews } from './draftViews.ts'
 import { ViewDraftError } from './viewErrors.ts'
-import { findDraft, isLive, resolveTarget, type ViewWork, viewKey } from './viewWork.ts'
+import { findDraft, isLive, isRefused, resolveTarget, type ViewWork, viewKey } from './viewWork.ts'
 
 export interface Admission {
   operationId: string
@@ -146,16 +146,18 @@ function addDraft(
   return draft
 }
 
-/** Everything that waits for a view made here, if none of it has left yet: then the server need never hear of it. */
+/** Everything that waits for a view made here, if the server has none of it: then it need never hear of it. */
 function unsentDraft(work: ViewWork, target: ViewTarget): ViewOperation[] | undefined {
   const draft = resolveTarget(work, target).draftId ? findDraft(work, target) : undefined
   if (!draft || draft.hidden) return undefined
   const origin = work.operations.find(operation => operation.operationId === draft.createdBy)
   if (!origin || !isLive(origin) || origin.result) return undefined
   const waiting = work.operations.filter(
-    each => each === origin || (isLive(each) && each.dependencies.includes(origin.operationId)),
+    each => isLive(each) && each.dependencies.includes(origin.operationId),
   )
-  return waiting.some(each => each.dispatched || each.delivery) ? undefined : waiting
+  const hasLeft = (each: ViewOperation) => each.dispatched || each.delivery !== undefined
+  if ((hasLeft(origin) && !isRefused(origin)) || waiting.some(hasLeft)) return undefined
+  return [origin, ...waiting]
 }
 
 /** A newer change of a view takes along what an older one, still here, would have done. */
@@ -177,7 +179,7 @@ function absorbOlder(work: ViewWork, operation: ViewOperation): void {
 
 /** What still has to happen to one view. An order of all views is about none of them. */
 export function liveOperations(
-  work: Pick<ViewWork, 'operations' | 'mappings'>,
+  work: Pick<ViewWorkState, 'operations' | 'mappings'>,
   target: ViewTarget,
 ): ViewOperation[] {
   const key = viewKey(work, target)
@@ -195,9 +197,7 @@ export function makeRetriesDue(work: ViewWork): void {
 }
 
 function refused(work: ViewWork, kind: ViewIntent['kind']): ViewOperation[] {
-  return work.operations.filter(
-    ({ state, error, intent }) => state === 'failed' && !error?.retryable && intent.kind === kind,
-  )
+  return work.operations.filter(operation => isRefused(operation) && operation.intent.kind === kind)
 }
 
 export function cancel(operation: ViewOperation): void {

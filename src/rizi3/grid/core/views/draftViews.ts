@@ -1,5 +1,11 @@
 import type { ViewColumn, ViewQuery } from '../model/view.ts'
-import type { DraftSetting, DraftView, ViewConfigChanges, ViewTarget } from '../model/viewIntent.ts'
+import type {
+  DraftSetting,
+  DraftView,
+  ViewConfigChanges,
+  ViewTarget,
+  ViewWorkState,
+} from '../model/viewIntent.ts'
 import { type ViewDraftCode, ViewDraftError } from './viewErrors.ts'
 import { findDraft, resolveTarget, type ViewWork, viewKey } from './viewWork.ts'
 
@@ -100,7 +106,7 @@ export function releaseSettings(draft: DraftView, settings: readonly string[], v
 
 /** Why a view can't be deleted without the server; null when it can. */
 export function offlineDeleteRefusal(
-  work: ViewWork,
+  work: ViewWorkState,
   target: ViewTarget,
   base: Pick<ViewBase, 'defaultViewId' | 'defaultViewConfirmed'> & {
     views: readonly { viewId: string; isDefault?: boolean }[]

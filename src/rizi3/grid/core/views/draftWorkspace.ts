@@ -22,6 +22,7 @@ import {
   entryOf,
   findDraft,
   isLive,
+  isRefused,
   readViewWork,
   requestOf,
   resolveTarget,
@@ -149,8 +150,8 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
     /** Notes that a send begins. Refused while something else has to happen first. */
     markDispatched: (operationId: string, writeId: string): Promise<ViewOperation> =>
       changeOperation(writer, operationId, writeId, (operation, work) => {
-        const isOver = !isLive(operation) || (operation.state === 'failed' && !operation.error?.retryable)
-        if (isOver || operation.delivery) throw new ViewDraftError('OPERATION_STATE')
+        if (!isLive(operation) || isRefused(operation) || operation.delivery)
+          throw new ViewDraftError('OPERATION_STATE')
         if (!hasDependencies(work, operation)) throw new ViewDraftError('DEPENDENCY_PENDING')
         operation.dispatched = true
         operation.attempts++

@@ -155,24 +155,21 @@ test('a refused setting keeps a view from counting as saved until a later write 
 
 test('an answer that a newer write has overtaken does not bring the old configuration back', async () => {
   let answer = (_shared: SharedViewConfig) => {}
-  const { catalog, send } = await setUp()
-  await catalog.open('v')
-  const slow = await setUp({
-    read: () =>
-      new Promise(resolve => {
-        answer = resolve
-      }),
-  })
-  const first = slow.catalog.refresh('v')
-  answer({ config: sortedBy('a'), columns })
+  const read = () =>
+    new Promise<SharedViewConfig>(resolve => {
+      answer = resolve
+    })
+  const { catalog, send } = await setUp({ read })
+  const old = { config: sortedBy('a'), columns }
+  const first = catalog.refresh('v')
+  answer(old)
   await first
-  const late = slow.catalog.refresh('v')
-  await slow.catalog.saveQuery('v', sortedBy('a'), sortedBy('b'))
-  await slow.send()
-  answer({ config: sortedBy('a'), columns })
-  expect(await late).toBeNull()
-  expect((await slow.catalog.open('v', false, false))?.config.sorts).toEqual(sortedBy('b').sorts)
+  const late = catalog.refresh('v')
+  await catalog.saveQuery('v', sortedBy('a'), sortedBy('b'))
   await send()
+  answer(old)
+  expect(await late).toBeNull()
+  expect((await catalog.open('v', false, false))?.config.sorts).toEqual(sortedBy('b').sorts)
 })
 
 test("a write under the host's own id is queued once", async () => {

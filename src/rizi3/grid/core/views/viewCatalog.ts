@@ -84,6 +84,8 @@ export function createViewCatalog(options: ViewCatalogOptions) {
   /** What commands of this page returned; it wins until the server's list shows it, too. */
   const confirmedViews = new Map<string, GridView>()
   const opened = new Set<string>()
+  /** Those of them that somebody looks at: only they are read again when views change. */
+  const shown = new Set<string>()
   const pushed = new Set<string>()
   const generations = new Map<string, number>()
   const refreshing = new Map<string, Promise<SharedViewConfig | null>>()
@@ -136,6 +138,7 @@ export function createViewCatalog(options: ViewCatalogOptions) {
     readRemote = true,
   ): Promise<OpenedView | undefined> {
     opened.add(viewId)
+    if (readRemote) shown.add(viewId)
     await configuration.idle()
     let record = await load(viewId)
     if (!skipDeferred && record?.deferredGrouping) {
@@ -182,6 +185,7 @@ export function createViewCatalog(options: ViewCatalogOptions) {
 
   /** Opens a view from this device where it can; the server is asked in the background. */
   async function prepare(viewId: string, skipDeferred = false): Promise<OpenedView | undefined> {
+    shown.add(viewId)
     const start = Date.now()
     const trace = (data: object) =>
       options.onTrace?.('view:prepare', { tableId, viewId, ...data, durationMs: Date.now() - start })
@@ -280,7 +284,7 @@ export function createViewCatalog(options: ViewCatalogOptions) {
       }
       await options.updateMetadata?.({ views: list, ...(standard && { defaultViewId: standard }) })
       if (JSON.stringify(stored) !== JSON.stringify(list)) tell('', 'list')
-      if (refreshOpened) for (const viewId of opened) void refresh(viewId).catch(() => {})
+      if (refreshOpened) for (const viewId of shown) void refresh(viewId).catch(() => {})
     })
   }
 

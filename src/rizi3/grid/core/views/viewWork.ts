@@ -8,6 +8,7 @@ import type {
   ViewLease,
   ViewOperation,
   ViewTarget,
+  ViewWorkState,
 } from '../model/viewIntent.ts'
 import { toViewConfigWrite } from './configChanges.ts'
 import { ViewDraftError } from './viewErrors.ts'
@@ -61,6 +62,21 @@ export function storeViewWork({ operations, ...state }: ViewWork, now: number): 
 /** Whether the operation still has to reach the server. */
 export function isLive({ state }: ViewOperation): boolean {
   return state === 'pending' || state === 'failed'
+}
+
+/** Whether the operation has failed for good. It stays, so that people can see what wasn't done. */
+export function isRefused({ state, error }: ViewOperation): boolean {
+  return state === 'failed' && !error?.retryable
+}
+
+/** Whether the operation may still leave. One that waits for a refused one never will. */
+export function mayBeSent(
+  { operations }: Pick<ViewWorkState, 'operations'>,
+  operation: ViewOperation,
+): boolean {
+  const { dependencies } = operation
+  const isStuck = operations.some(each => dependencies.includes(each.operationId) && isRefused(each))
+  return isLive(operation) && !isRefused(operation) && !isStuck
 }
 
 function operationOf(entry: JournalEntry): ViewOperation {
@@ -171,19 +187,19 @@ export function requestOf(
 }
 
 /** The server's name of a view as soon as it has one. */
-export function resolveTarget({ mappings }: Pick<ViewWork, 'mappings'>, target: ViewTarget): ViewTarget {
+export function resolveTarget({ mappings }: Pick<ViewWorkState, 'mappings'>, target: ViewTarget): ViewTarget {
   const mapping = target.draftId && mappings.find(({ draftId }) => draftId === target.draftId)
   return mapping ? { viewId: mapping.viewId } : target
 }
 
 /** The same text for every name of one view. */
-export function viewKey(work: Pick<ViewWork, 'mappings'>, target: ViewTarget): string {
+export function viewKey(work: Pick<ViewWorkState, 'mappings'>, target: ViewTarget): string {
   const { viewId, draftId } = resolveTarget(work, target)
   return viewId === undefined ? `draft:${draftId}` : `view:${viewId}`
 }
 
 export function findDraft(
-  work: Pick<ViewWork, 'mappings' | 'views'>,
+  work: Pick<ViewWorkState, 'mappings' | 'views'>,
   target: ViewTarget,
 ): DraftView | undefined {
   const key = viewKey(work, target)

@@ -1,0 +1,111 @@
+import { CODE, isTerminalCode } from '../model/contract.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridView } from '../model/view.ts'
+import type { ViewOperation, ViewOperationError } from '../model/viewIntent.ts'
+import { toViewConfigWrite } from './configChanges.ts'
+import { type DraftContext, hasDeferredGrouping } from './draftContext.ts'
+import { needsThisPage } from './dueOperations.ts'
+import { commandOf, seedConfig } from './runOperation.ts'
+
+/** What the native app reports of an operation that it was given. */
+export interface NativeOutcome {
+  opId: string
+  outcome: 'success' | 'failed'
+  data?: unknown
+  code?: number
+  error?: { code: string; retryable: boolean }
+}
+
+/** Gives view operations to the native app's queue, with the state that they need there. */
+export async function handOffOperations(context: DraftContext, ordered: boolean): Promise<JournalEntry[]> {
+  const { workspace, session } = context
+  if (!context.available || !context.canWrite()) return []
+  const queue = await session.journal.listAll()
+  const candidates = queue.filter(
+    entry => entry.view && !needsThisPage(entry, queue) && !hasDeferredGrouping(context, entry.view),
+  )
+  const writeIds = await workspace.handOff(
+    ordered,
+    candidates.map(entry => entry.opId),
+  )
+  const viewState = await workspace.exportState()
+  await context.refresh()
+  const handedOff = (await session.journal.listAll()).filter(entry => writeIds.includes(entry.opId))
+  return handedOff.map(entry => ({ ...entry, viewState }))
+}
+
+/** Takes over what the native app did with operations that it was given. */
+export async function settleNativeOutcomes(
+  context: DraftContext,
+  outcomes: readonly NativeOutcome[],
+): Promise<void> {
+  const queue = await context.session.journal.listAll()
+  const placeOf = ({ opId }: NativeOutcome) => {
+    const place = queue.findIndex(entry => entry.opId === opId)
+    return place < 0 ? queue.length : place
+  }
+  for (const outcome of [...outcomes].sort((a, b) => placeOf(a) - placeOf(b))) {
+    const entry = queue[placeOf(outcome)]
+    if (!entry?.view || entry.status !== 'handedOff') continue
+    const { operations } = await context.workspace.read()
+    const operation = operations.find(each => each.writeId === outcome.opId)
+    if (operation) await settle(context, operation, outcome)
+  }
+  await context.changed()
+  context.requestFlush()
+}
+
+async function settle(
+  context: DraftContext,
+  operation: ViewOperation,
+  outcome: NativeOutcome,
+): Promise<void> {
+  const { workspace, session, clientId } = context
+  const { operationId, writeId, intent, target } = operation
+  const fail = (error: ViewOperationError) => workspace.fail(operationId, writeId, error)
+  if (outcome.outcome !== 'success') {
+    await fail({ ...nativeError(operation, outcome), nextRetryAt: context.now() + 1000 })
+    return
+  }
+  if (intent.kind === 'saveConfig') {
+    const { viewId } = await workspace.resolve(target)
+    if (!viewId) return void (await fail({ code: 'DEPENDENCY_FAILED', retryable: false }))
+    await session.views.acknowledge(toViewConfigWrite(operation, viewId, clientId))
+    return void (await workspace.confirm(operationId, writeId))
+  }
+
+  const command = await commandOf(context, operation)
+  const answered = (outcome.data as { view?: GridView } | undefined)?.view ?? null
+  if (command.kind === 'create' || command.kind === 'duplicate') {
+    const isNamed =
+      typeof answered?.viewId === 'string' && answered.viewId.trim() && typeof answered.name === 'string'
+    if (!isNamed) return void (await fail({ code: 'MISSING_VIEW_ID', retryable: false }))
+    await workspace.recordResult(operationId, writeId, { view: answered })
+    await session.views.confirmed(command, answered)
+    await seedConfig(context, command, answered.viewId)
+    return void (await workspace.confirm(operationId, writeId, answered.viewId))
+  }
+  await session.views.confirmed(
+    command,
+    command.kind === 'rename' ? (answered ?? (await renamed(context, command))) : null,
+  )
+  await workspace.confirm(operationId, writeId)
+}
+
+function nativeError({ intent }: ViewOperation, { code, error }: NativeOutcome): ViewOperationError {
+  const isUnsaved =
+    intent.kind === 'saveConfig' && (code === CODE.refused || error?.code === String(CODE.refused))
+  return {
+    code: isUnsaved ? 'CONFIG_UNSAVED' : (error?.code ?? (code === undefined ? 'NETWORK' : String(code))),
+    retryable: error?.retryable ?? !isTerminalCode(code),
+  }
+}
+
+async function renamed(
+  { session }: DraftContext,
+  { viewId, name }: { viewId: string; name: string },
+): Promise<GridView | null> {
+  const meta = await session.persistence.meta.get(session.tableId)
+  const known = meta?.views.find(view => view.viewId === viewId)
+  return known ? { ...known, name } : null
+}

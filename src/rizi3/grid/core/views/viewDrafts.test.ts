@@ -1,0 +1,363 @@
+import 'fake-indexeddb/auto'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createDispatchLedger, isReceiptComplete } from '../flush/dispatchLedger.ts'
+import {
+  createGridFlushApi,
+  createGridSyncApi,
+  createViewManagementApi,
+  outboundRequest,
+  type RequestFunction,
+} from '../flush/gridApi.ts'
+import { createOpJournal } from '../journal/opJournal.ts'
+import { CODE } from '../model/contract.ts'
+import type { RequestOf } from '../model/request.ts'
+import type { GridView } from '../model/view.ts'
+import type { ViewIntent, ViewTarget } from '../model/viewIntent.ts'
+import { createGridServer, type GridServer } from '../server/gridServer.ts'
+import { createIdbPersistence } from '../storage/persistence.ts'
+import { createGridStore } from '../store/gridStore.ts'
+import type { ViewDraftsOptions } from './draftContext.ts'
+import { createViewCatalog } from './viewCatalog.ts'
+import { createViewDrafts, type ViewDrafts } from './viewDrafts.ts'
+
+const actor = { userId: 'ada', rightTo: () => 'edit' as const }
+const MINUTE = 60_000
+let databases = 0
+let server: GridServer
+let time: number
+let open: ViewDrafts[]
+
+beforeEach(() => {
+  databases++
+  server = createGridServer()
+  time = 1_000_000
+  open = []
+})
+afterEach(() => {
+  for (const drafts of open) drafts.dispose()
+})
+
+/** A page with the table open, over one storage and one server. The link between them can be made bad. */
+async function openPage(options: Partial<ViewDraftsOptions> = {}) {
+  const link = { online: true, refuse: 0, loseAnswers: false, sent: 0 }
+  const request: RequestFunction = async ({ url, data }) => {
+    if (!link.online) throw new Error('offline')
+    if (/view\/(?!get)/.test(url)) link.sent++
+    if (link.refuse && /view\/(?!get)/.test(url)) return { code: link.refuse, msg: 'no', data: null }
+    const answer = server.request({ url, body: data as Record<string, unknown> }, actor)
+    if (link.loseAnswers) throw new Error('lost')
+    return answer
+  }
+  const tableId = 'table-1'
+  const persistence = createIdbPersistence({ cacheKey: `views-${databases}` })
+  const journal = createOpJournal({ persistence, tableId, clientId: 'c' })
+  const store = createGridStore(tableId)
+  const sync = createGridSyncApi(undefined, request)
+  const schema = (await sync.schema(tableId))!
+  const fields = [
+    ...schema.fields,
+    { ...schema.fields[0], fieldId: 'by', uidt: 'CREATED_BY', isPrimary: false },
+  ]
+  store.setBase({ kind: 'setFields', fields })
+  const known = await persistence.meta.get(tableId)
+  const fresh = { tableId, watermark: null, offlineCapable: true, updatedAt: 0 }
+  await persistence.meta.put(known ?? { ...fresh, ...schema, fields })
+  const views = createViewCatalog({
+    persistence,
+    tableId,
+    journal,
+    store,
+    isActive: () => true,
+    read: sync.viewConfig,
+    readMetadata: () => sync.schema(tableId),
+    updateMetadata: async metadata =>
+      persistence.meta.put({ ...(await persistence.meta.get(tableId))!, ...metadata }),
+    actions: { saveViewConfig: async () => {} },
+  })
+  const errors: unknown[] = []
+  let ids = 0
+  const drafts = createViewDrafts({
+    session: { tableId, persistence, journal, views, store },
+    isActive: () => true,
+    newId: () => `id-${open.length}-${++ids}`,
+    clientId: 'c',
+    isOnline: () => link.online,
+    sendConfig: createGridFlushApi(() => tableId, request).send,
+    sendManagement: createViewManagementApi(request).send,
+    dispatchLedger: createDispatchLedger(persistence, tableId, { accepts: isReceiptComplete }),
+    outboundRequest: config => outboundRequest(config, tableId) as RequestOf<'view/config'>,
+    wireTableId: () => tableId,
+    readServerViews: async () => (await sync.schema(tableId))?.views,
+    requestFlush: () => {},
+    flushQueue: async () => {},
+    onError: error => errors.push(error),
+    now: () => time,
+    ...options,
+  })
+  open.push(drafts)
+  drafts.attach(() => true)
+  let operations = 0
+  const admit = async (intent: ViewIntent) =>
+    (await drafts.admit(`op-${open.length}-${++operations}`, intent)).operation
+  /** Runs operations until none can run. */
+  async function run() {
+    while (await drafts.runNext());
+  }
+  const shown = async () => (await drafts.list()).map(({ name, syncState }) => `${name} ${syncState}`)
+  const main: ViewTarget = { viewId: schema.views[0].viewId }
+  return {
+    drafts,
+    views,
+    persistence,
+    journal,
+    link,
+    errors,
+    admit,
+    run,
+    shown,
+    main,
+    field: schema.fields[0].fieldId,
+  }
+}
+
+const serverViews = () => server.state.tables.get('table-1')!.views.map(({ view }) => view.name)
+const create = (name: string): ViewIntent => ({ kind: 'create', name })
+
+test('views are made, named and arranged offline; the server gets the same when it can be reached', async () => {
+  const { drafts, admit, run, shown, link, main, field } = await openPage()
+  await drafts.get(main, true)
+  link.online = false
+  const { target } = await admit(create('Plans'))
+  await admit({ kind: 'rename', target, name: 'Goals' })
+  const sorts = [{ fieldId: field, direction: 'desc' as const }]
+  await admit({
+    kind: 'saveConfig',
+    target,
+    changes: { query: { sorts }, columns: [{ fieldId: field, width: 90 }] },
+  })
+  expect(await shown()).toEqual(['Grid view synced', 'Goals pending'])
+  expect(await drafts.get(target)).toMatchObject({
+    config: { sorts },
+    columns: [{ width: 90 }, {}],
+    configLoaded: true,
+  })
+  await run()
+  expect(serverViews()).toEqual(['Grid view'])
+
+  link.online = true
+  await run()
+  expect(serverViews()).toEqual(['Grid view', 'Goals'])
+  expect(drafts.hasPending()).toBe(false)
+  expect(await shown()).toEqual(['Grid view synced', 'Goals synced'])
+  expect((await drafts.list())[1].target).toEqual(target)
+  const [, resolved] = await drafts.list(true)
+  expect(resolved).toMatchObject({
+    target: await drafts.resolve(target),
+    config: { sorts },
+    canDuplicate: true,
+  })
+})
+
+test('a command whose answer was lost is done once, also when another page takes over', async () => {
+  const { admit, run, link, drafts, errors } = await openPage()
+  link.online = false
+  await admit(create('Plans'))
+  Object.assign(link, { online: true, loseAnswers: true })
+  // The page can't even see the server's list, so it waits.
+  await run()
+  expect(serverViews()).toEqual(['Grid view'])
+  link.loseAnswers = false
+  const views = async () => [] as GridView[]
+  drafts.dispose()
+  const second = await openPage({ readServerViews: views })
+  second.link.loseAnswers = true
+  await second.run()
+  expect(serverViews()).toEqual(['Grid view', 'Plans'])
+  expect(errors).toEqual([])
+  second.drafts.dispose()
+  time += MINUTE
+
+  const third = await openPage()
+  await third.run()
+  expect(third.link.sent).toBe(0)
+  expect(serverViews()).toEqual(['Grid view', 'Plans'])
+  expect(await third.shown()).toEqual(['Grid view synced', 'Plans synced'])
+})
+
+test('a new view waits while it may be one of several at the server; the others go on', async () => {
+  const { admit, run, link, main } = await openPage()
+  link.online = false
+  await admit(create('Plans'))
+  await admit({ kind: 'rename', target: main, name: 'Main' })
+  const add = () =>
+    server.request({ url: '/note/auth/grid/view/create', body: { tableId: 'table-1', name: 'Plans' } }, actor)
+  add()
+  add()
+  link.online = true
+  await run()
+  expect(serverViews()).toEqual(['Main', 'Plans', 'Plans'])
+})
+
+test('a failed command is tried again later and later', async () => {
+  const { admit, run, link, errors } = await openPage()
+  await admit(create('Plans'))
+  link.refuse = CODE.failed
+  const waits: number[] = []
+  for (let wait = 0; waits.length < 8; wait += 500, time += 500) {
+    await run()
+    if (errors.length === waits.length) continue
+    waits.push(wait / 1000)
+    wait = 0
+  }
+  expect(waits.slice(1)).toEqual([1, 2, 4, 8, 16, 32, 60])
+  link.refuse = 0
+  time += MINUTE
+  await run()
+  expect(serverViews()).toEqual(['Grid view', 'Plans'])
+})
+
+test('a refused change stays visible as failed, and holds up nothing else', async () => {
+  const { drafts, admit, run, link, shown, main, field } = await openPage()
+  await drafts.get(main, true)
+  await admit({ kind: 'saveConfig', target: main, changes: { columns: [{ fieldId: field, width: 50 }] } })
+  link.refuse = CODE.refused
+  await run()
+  link.refuse = 0
+  expect(drafts.hasPending()).toBe(false)
+  await admit({ kind: 'rename', target: main, name: 'Main' })
+  await run()
+  expect(serverViews()).toEqual(['Main'])
+  expect(await drafts.get(main)).toMatchObject({ syncState: 'failed', canDuplicate: false })
+
+  const changed = new Promise<void>(resolve => {
+    drafts.subscribe(() => drafts.hasPending() && resolve())
+  })
+  drafts.retry(true)
+  await changed
+  await drafts.ready()
+  await run()
+  expect(await shown()).toEqual(['Main synced'])
+})
+
+test('a refused new view can be deleted with everything that waits for it', async () => {
+  const { drafts, admit, run, link, shown } = await openPage()
+  const { target } = await admit(create('Plans'))
+  link.refuse = CODE.forbidden
+  await run()
+  await admit({ kind: 'rename', target, name: 'Goals' })
+  expect(drafts.hasPending()).toBe(false)
+  await admit({ kind: 'delete', target })
+  expect(await shown()).toEqual(['Grid view synced'])
+  expect((await drafts.read())!.operations.map(operation => operation.state)).toEqual([
+    'cancelled',
+    'cancelled',
+    'confirmed',
+  ])
+})
+
+test('a grouping that the server cannot form stays here, unless somebody else may take over', async () => {
+  const { drafts, admit, run, persistence, main } = await openPage()
+  await drafts.get(main, true)
+  const groups = [{ fieldId: 'by', direction: 'asc' as const }]
+  const change: ViewIntent = { kind: 'saveConfig', target: main, changes: { query: { groups, sorts: [] } } }
+  await admit(change)
+  await run()
+  expect(server.state.tables.get('table-1')!.views[0].config).toEqual({ sorts: [] })
+  expect(await drafts.get(main)).toMatchObject({
+    config: { groups },
+    syncState: 'synced',
+    canDuplicate: false,
+  })
+  expect(await persistence.viewConfig.get('table-1', main.viewId)).toMatchObject({ deferredGrouping: true })
+  drafts.dispose()
+
+  const shared = await openPage({ recordConfirmation: () => {} })
+  const { operationId } = await shared.admit(change)
+  await shared.run()
+  const { operations } = (await shared.drafts.read())!
+  expect(operations.find(each => each.operationId === operationId)?.error?.code).toBe('CONFIG_UNSAVED')
+})
+
+test('a copy is made of what people see, and opens at once', async () => {
+  const { drafts, admit, run, main, field, link } = await openPage()
+  await drafts.get(main, true)
+  await admit({ kind: 'saveConfig', target: main, changes: { columns: [{ fieldId: field, width: 50 }] } })
+  await expect(admit({ kind: 'duplicate', source: main, name: 'Copy' })).rejects.toThrow('DEPENDENCY_PENDING')
+  await run()
+  const { target } = await admit({ kind: 'duplicate', source: main, name: 'Copy' })
+  await admit({ kind: 'reorder', targets: [target, main] })
+  expect((await drafts.list()).map(entry => entry.name)).toEqual(['Copy', 'Grid view'])
+  await run()
+  expect(serverViews()).toEqual(['Copy', 'Grid view'])
+  link.online = false
+  expect((await drafts.get(target)).columns[0]).toMatchObject({ fieldId: field, width: 50 })
+})
+
+test('two pages never run operations at the same time', async () => {
+  const first = await openPage()
+  const second = await openPage()
+  await first.admit(create('Plans'))
+  const runs = await Promise.all([first.drafts.runNext(), second.drafts.runNext()])
+  expect(runs.filter(Boolean)).toHaveLength(1)
+  expect(serverViews()).toEqual(['Grid view', 'Plans'])
+})
+
+test('offline only what this device knows can be changed', async () => {
+  const { admit, link, main, field } = await openPage()
+  link.online = false
+  await expect(admit({ kind: 'reorder', targets: [main] })).rejects.toThrow('OFFLINE')
+  await expect(admit({ kind: 'duplicate', source: main, name: 'Copy' })).rejects.toThrow('OFFLINE')
+  const widths = { columns: [{ fieldId: field, width: 50 }] }
+  await expect(admit({ kind: 'saveConfig', target: main, changes: widths })).rejects.toThrow('CONFIG_UNSAVED')
+  await expect(admit({ kind: 'delete', target: main })).rejects.toThrow('DEFAULT_VIEW')
+})
+
+test('a view that others delete is gone with its changes, and the default view is shown instead', async () => {
+  const { drafts, views, admit, run, shown, main } = await openPage()
+  const { target } = await admit(create('Plans'))
+  await run()
+  await drafts.select(target)
+  await admit({ kind: 'rename', target, name: 'Goals' })
+  const { viewId } = await drafts.resolve(target)
+  const cancelled = new Promise<void>(resolve => {
+    drafts.subscribe(() => !drafts.hasPending() && resolve())
+  })
+  await views.changed(viewId!, 'delete')
+  await cancelled
+  expect(await shown()).toEqual(['Grid view synced'])
+  expect(await drafts.selection(target)).toEqual(main)
+})
+
+test('the native app can take operations over and report what became of them', async () => {
+  const { drafts, admit, shown, main, field, journal } = await openPage()
+  await drafts.get(main, true)
+  const [made, nameless] = [await admit(create('Plans')), await admit(create('Nameless'))]
+  const config = await admit({
+    kind: 'saveConfig',
+    target: main,
+    changes: { columns: [{ fieldId: field, width: 5 }] },
+  })
+  const given = await drafts.handOff(true)
+  expect(given.map(({ opId, status }) => [opId, status])).toEqual(
+    [made, nameless, config].map(({ writeId }) => [writeId, 'handedOff']),
+  )
+  expect(given[0].viewState).toMatchObject({
+    tableId: 'table-1',
+    views: [{ name: 'Plans' }, { name: 'Nameless' }, {}],
+  })
+  expect(await drafts.runNext()).toBe(false)
+  const view: GridView = { viewId: 'native', tableId: 'table-1', name: 'Plans', type: 'GRID' }
+  await drafts.settleExternal([
+    { opId: config.writeId, outcome: 'failed', code: CODE.refused },
+    { opId: nameless.writeId, outcome: 'success', data: null },
+    { opId: made.writeId, outcome: 'success', data: { view } },
+    { opId: 'unknown', outcome: 'success' },
+  ])
+  expect(await drafts.resolve(made.target)).toEqual({ viewId: 'native' })
+  expect(await shown()).toEqual(['Grid view failed', 'Plans synced', 'Nameless failed'])
+  const left = (await journal.listAll()).map(entry => [entry.status, entry.view?.error?.code])
+  expect(left).toEqual([
+    ['blocked', 'MISSING_VIEW_ID'],
+    ['blocked', 'CONFIG_UNSAVED'],
+  ])
+})

@@ -1,0 +1,188 @@
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { ViewIntent, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
+import { createDraftContext, type ViewDraftsOptions } from './draftContext.ts'
+import type { AdmissionResult } from './draftWorkspace.ts'
+import { handOffOperations, type NativeOutcome, settleNativeOutcomes } from './nativeOperations.ts'
+import { createSerialQueue } from './serialQueue.ts'
+import {
+  listViewEntries,
+  readViewBase,
+  readViewEntry,
+  selectableTarget,
+  type ViewEntry,
+} from './viewEntries.ts'
+import { ViewDraftError } from './viewErrors.ts'
+import { createViewRunner } from './viewRunner.ts'
+import { mayBeSent } from './viewWork.ts'
+
+export type ViewDrafts = ReturnType<typeof createViewDrafts>
+
+/**
+ * What people do to a table's views: shown at once, kept on this device, and brought to the server when it can be reached.
+ * It does nothing until somebody who shows the table says that writing is allowed.
+ */
+export function createViewDrafts(options: ViewDraftsOptions) {
+  const { session, newId, isActive, requestFlush, onError } = options
+  const checks = new Set<() => boolean>()
+  const listeners = new Set<() => void>()
+  const admissions = createSerialQueue()
+  /** The check that was attached last; it holds when nobody shows the table any more. */
+  let lastCheck = () => false
+  let isDisposed = false
+  let snapshot: ViewWorkState | undefined
+
+  const isCurrent = () => !isDisposed && isActive()
+  const canWrite = () => isCurrent() && (checks.size ? [...checks].some(check => check()) : lastCheck())
+  const context = createDraftContext(options, canWrite, isCurrent, (state, isNews) => {
+    snapshot = state
+    if (isNews) for (const listener of [...listeners]) listener()
+  })
+  const { workspace, available, refresh, changed } = context
+  const runner = createViewRunner(context)
+
+  const inBackground = (work: () => Promise<unknown>) => void work().catch(onError)
+  const unsubscribe = session.views.subscribe(({ viewId, action }) => {
+    if (!available || isDisposed) return
+    inBackground(async () => {
+      if (action === 'delete') await workspace.cancelDeleted(viewId)
+      await changed()
+    })
+  })
+
+  /** Whether something still has to reach the server. What was refused for good holds nobody up. */
+  const hasPending = () => snapshot?.operations.some(operation => mayBeSent(snapshot!, operation)) ?? false
+
+  function admit(
+    operationId: string,
+    intent: ViewIntent,
+    allowed = canWrite,
+    sourceKey?: string,
+    flush = true,
+  ): Promise<AdmissionResult> {
+    if (options.canAdmit?.() === false) return Promise.reject(new ViewDraftError('PERMISSION_DENIED'))
+    const copy = structuredClone(intent)
+    return admissions.run(async () => {
+      if (!canWrite() || !allowed()) throw new ViewDraftError('PERMISSION_DENIED')
+      if (!available) throw new ViewDraftError('STORAGE_UNAVAILABLE')
+      const state = await refresh()
+      const online = options.isAdmissionOnline?.() || options.isOnline()
+      const isReplay = state.operations.some(operation => operation.operationId === operationId)
+      if (!online && !isReplay) await assertOfflinePossible(copy)
+      const base = await readViewBase(context)
+      if (!allowed()) throw new ViewDraftError('PERMISSION_DENIED')
+      const result = await workspace.admit(
+        { operationId, intent: copy, ...(sourceKey !== undefined && { sourceKey }) },
+        online ? base : { ...base, offline: true },
+      )
+      await changed()
+      if (flush) requestFlush()
+      return result
+    })
+  }
+
+  async function assertOfflinePossible(intent: ViewIntent): Promise<void> {
+    const meta = await session.persistence.meta.get(session.tableId)
+    const isKnown = meta?.views.length && (intent.kind === 'delete' || meta.fields.length)
+    if (!isKnown || intent.kind === 'duplicate' || intent.kind === 'reorder')
+      throw new ViewDraftError('OFFLINE')
+    if (intent.kind === 'saveConfig' && !(await readViewEntry(context, intent.target)).configLoaded) {
+      throw new ViewDraftError('CONFIG_UNSAVED')
+    }
+  }
+
+  /** Configurations that the server couldn't save then may be fine by now. */
+  async function readmitUnsaved(): Promise<void> {
+    const isUnsaved = ({ state, intent, error }: ViewWorkState['operations'][number]) =>
+      state === 'failed' &&
+      intent.kind === 'saveConfig' &&
+      !error?.retryable &&
+      error?.code === 'CONFIG_UNSAVED'
+    for (const { operationId } of (await refresh()).operations.filter(isUnsaved)) {
+      const operation = (await refresh()).operations.find(each => each.operationId === operationId)
+      if (operation && isUnsaved(operation))
+        await admit(newId(), operation.intent, canWrite, undefined, false)
+    }
+  }
+
+  return {
+    available,
+
+    /** Lets the table's views be changed while `check` says so; gives what ends that. */
+    attach(check: () => boolean): () => void {
+      checks.add(check)
+      lastCheck = check
+      if (available) {
+        inBackground(async () => {
+          await refresh()
+          if (hasPending()) requestFlush()
+        })
+      }
+      return () => {
+        checks.delete(check)
+        if (!checks.size) lastCheck = check
+      }
+    },
+
+    get: (target: ViewTarget, preferRemote = false): Promise<ViewEntry> =>
+      readViewEntry(context, target, { preferRemote }),
+    list: (resolveTargets = false): Promise<ViewEntry[]> => listViewEntries(context, resolveTargets),
+    selection: (target: ViewTarget): Promise<ViewTarget | undefined> => selectableTarget(context, target),
+    async select(target: ViewTarget): Promise<void> {
+      await workspace.select(target, await readViewBase(context))
+      await changed()
+    },
+    resolve: async (target: ViewTarget): Promise<ViewTarget> =>
+      available ? workspace.resolve(target) : target,
+    admit,
+    waitForAdmissions: () => admissions.idle(),
+    ready: () => admissions.idle(),
+
+    flush: options.flushQueue,
+    /** Runs one operation; false when there is none to run now. */
+    runNext: () => runner.runNext(),
+    handOff: (ordered: boolean): Promise<JournalEntry[]> => handOffOperations(context, ordered),
+    async settleExternal(outcomes: readonly NativeOutcome[]): Promise<void> {
+      if (available) await settleNativeOutcomes(context, outcomes)
+    },
+    retry(unsavedToo = false): void {
+      inBackground(async () => {
+        if (available && canWrite()) {
+          if (unsavedToo) await readmitUnsaved()
+          await workspace.retry()
+          await changed()
+        }
+        requestFlush()
+      })
+    },
+
+    async rejectField(fieldId: string): Promise<void> {
+      if (!available) return
+      await workspace.rejectField(fieldId)
+      await changed()
+    },
+    async remapFieldId(from: string, to: string): Promise<void> {
+      if (!available) return
+      await workspace.remapFieldId(from, to)
+      await changed()
+    },
+    exportState: () => workspace.exportState(),
+    restore: (exported: unknown) => workspace.restore(exported),
+
+    /** The state as it was read last. */
+    snapshot: (): ViewWorkState | undefined => snapshot,
+    read: async (): Promise<ViewWorkState | undefined> => (available ? refresh() : undefined),
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    hasPending,
+    dispose(): void {
+      if (isDisposed) return
+      isDisposed = true
+      unsubscribe()
+      listeners.clear()
+      checks.clear()
+      inBackground(() => runner.stop())
+    },
+  }
+}

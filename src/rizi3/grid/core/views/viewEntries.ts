@@ -1,0 +1,218 @@
+import { defaultViewId } from '../model/defaultView.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridTableMeta } from '../model/table.ts'
+import type { ViewColumn, ViewQuery } from '../model/view.ts'
+import type { DraftView, ViewOperation, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
+import { liveOperations } from './admitOperation.ts'
+import { columnsOfTable, type DraftContext } from './draftContext.ts'
+import { offlineDeleteRefusal, type ViewBase } from './draftViews.ts'
+import { foldViewQuery } from './foldViewQuery.ts'
+import { ViewDraftError } from './viewErrors.ts'
+import { findDraft, isLive, resolveTarget, viewKey } from './viewWork.ts'
+
+/** One view as people see it, with what they changed here. */
+export interface ViewEntry {
+  target: ViewTarget
+  name: string
+  config: ViewQuery
+  columns: readonly ViewColumn[]
+  /** A configuration of the view is known here. */
+  configLoaded: boolean
+  syncState: 'synced' | 'pending' | 'failed'
+  canDeleteOffline: boolean
+  canDuplicate: boolean
+}
+
+/** The table's views as the server has them, as far as this device knows. */
+export async function readViewBase(context: DraftContext): Promise<ViewBase> {
+  const { session } = context
+  const meta = await session.persistence.meta.get(session.tableId)
+  if (!meta?.views.length) throw new ViewDraftError('VIEW_NOT_FOUND')
+  const columns = columnsOfTable(context)
+  const views = await Promise.all(
+    meta.views.map(async ({ viewId, name, isDefault }) => {
+      const opened = await session.views.open(viewId, true, false)
+      return {
+        viewId,
+        name,
+        isDefault,
+        config: opened?.config ?? {},
+        columns: opened?.columns.length ? opened.columns : columns,
+      }
+    }),
+  )
+  const standard = defaultViewId(meta.views, meta.defaultViewId)
+  return {
+    defaultViewId: standard ?? meta.views[0].viewId,
+    defaultViewConfirmed: standard !== undefined,
+    views,
+    defaultColumns: columns,
+  }
+}
+
+/** What all entries of a table are worked out from. */
+interface Facts {
+  state: ViewWorkState
+  meta: GridTableMeta | undefined
+  queue: readonly JournalEntry[]
+}
+
+async function readFacts(context: DraftContext): Promise<Facts> {
+  const { persistence, tableId, journal } = context.session
+  const [state, meta, queue] = await Promise.all([
+    context.refresh(),
+    persistence.meta.get(tableId),
+    journal.listAll(),
+  ])
+  return { state, meta, queue }
+}
+
+export async function readViewEntry(
+  context: DraftContext,
+  target: ViewTarget,
+  { preferRemote = false, facts }: { preferRemote?: boolean; facts?: Facts } = {},
+): Promise<ViewEntry> {
+  const { persistence, tableId, views } = context.session
+  const { state, meta, queue } = facts ?? (await readFacts(context))
+  const draft = findDraft(state, target)
+  const { viewId } = resolveTarget(state, target)
+  const listed = meta?.views.find(view => view.viewId === viewId)
+  const isGone = (viewId !== undefined && views.isDeleted(viewId)) || draft?.hidden
+  if (isGone || (!draft && !listed)) throw new ViewDraftError('VIEW_NOT_FOUND')
+
+  const isAsked = preferRemote && context.isOnline()
+  const known =
+    viewId === undefined
+      ? undefined
+      : await (isAsked ? views.prepare(viewId, true) : views.open(viewId, true, false))
+  const stored = viewId === undefined ? undefined : await persistence.viewConfig.get(tableId, viewId)
+  const live = liveOperations(state, target)
+  const isConfigQueued = queue.some(
+    ({ request }) => request.kind === 'view/config' && viewId !== undefined && request.body.viewId === viewId,
+  )
+  const configLoaded = known !== undefined || draft?.createdBy !== undefined
+  const isNamedHere = draft && (draft.touched.name !== undefined || !listed)
+  return structuredClone({
+    target,
+    name: isNamedHere ? draft.name : listed!.name,
+    config: shownConfig(context, known?.config, draft),
+    columns: shownColumns(context, known?.columns.length ? known.columns : draft?.columns, live),
+    configLoaded,
+    syncState: live.some(operation => operation.state === 'failed')
+      ? 'failed'
+      : live.length || isConfigQueued
+        ? 'pending'
+        : 'synced',
+    canDeleteOffline: canDeleteOffline(context, state, draft?.target ?? target, meta),
+    canDuplicate:
+      viewId !== undefined &&
+      configLoaded &&
+      !live.length &&
+      !isConfigQueued &&
+      !stored?.deferredGrouping &&
+      !stored?.failedSettings?.length,
+  })
+}
+
+/** The views in the order in which people see them. One that was made here keeps its own target, unless resolved. */
+export async function listViewEntries(context: DraftContext, resolveTargets = false): Promise<ViewEntry[]> {
+  const { views } = context.session
+  const facts = await readFacts(context)
+  const { state, meta } = facts
+  const listed = (meta?.views ?? []).map(({ viewId }): ViewTarget => ({ viewId }))
+  const keys = new Set(listed.map(target => viewKey(state, target)))
+  const drafts = state.views.map(view => view.target).filter(target => !keys.has(viewKey(state, target)))
+
+  const targets = [...listed, ...drafts].flatMap(target => {
+    const draft = findDraft(state, target)
+    const { viewId } = resolveTarget(state, target)
+    if (draft?.hidden || (viewId !== undefined && views.isDeleted(viewId))) return []
+    const own = draft?.createdBy ? draft.target : target
+    return resolveTargets ? resolveTarget(state, own) : own
+  })
+  const order = state.operations.findLast(
+    operation => isLive(operation) && operation.intent.kind === 'reorder',
+  )
+  return Promise.all(inOrder(state, targets, order).map(target => readViewEntry(context, target, { facts })))
+}
+
+/** The target when its view can be shown, else that of the default view. */
+export async function selectableTarget(
+  context: DraftContext,
+  target: ViewTarget,
+): Promise<ViewTarget | undefined> {
+  const entries = await listViewEntries(context)
+  const { state, meta } = await readFacts(context)
+  const find = (wanted: ViewTarget) =>
+    entries.find(entry => viewKey(state, entry.target) === viewKey(state, wanted))?.target
+  if (find(target)) return target
+  const standard = meta && (defaultViewId(meta.views, meta.defaultViewId) ?? meta.views[0]?.viewId)
+  return standard === undefined ? undefined : find({ viewId: standard })
+}
+
+function inOrder(
+  state: ViewWorkState,
+  targets: readonly ViewTarget[],
+  order: ViewOperation | undefined,
+): readonly ViewTarget[] {
+  if (order?.intent.kind !== 'reorder') return targets
+  const keys = order.intent.targets.map(target => viewKey(state, target))
+  const placeOf = (target: ViewTarget) => {
+    const place = keys.indexOf(viewKey(state, target))
+    return place < 0 ? keys.length : place
+  }
+  return [...targets].sort((a, b) => placeOf(a) - placeOf(b))
+}
+
+/** The server's configuration with the settings that were changed here, as far as the table's fields support them. */
+function shownConfig(
+  { session }: DraftContext,
+  known: ViewQuery | undefined,
+  draft: DraftView | undefined,
+): ViewQuery {
+  const config = { ...(known ?? draft?.config) }
+  for (const part of ['filter', 'sorts', 'groups'] as const) {
+    if (draft?.touched[part] !== undefined) Object.assign(config, { [part]: draft.config[part] })
+  }
+  const folded = foldViewQuery(config, session.store.snapshot().fields).config
+  return {
+    ...('filter' in config && { filter: folded.filter ?? null }),
+    ...('sorts' in config && { sorts: folded.sorts ?? [] }),
+    ...('groups' in config && { groups: folded.groups ?? [] }),
+  }
+}
+
+function shownColumns(
+  context: DraftContext,
+  known: readonly ViewColumn[] | undefined,
+  live: readonly ViewOperation[],
+): ViewColumn[] {
+  const start = known?.length ? known : columnsOfTable(context)
+  let columns = start.map((column, order) => ({ order, ...column }))
+  for (const { intent } of live) {
+    if (intent.kind !== 'saveConfig') continue
+    const { columns: changes = [], columnOrder } = intent.changes
+    columns = columns.map(column => ({
+      ...column,
+      ...changes.find(change => change.fieldId === column.fieldId),
+    }))
+    if (!columnOrder) continue
+    const byField = new Map(columns.map(column => [column.fieldId, column]))
+    columns = columnOrder.map((fieldId, order) => ({ ...byField.get(fieldId), fieldId, order }))
+  }
+  const fields = new Set(context.session.store.snapshot().fields.map(field => field.fieldId))
+  return columns.filter(column => fields.has(column.fieldId))
+}
+
+function canDeleteOffline(
+  context: DraftContext,
+  state: ViewWorkState,
+  target: ViewTarget,
+  meta: GridTableMeta | undefined,
+): boolean {
+  if (!context.available || !context.canWrite()) return false
+  const views = meta?.views ?? []
+  const standard = defaultViewId(views, meta?.defaultViewId)
+  const base = { defaultViewId: standard ?? '', defaultViewConfirmed: standard !== undefined, views }
+  return offlineDeleteRefusal(state, target, base) === null
+}

@@ -1,0 +1,124 @@
+import { MAX_OPERATION_AGE_MS } from '../model/contract.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { ViewOperation, ViewWorkState } from '../model/viewIntent.ts'
+import type { DraftContext } from './draftContext.ts'
+import { dueOperations, hasEarlierConfigWrite, waitsForWrites } from './dueOperations.ts'
+import { errorOf, runOperation } from './runOperation.ts'
+import { resolveTarget } from './viewWork.ts'
+
+const LEASE_MS = 15_000
+const RENEWAL_MS = 5_000
+
+/** Runs view operations one by one, on one page at a time. */
+export function createViewRunner(context: DraftContext) {
+  const { workspace, now, onError } = context
+  let owner: string | undefined
+
+  const lease = () => {
+    owner ??= context.newId()
+    return workspace.acquireLease(owner, now() + LEASE_MS)
+  }
+  const mayRun = () => context.available && context.canWrite() && context.isOnline()
+
+  async function runNext(): Promise<boolean> {
+    if (!mayRun() || !(await lease())) return false
+    const renewal = setInterval(() => {
+      if (context.canWrite()) lease().catch(onError)
+    }, RENEWAL_MS)
+    try {
+      return await runDue()
+    } finally {
+      clearInterval(renewal)
+      await workspace.releaseLease(owner!)
+    }
+  }
+
+  /** Runs the first operation that needn't wait for something outside the view operations. */
+  async function runDue(): Promise<boolean> {
+    const state = await context.refresh()
+    const queue = await context.session.journal.listAll()
+    for (const operation of dueOperations(state, queue, now())) {
+      const recovered = await recoverCreate(context, operation)
+      if (recovered === 'done') return true
+      if (recovered === 'wait' || (await hasToWait(state, operation, queue))) continue
+      return run(operation)
+    }
+    return false
+  }
+
+  async function run(operation: ViewOperation): Promise<boolean> {
+    const { operationId, writeId } = operation
+    try {
+      await runOperation(context, await workspace.markDispatched(operationId, writeId))
+    } catch (error) {
+      // Whoever may write again finds the operation as it is.
+      if (!context.canWrite()) return false
+      await workspace.fail(operationId, writeId, errorOf(error, operation, now()))
+      onError(error)
+    }
+    await context.changed()
+    return true
+  }
+
+  async function hasToWait(
+    state: ViewWorkState,
+    operation: ViewOperation,
+    queue: readonly JournalEntry[],
+  ): Promise<boolean> {
+    const { session } = context
+    const { intent, sequence } = operation
+    if (intent.kind === 'saveConfig') return waitsForWrites(state, operation, queue)
+    if (intent.kind !== 'duplicate') return false
+    const { viewId } = resolveTarget(state, intent.source)
+    if (!viewId || hasEarlierConfigWrite(viewId, sequence, queue)) return true
+    const stored = await session.persistence.viewConfig.get(session.tableId, viewId)
+    return Boolean(stored?.deferredGrouping || stored?.failedSettings?.length)
+  }
+
+  return {
+    runNext,
+    async stop(): Promise<void> {
+      if (owner) await workspace.releaseLease(owner)
+    },
+  }
+}
+
+/**
+ * A page may have lost the answer to a view that it made. Before it makes another one, it looks whether the server has a
+ * new view of that name.
+ */
+async function recoverCreate(
+  context: DraftContext,
+  operation: ViewOperation,
+): Promise<'run' | 'wait' | 'done'> {
+  const { intent, offlineCreateBaseline, result, operationId, writeId, createdAt } = operation
+  const { readServerViews, workspace, session, now } = context
+  const mayExist = intent.kind === 'create' && offlineCreateBaseline && !result
+  const isRecent = now() - createdAt <= MAX_OPERATION_AGE_MS
+  if (!mayExist || !isRecent || context.recordConfirmation || !readServerViews) return 'run'
+
+  const views = await readServerViews().catch(() => null)
+  if (!views || !context.isOnline() || !context.canWrite()) return 'wait'
+  const name = intent.name.trim()
+  const found = views.filter(
+    view =>
+      view.name === name &&
+      view.type === 'GRID' &&
+      view.viewId?.trim() &&
+      !offlineCreateBaseline.includes(view.viewId),
+  )
+  if (found.length > 1) return 'wait'
+  const [view] = found
+  if (!view) return 'run'
+  try {
+    await session.views.refresh(view.viewId, true)
+    const isSame = context.canWrite() && (await workspace.confirmRecoveredCreate(operationId, writeId, view))
+    if (!isSame) return 'wait'
+  } catch {
+    return 'wait'
+  }
+  await session.views.confirmed({ kind: 'create', name: intent.name }, view)
+  await context.dispatchLedger?.finish({ lane: 'view-management', id: writeId })
+  await context.changed()
+  return 'done'
+}
