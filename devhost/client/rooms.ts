@@ -10,6 +10,11 @@ export interface Room {
 /** Every room, in the order of the list on the left. A new one joins with one line and loads when it is opened. */
 export const rooms: readonly Room[] = [
   { id: 'memo', title: 'Memo', open: async room => (await import('./memoRoom.ts')).openMemoRoom(room) },
+  {
+    id: 'old-memo',
+    title: 'Old memo',
+    open: async room => (await import('./oldMemo/room.ts')).openOldMemoRoom(room),
+  },
   { id: 'mail', title: 'Mail', open: async room => (await import('./emailRoom.ts')).openEmailRoom(room) },
   { id: 'pdf', title: 'PDF viewer', open: async room => (await import('./pdfRoom.ts')).openPdfRoom(room) },
   {

@@ -1,1 +1,69 @@
-document.getElementById('root')?.replaceChildren()
+import 'quill/dist/quill.core.css'
+import './page.css'
+import type { Range } from 'quill/core.js'
+import { MemoCommand } from './commands.ts'
+import { sendCursorAttributes } from './formatting/cursorAttributes.ts'
+import { openMemoLink } from './links/openLink.ts'
+import { observeImageLoads } from './media/imageLoadObserver.ts'
+import { ImageResizeMobile } from './media/imageResizeMobile.ts'
+import { MemoPage } from './memoPage.ts'
+import { handleMemoNativeMessage } from './nativeCommands.ts'
+import { sendMemoCaretPosition, sendMemoCommand, sendMemoContentHeight } from './senders.ts'
+import { clearStored } from './storage.ts'
+import { setupPieceTaps } from './taps/pieceTaps.ts'
+import { setupTableSelectEvents } from './taps/tableSelect.ts'
+import { setupTodoToggle } from './taps/todo.ts'
+
+const container = document.getElementById('VorraEditorNewNote')!
+const box = container.closest<HTMLElement>('.vorra-editor-box')!
+const page = new MemoPage(container, document.getElementById('bodyHtml')!)
+const { editor, sync } = page
+
+sendMemoCommand({ cmdId: MemoCommand.EDITOR_INIT_COMPLETE, params: {} })
+
+editor.on('selection-change', (range: Range | null) => {
+  if (!range) return
+  sendCursorAttributes(editor)
+  sendMemoCaretPosition(editor)
+})
+editor.root.addEventListener('input', () => {
+  editor.root.dataset.placeholder = ''
+})
+box.addEventListener('click', event => {
+  const link = (event.target as Element).closest('a')
+  if (!link) return
+  event.preventDefault()
+  event.stopPropagation()
+  openMemoLink(link.getAttribute('href') ?? '')
+})
+
+clearStored()
+sendMemoContentHeight(editor)
+setupPieceTaps(box)
+setupTodoToggle(editor)
+setupTableSelectEvents(editor)
+new ImageResizeMobile(editor)
+
+observeImageLoads({
+  container: box,
+  onLoad(image) {
+    console.log('图片加载完成:', image.src)
+    sendMemoContentHeight(editor)
+    if (editor.hasFocus()) sendMemoCaretPosition(editor)
+  },
+  onError(image) {
+    console.warn('图片加载失败:', image.src)
+    window.errorImg?.(image)
+    sendMemoContentHeight(editor)
+  },
+})
+
+// Whatever waits for its time leaves now: the page may never come back.
+editor.root.addEventListener('blur', () => sync.flush())
+addEventListener('pagehide', () => sync.flush())
+document.addEventListener('visibilitychange', () => document.hidden && sync.flush())
+if (window.vesk) {
+  window.vesk.onPageHide = () => sync.flush()
+  window.vesk.onPageShow = () => sync.resume()
+  window.vesk.handleNativeMessage = message => handleMemoNativeMessage(page, message)
+}

@@ -1,8 +1,10 @@
 import Delta from 'quill-delta'
 import { afterEach, expect, test, vi } from 'vitest'
 import { AttributePool } from '../changeset/attributePool.ts'
-import { applyTo } from '../changeset/compose.ts'
+import { applyTo, compose } from '../changeset/compose.ts'
+import { follow } from '../changeset/follow.ts'
 import { checked } from '../changeset/pack.ts'
+import { moveToPool } from '../changeset/wire.ts'
 import { changesetToDelta } from './changesetToDelta.ts'
 import { deltaToChangeset } from './deltaToChangeset.ts'
 import { memo1HtmlConverterDelta } from './oldMemo.ts'
@@ -57,8 +59,18 @@ test('every format and embed comes back from a changeset as it was', () => {
   const { changeset, pool } = convert(delta)
   expect(changesetToDelta(changeset, pool)).toEqual(delta)
 
-  const change = new Delta().retain(3, { bold: null, header: 2 }).delete(2)
+  const change = new Delta().retain(3, { bold: null, color: '#00ff00' }).delete(2)
   expect(changesetToDelta(convert(change).changeset, convert(change).pool)).toEqual(change)
+})
+
+test('two people who make one line two different things leave it plain', () => {
+  const old = new Delta().insert('\n')
+  const [title, item] = [{ header: 1 }, { list: 'bullet' }].map(kind =>
+    convert(new Delta().retain(1, kind), old),
+  )
+  const second = moveToPool(item.changeset, item.pool, title.pool)
+  const merged = compose(title.changeset, follow(title.changeset, second, false, title.pool), title.pool)
+  expect(applyTo({ text: '\n', attribs: '|1+1' }, merged, title.pool).attribs).toBe('|1+1')
 })
 
 test('what the page does not know keeps its place', () => {

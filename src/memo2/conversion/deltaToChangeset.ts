@@ -23,7 +23,7 @@ export function deltaToChangeset(
       operations.push(...operationsOver('-', old.read(deleted)))
     } else if (retain) {
       const kept = old.read(typeof retain === 'number' ? retain : 1)
-      operations.push(...operationsOver('=', kept, pool.write(entriesOf(attributes))))
+      operations.push(...operationsOver('=', kept, pool.write(entriesOf(withWholeLineKind(attributes)))))
     } else if (typeof insert === 'string') {
       const set = entriesOf(attributes).filter(([, value]) => value)
       operations.push(...operationsOver('+', insert, pool.write(set)))
@@ -35,6 +35,14 @@ export function deltaToChangeset(
     }
   }
   return { changeset: pack({ oldLength, newLength, operations, bank }), gapool: pool }
+}
+
+const LINE_KINDS = { header: null, list: null, blockquote: null }
+
+/** A line is of one kind. Who changes it speaks of all kinds, so that two people together can't make it two. */
+function withWholeLineKind(attributes: Op['attributes']): Op['attributes'] {
+  const changesKind = Object.keys(LINE_KINDS).some(kind => attributes && kind in attributes)
+  return changesKind ? { ...LINE_KINDS, ...attributes } : attributes
 }
 
 function entriesOf(attributes: Op['attributes']): PoolEntry[] {

@@ -1,10 +1,21 @@
 import Delta, { type Op } from 'quill-delta'
+import { memoLinkPatterns } from '../../common/linkPatterns.ts'
 import { findMemoLinkCandidates, findMemoLinkMatches, type MemoLinkMatch } from './findLinks.ts'
 
+const ALL_KINDS: readonly MemoLinkMatch['type'][] = ['url', 'www', 'email', 'domain']
+
 /** The delta with every address in its texts as a link. Texts that already are links stay as they are. */
-export function linkifyMemoDelta(delta: Delta): Delta {
-  return new Delta(delta.ops.flatMap(linkifyOp))
+export function linkifyMemoDelta(delta: Delta, kinds = ALL_KINDS): Delta {
+  return new Delta(delta.ops.flatMap(op => linkifyOp(op, kinds)))
 }
+
+/** The address that a found text leads to. */
+export function normalizeURL(text: string): string {
+  if (text.startsWith('http') || text.startsWith('tel:')) return text
+  return WHOLE_MAIL_ADDRESS.test(text) ? `mailto:${text}` : `http://${text}`
+}
+
+const WHOLE_MAIL_ADDRESS = new RegExp(`^${memoLinkPatterns.match.email.source}$`, 'i')
 
 /** Whether the delta holds a link, or a text that may be one. */
 export function memoDeltaHasLinks(delta: Delta): boolean {
@@ -14,10 +25,10 @@ export function memoDeltaHasLinks(delta: Delta): boolean {
   )
 }
 
-function linkifyOp(op: Op): Op | Op[] {
+function linkifyOp(op: Op, kinds: typeof ALL_KINDS): Op | Op[] {
   const { insert: text, attributes } = op
   if (typeof text !== 'string' || attributes?.link) return op
-  const links = findMemoLinkMatches(text)
+  const links = findMemoLinkMatches(text).filter(link => kinds.includes(link.type))
   if (!links.length) return op
 
   const pieces: Op[] = []
@@ -27,14 +38,9 @@ function linkifyOp(op: Op): Op | Op[] {
   }
   for (const link of links) {
     addPlain(link.position)
-    pieces.push({ insert: link.url, attributes: { ...attributes, link: addressOf(link) } })
+    pieces.push({ insert: link.url, attributes: { ...attributes, link: normalizeURL(link.url) } })
     end = link.position + link.url.length
   }
   addPlain(text.length)
   return pieces
-}
-
-function addressOf({ url, type }: MemoLinkMatch): string {
-  if (type === 'email') return `mailto:${url}`
-  return type === 'url' ? url : `http://${url}`
 }

@@ -1,7 +1,7 @@
 import Delta from 'quill-delta'
 import { expect, test } from 'vitest'
 import { findMemoLinkCandidates, findMemoLinkMatches } from './findLinks.ts'
-import { linkifyMemoDelta, memoDeltaHasLinks } from './linkifyDelta.ts'
+import { linkifyMemoDelta, memoDeltaHasLinks, normalizeURL } from './linkifyDelta.ts'
 import { enhanceMemoUrlPreview, linkifyMemoHtml } from './linkifyHtml.ts'
 import { formatMemoLinkText } from './linkText.ts'
 
@@ -57,6 +57,15 @@ test('a preview card names the addresses that it lists', () => {
   expect(enhanceMemoUrlPreview(card)).toBe(
     `<div class="is-urlpreview url-preview-enhanced" id="a"><ul>${item('https://a.test/b/c', 'a.test/b')}${item('http://d.test', 'd.test')}</ul></div>`,
   )
+})
+
+test.each([
+  ['https://a.test/me@b.test', 'https://a.test/me@b.test'],
+  ['me@a.test', 'mailto:me@a.test'],
+  ['www.a.test/@me', 'http://www.a.test/@me'],
+  ['tel:123', 'tel:123'],
+])('%s leads to %s', (text, address) => {
+  expect(normalizeURL(text)).toBe(address)
 })
 
 test('a text is split at its addresses and keeps its formats', () => {

@@ -77,7 +77,7 @@ export class MemoSync {
   sendLeftovers(): void {
     const { submittedCs } = this.state
     if (submittedCs) this.loop.sendOnce(this.requestFor(submittedCs, { upgradeMemo: false, retry: true }))
-    else if (!this.isBlankStart()) this.submitPendingChanges()
+    else if (!isIdentity(this.state.composedChangeset) && !this.isBlankStart()) this.submitPendingChanges()
   }
 
   /** Takes in what the user did. Answers false while there is nothing worth a first save. */
@@ -95,8 +95,10 @@ export class MemoSync {
 
   /** Takes what the server says, in the order of its revisions. */
   receive(message: ServerMessage): void {
-    const { padId } = this.state
-    if (message.padId && padId && message.padId !== padId) return
+    const { id, padId } = this.state
+    const isOfAnother = message.padId && padId && message.padId !== padId
+    // Nobody else can write into a memo that was never saved.
+    if (isOfAnother || (message.changeset && !id && !padId)) return
     this.waiting.push(message)
     for (let next = this.nextInOrder(); next; next = this.nextInOrder()) this.take(next)
     // The server answers a save with everything that this page has missed.

@@ -1,0 +1,112 @@
+import type { NativeMessage } from '../../../src/bridge/messages.ts'
+import type { Person } from '../../people.ts'
+import { type Device, type NativeFrame, openNativeFrame } from '../nativeFrame.ts'
+import { requestServer, type ServerRequest } from '../requestServer.ts'
+import { usualAnswers } from '../usualAnswers.ts'
+
+/** A memo to be opened, as the app hands it to the page. */
+export type MemoData = Record<string, unknown> & { id?: string; localId?: string }
+
+export interface MemoApp extends NativeFrame {
+  /** Opens a memo and follows its server. */
+  show(data: MemoData): void
+  /** Ends the page and opens the memo again, with all that the page reported of it. */
+  reopen(): void
+  /** Whether the server can be reached. */
+  setOnline(isOnline: boolean): void
+}
+
+interface Options {
+  person: Person
+  device: Device
+  first: MemoData
+  onTraffic(direction: 'to page' | 'to app', message: NativeMessage): void
+}
+
+type PadVo = { baseRev: number }
+
+/** Plays the native app around one page of an old memo: keeps its reports, carries its saves, relays its server. */
+export function openMemoApp(stage: HTMLElement, { person, device, first, onTraffic }: Options): MemoApp {
+  const pageId = crypto.randomUUID()
+  let memo = first
+  let reported: PadVo | undefined
+  let isOnline = true
+  let socket: WebSocket | undefined
+
+  function follow() {
+    socket?.close()
+    const id = memo.id || memo.localId
+    if (!isOnline || !id) return
+    const since = reported?.baseRev ?? (memo.padVo as PadVo | undefined)?.baseRev ?? 0
+    const query = new URLSearchParams({ pageId, since: String(since) })
+    socket = new WebSocket(`${location.origin.replace('http', 'ws')}/old-memos/${id}?${query}`)
+    socket.onmessage = ({ data }) => frame.send(3082, { data: JSON.parse(data) })
+  }
+
+  async function save(request: ServerRequest) {
+    const answer = (await requestServer(person, { ...request, url: '/old-memos/save' })) as {
+      id: string
+      messages: object[]
+    }
+    if (!isOnline) throw new Error('The link is down')
+    setTimeout(() => {
+      for (const data of answer.messages) frame.send(3083, { data })
+    })
+    if (!memo.id) {
+      memo = { ...memo, id: answer.id }
+      follow()
+    }
+    return { code: 0, data: { statusCode: 0, data: answer } }
+  }
+
+  function show(data: MemoData) {
+    memo = data
+    reported = undefined
+    frame.send(3010, { data })
+    follow()
+  }
+
+  const usual = usualAnswers(person)
+  const frame = openNativeFrame(stage, {
+    page: 'memo2.html',
+    device,
+    onTraffic,
+    answers: {
+      ...usual,
+      3000() {
+        frame.send(3001, { model: 'edit' })
+        frame.send(3002, { placeholder: '' })
+        show(memo)
+        return undefined
+      },
+      3011({ padVo }) {
+        reported = padVo as PadVo
+        return undefined
+      },
+      3072: ({ playFlag }) => ({ code: 0, data: { playFlag } }),
+      3080: () => ({ code: 0, data: { id: memo.id, localId: memo.localId, title: memo.title, pageId } }),
+      1100(params) {
+        if (!isOnline) return { code: -1, message: 'The link is down' }
+        const request = params as unknown as ServerRequest
+        return request.url === '/npc/v1/note/auth/save' ? save(request) : usual[1100](params)
+      },
+    },
+  })
+
+  return {
+    ...frame,
+    show,
+    reopen() {
+      memo = { ...memo, version: 2, padVo: reported ?? memo.padVo }
+      frame.frame.contentWindow?.location.reload()
+    },
+    setOnline(online) {
+      isOnline = online
+      follow()
+    },
+    close() {
+      socket?.close()
+      frame.close()
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import Embed from 'quill/blots/embed.js'
+import { parsedJson } from '../conversion/attributeText.ts'
+
+/** What each embed on the page stands for. Nothing that happens to its elements changes that. */
+const values = new WeakMap<Node, unknown>()
+
+const VALUE_ATTRIBUTE = 'data-blot-value'
+
+/**
+ * Something in a memo that is not text. It sits in a line like a character, however it is shown: so it can stand
+ * anywhere between other people's words.
+ */
+export class MemoEmbed extends Embed {
+  static override create(value: unknown): HTMLElement {
+    const node = super.create() as HTMLElement
+    values.set(node, value)
+    return node
+  }
+
+  /** The value as it was given; for copied HTML the one that it brings along. */
+  static override value(node: HTMLElement): unknown {
+    return values.has(node) ? values.get(node) : this.read(node)
+  }
+
+  static read(node: HTMLElement): unknown {
+    const text = node.getAttribute(VALUE_ATTRIBUTE)
+    if (text === null) return {}
+    const value = parsedJson(text)
+    if (value === undefined) console.error('Failed to parse stored blot value:', text)
+    return value ?? {}
+  }
+
+  static remember(node: HTMLElement, value: unknown): void {
+    node.setAttribute(VALUE_ATTRIBUTE, JSON.stringify(value))
+  }
+
+  override value(): Record<string, unknown> {
+    const { blotName, value } = this.statics as typeof MemoEmbed
+    return { [blotName]: value.call(this.statics, this.domNode as HTMLElement) }
+  }
+
+  /** For the clipboard. */
+  html(): string {
+    const copy = this.domNode.cloneNode(false) as HTMLElement
+    copy.append(...Array.from(this.contentNode.childNodes, node => node.cloneNode(true)))
+    MemoEmbed.remember(copy, Object.values(this.value())[0])
+    return copy.outerHTML
+  }
+}

@@ -1,0 +1,52 @@
+import Quill from 'quill/core.js'
+import { AlignClass } from 'quill/formats/align.js'
+import { BackgroundStyle } from 'quill/formats/background.js'
+import Blockquote from 'quill/formats/blockquote.js'
+import Bold from 'quill/formats/bold.js'
+import { ColorStyle } from 'quill/formats/color.js'
+import Header from 'quill/formats/header.js'
+import Indent from 'quill/formats/indent.js'
+import Italic from 'quill/formats/italic.js'
+import Strike from 'quill/formats/strike.js'
+import Underline from 'quill/formats/underline.js'
+import { EmbeddedNoteBlot } from '../blots/embeddedNote.ts'
+import { DividerBlot, OldMemoBlot, UnsupportedBlot, VersionDeletedBlot } from '../blots/htmlBlots.ts'
+import { MemoAudio, MemoFile, MemoPicture, MemoVideo } from '../blots/mediaBlots.ts'
+import { SearchMark } from '../formatting/search.ts'
+import { linkAddressesOnBlur } from '../links/autoLink.ts'
+import { TABLE_BLOTS } from '../table/tableBlots.ts'
+import { setupTableSelection } from '../table/tableTools.ts'
+import { setupDividerInteraction } from './divider.ts'
+import { MemoEditor } from './memoEditor.ts'
+import { MemoLink } from './memoLink.ts'
+import { hearScreenKeyboard } from './screenKeyboard.ts'
+import { TodoListItem } from './todoListItem.ts'
+
+const TEXT_FORMATS = [Bold, Italic, Underline, Strike, ColorStyle, BackgroundStyle, MemoLink, SearchMark]
+const LINE_FORMATS = [Header, Blockquote, TodoListItem, AlignClass, Indent]
+const EMBEDS = [
+  MemoPicture,
+  MemoVideo,
+  MemoAudio,
+  MemoFile,
+  OldMemoBlot,
+  EmbeddedNoteBlot,
+  UnsupportedBlot,
+  DividerBlot,
+  VersionDeletedBlot,
+]
+
+for (const definition of [...TEXT_FORMATS, ...LINE_FORMATS, ...EMBEDS, ...TABLE_BLOTS])
+  Quill.register(definition, true)
+
+/** Makes the memo's editor in the element. */
+export function createEditor(container: HTMLElement): MemoEditor {
+  const editor = new MemoEditor(container, {
+    modules: { history: { userOnly: true }, uploader: false },
+  })
+  hearScreenKeyboard(editor)
+  setupDividerInteraction(editor)
+  setupTableSelection(editor)
+  linkAddressesOnBlur(editor)
+  return editor
+}

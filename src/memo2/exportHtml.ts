@@ -1,0 +1,38 @@
+import { unwrapSearchMarks } from './formatting/search.ts'
+
+/** The server with the files that exported memos refer to. */
+const ASSET_HOST: string = import.meta.env.VITE_ASSET_HOST ?? ''
+
+/** The memo as HTML, as it stands in the editor. */
+export function bareHtml(root: HTMLElement): string {
+  return withoutMarks(root).innerHTML
+}
+
+/** The memo as a whole HTML document, from which the app makes a PDF file. */
+export function printableHtml(container: HTMLElement, title: string): string {
+  const page = document.implementation.createHTMLDocument()
+  page.documentElement.lang = 'zh-CN'
+  const style = page.createElement('link')
+  style.rel = 'stylesheet'
+  style.href = `${ASSET_HOST}/vesk-memo-editor/memo-style.css`
+  page.head.replaceChildren(style)
+  page.body.style.cssText = 'background: white; padding: 0'
+  if (title) {
+    const heading = page.createElement('div')
+    heading.id = 'trelmTitle'
+    heading.style.cssText =
+      'font-weight: 500; font-size: 30px; color: black; text-align: center; margin-bottom: 20px'
+    heading.textContent = title
+    page.body.append(heading)
+  }
+  page.body.append(withoutMarks(container))
+  return `<!DOCTYPE html>${page.documentElement.outerHTML}`
+}
+
+/** A copy without what only the page itself shows. */
+function withoutMarks(element: HTMLElement): HTMLElement {
+  const copy = element.cloneNode(true) as HTMLElement
+  unwrapSearchMarks(copy)
+  for (const frame of copy.querySelectorAll('.vorra-image-resize-box-mobile')) frame.remove()
+  return copy
+}

@@ -1,0 +1,157 @@
+import Delta from 'quill-delta'
+import { MemoPicture } from '../blots/mediaBlots.ts'
+import type { MediaValue } from '../blots/sectionBlot.ts'
+import type { MemoEditor } from '../editor/memoEditor.ts'
+import { type Direction, resizedSize, type Size } from './resizedSize.ts'
+
+const LONG_PRESS = 500
+const HIDE_DELAY = 100
+const RESIZE_DELAY = 200
+const DIRECTIONS: readonly Direction[] = ['nw', 'ne', 'sw', 'se']
+
+/** Lets a picture be resized at its corners: after a long press, or with the mouse over it. */
+export class ImageResizeMobile {
+  private picture?: HTMLImageElement
+  private readonly frame = document.createElement('div')
+  private drag?: { direction: Direction; startX: number; size: Size }
+  /** Set while a touch is about the frame: the click that ends it must not open the picture. */
+  private ownsClick = false
+  private pressTimer?: ReturnType<typeof setTimeout>
+  private hideTimer?: ReturnType<typeof setTimeout>
+  private resizeTimer?: ReturnType<typeof setTimeout>
+
+  constructor(private readonly editor: MemoEditor) {
+    this.frame.className = 'vorra-image-resize-box-mobile'
+    for (const direction of DIRECTIONS) {
+      const handle = document.createElement('div')
+      handle.className = `vorra-resize-handle-mobile vorra-resize-handle-${direction}`
+      handle.dataset.direction = direction
+      this.frame.append(handle)
+    }
+    editor.container.append(this.frame)
+    this.listen()
+  }
+
+  private listen() {
+    const { root } = this.editor
+    root.addEventListener('touchstart', event => this.startPress(event), { passive: true })
+    root.addEventListener('touchmove', () => clearTimeout(this.pressTimer), { passive: true })
+    root.addEventListener('touchend', () => clearTimeout(this.pressTimer))
+    // A long press is no wish for the menu that web views have for pictures.
+    root.addEventListener('contextmenu', event => this.pictureAt(event) && event.preventDefault())
+    root.addEventListener(
+      'click',
+      event => {
+        if (this.ownsClick) event.stopPropagation()
+      },
+      { capture: true },
+    )
+    document.addEventListener('click', event => {
+      if (!this.frame.contains(event.target as Node)) this.hide()
+    })
+    root.addEventListener('scroll', () => this.hide())
+    addEventListener('scroll', () => this.hide())
+    addEventListener('resize', () => {
+      clearTimeout(this.resizeTimer)
+      this.resizeTimer = setTimeout(() => this.place(), RESIZE_DELAY)
+    })
+    this.editor.on('text-change', () => (this.picture?.isConnected ? this.place() : this.hide()))
+
+    this.frame.addEventListener('pointerdown', event => this.startDrag(event))
+    this.frame.addEventListener('pointermove', event => this.moveDrag(event))
+    for (const end of ['pointerup', 'pointercancel']) this.frame.addEventListener(end, () => this.endDrag())
+
+    this.editor.container.addEventListener('pointerover', event => {
+      if (event.pointerType !== 'mouse' || this.drag) return
+      clearTimeout(this.hideTimer)
+      const picture = this.pictureAt(event)
+      if (picture) this.show(picture)
+      else if (!this.frame.contains(event.target as Node)) {
+        this.hideTimer = setTimeout(() => this.hide(), HIDE_DELAY)
+      }
+    })
+  }
+
+  private pictureAt({ target }: Event): HTMLImageElement | undefined {
+    const picture = (target as Element).closest<HTMLImageElement>('img.is-picture')
+    const isOwn = picture && this.editor.scroll.find(picture, true) instanceof MemoPicture
+    return isOwn && this.editor.isEnabled() ? picture : undefined
+  }
+
+  private startPress(event: TouchEvent) {
+    const picture = this.pictureAt(event)
+    this.ownsClick = Boolean(picture && this.picture)
+    if (this.ownsClick) this.hide()
+    if (!picture || event.touches.length > 1) return
+    this.pressTimer = setTimeout(() => {
+      this.show(picture)
+      this.ownsClick = true
+      this.editor.blur()
+    }, LONG_PRESS)
+  }
+
+  private show(picture: HTMLImageElement) {
+    this.picture = picture
+    this.frame.classList.add('show')
+    this.place()
+  }
+
+  private hide() {
+    clearTimeout(this.pressTimer)
+    if (this.drag) return
+    this.picture = undefined
+    this.frame.classList.remove('show')
+  }
+
+  /** Puts the frame over its picture. */
+  private place() {
+    if (!this.picture) return
+    const picture = this.picture.getBoundingClientRect()
+    const container = this.editor.container.getBoundingClientRect()
+    Object.assign(this.frame.style, {
+      left: `${picture.left - container.left}px`,
+      top: `${picture.top - container.top}px`,
+      width: `${picture.width}px`,
+      height: `${picture.height}px`,
+    })
+  }
+
+  private startDrag(event: PointerEvent) {
+    const direction = (event.target as HTMLElement).dataset.direction as Direction | undefined
+    if (!direction || !this.picture) return
+    event.preventDefault()
+    this.frame.setPointerCapture(event.pointerId)
+    const { width, height } = this.picture.getBoundingClientRect()
+    this.drag = { direction, startX: event.clientX, size: { width, height } }
+    this.frame.classList.add('dragging')
+  }
+
+  private moveDrag({ clientX }: PointerEvent) {
+    if (!this.drag || !this.picture) return
+    const { direction, startX, size } = this.drag
+    const { width } = resizedSize(size, direction, clientX - startX, this.editor.container.clientWidth - 12)
+    this.picture.style.width = `${width}px`
+    this.place()
+  }
+
+  /** The whole drag is one change of the memo. */
+  private endDrag() {
+    const { drag, picture, editor } = this
+    this.drag = undefined
+    this.frame.classList.remove('dragging')
+    const blot = picture && editor.scroll.find(picture, true)
+    if (!drag || !(blot instanceof MemoPicture)) return
+    const shown = picture!.getBoundingClientRect()
+    const [width, height] = [Math.round(shown.width), Math.round(shown.height)]
+    if (width === Math.round(drag.size.width)) return
+    const value = blot.value().customImage as MediaValue
+    const index = editor.getIndex(blot)
+    const customImage = { ...value, width, height, 'data-width': width, 'data-height': height }
+    const { attributes } = editor.getContents(index, 1).ops[0]
+    editor.updateContents(new Delta().retain(index).insert({ customImage }, attributes).delete(1), 'user')
+    const [resized] = editor.getLeaf(index + 1)
+    const after = (resized?.domNode as HTMLElement | undefined)?.querySelector('img')
+    if (after) this.show(after)
+    navigator.vibrate?.(30)
+  }
+}

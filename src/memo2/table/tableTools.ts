@@ -1,0 +1,80 @@
+import Delta from 'quill-delta'
+import type { MemoEditor } from '../editor/memoEditor.ts'
+import { addColumn, addRow, deleteColumn, deleteRow, newTable } from './changeTable.ts'
+import { readTables, type TableLines } from './tableLines.ts'
+
+/** What a page event says of a selected row or column. */
+export interface TableSelection {
+  rowIndex?: number
+  colIndex?: number
+  screenX: number
+  screenY: number
+  cellWidth: number
+  cellHeight: number
+}
+
+/** Puts an empty table behind the text before the caret, and the caret into it. */
+export function insertTable(editor: MemoEditor, rows: number, columns: number): void {
+  const index = editor.getSelection()?.index
+  const line = index === undefined ? undefined : editor.getLine(index)[0]
+  // Tables hold lines, no other tables.
+  if (index === undefined || !line || 'table-cell-line' in line.formats()) return
+  editor.changeTable(new Delta().retain(index).insert('\n', line.formats()).concat(newTable(rows, columns)))
+  editor.setSelection(index + 1 + columns)
+}
+
+/** Adds a row or column to the selected table, or takes one away. */
+export function changeTable(
+  editor: MemoEditor,
+  part: 'row' | 'column',
+  index: number,
+  deletes: boolean,
+): void {
+  const table = selectedTable(editor)
+  if (!table) return
+  const change = part === 'row' ? (deletes ? deleteRow : addRow) : deletes ? deleteColumn : addColumn
+  editor.changeTable(change(editor.editor.delta, table, index))
+}
+
+/** The table in which a row or column was selected last, else that of the caret. */
+function selectedTable(editor: MemoEditor): TableLines | undefined {
+  const tables = readTables(editor.editor.delta)
+  const marked = editor.root.querySelector('table .selected')?.closest('table')
+  const blot = marked && editor.scroll.find(marked)
+  const index = blot ? editor.getIndex(blot) : editor.getSelection()?.index
+  return tables.find(table => index !== undefined && table.start <= index && index < table.end)
+}
+
+/** Lets rows and columns be selected at the edges of a table. The editor's root tells of it with an event. */
+export function setupTableSelection(editor: MemoEditor): void {
+  const { root } = editor
+  root.addEventListener('click', ({ target }) => {
+    for (const each of root.querySelectorAll('table .selected')) each.classList.remove('selected')
+    const grip = (target as Element).closest<HTMLElement>('td.ql-ui, th.table-col')
+    const row = grip?.parentElement
+    if (!grip || !row || !editor.isEnabled()) return
+    const isColumn = grip.matches('th')
+    if (!isColumn && row.matches('.table-columns')) return
+    const marked = isColumn ? grip : row
+    marked.classList.add('selected')
+    editor.blur()
+    select(grip, isColumn)
+  })
+
+  function select(grip: HTMLElement, isColumn: boolean) {
+    const row = grip.parentElement!
+    const table = row.closest('table')!
+    const rows = [...table.rows].filter(each => !each.matches('.table-columns'))
+    const colIndex = [...row.children].indexOf(grip) - 1
+    const cell = isColumn ? (rows[0]?.children[colIndex + 1] ?? grip) : (row.children[1] ?? grip)
+    const { left, top } = grip.getBoundingClientRect()
+    const { width, height } = cell.getBoundingClientRect()
+    const place = { screenX: left, screenY: top, cellWidth: width, cellHeight: height }
+    const detail: TableSelection = isColumn
+      ? { colIndex, ...place }
+      : { rowIndex: rows.indexOf(row as HTMLTableRowElement), ...place }
+    root.dispatchEvent(
+      new CustomEvent(isColumn ? 'vorra-table-column-select' : 'vorra-table-row-select', { detail }),
+    )
+  }
+}
