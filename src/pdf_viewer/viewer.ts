@@ -99,8 +99,8 @@ export class PdfViewer {
       const wrapper = window.document.createElement('div')
       wrapper.className = 'page-wrapper'
       wrapper.dataset.index = String(index)
-      wrapper.role = 'img'
-      wrapper.ariaLabel = `${index + 1} / ${numPages}`
+      wrapper.setAttribute('role', 'img')
+      wrapper.setAttribute('aria-label', `${index + 1} / ${numPages}`)
       wrapper.style.height = `${height}px`
       container.append(wrapper)
       this.pages.push(idlePage(wrapper))
