@@ -1,14 +1,16 @@
+import { welcome } from '../content/welcome.ts'
 import { commandPanel } from './commandPanel.ts'
 import { divideRoom } from './divideRoom.ts'
-import { readMemoAddress } from './memoAddress.ts'
+import { FIRST_MEMO, readMemoAddress } from './memoAddress.ts'
 import { memoCommands } from './memoCommands.ts'
 import { openMemoFrame } from './memoFrame.ts'
 import { memoSettings } from './memoSettings.ts'
 import { trafficLog } from './trafficLog.ts'
 
 /** A memo, open for as many people side by side as the address names. */
-export function openMemoRoom(room: HTMLElement): () => void {
+export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   const address = readMemoAddress(location.hash)
+  if (address.memo === FIRST_MEMO) await writeWelcome()
   const { writers } = address
   const log = trafficLog()
   const sendToAll = (command: string, payload?: unknown) => {
@@ -29,4 +31,11 @@ export function openMemoRoom(room: HTMLElement): () => void {
   return () => {
     for (const page of pages) page.close()
   }
+}
+
+async function writeWelcome() {
+  const server = `/collaboration/${FIRST_MEMO}`
+  const { stateBase64 } = await (await fetch(server)).json()
+  if (!stateBase64)
+    await fetch(`${server}/seed`, { method: 'POST', body: JSON.stringify({ content: welcome }) })
 }
