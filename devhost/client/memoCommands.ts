@@ -21,10 +21,7 @@ export function memoCommands(
       { label: 'New token', run: () => send('auth.token.update') },
       ...languages.map(([language, label]) => ({ label, run: () => send('host:lang-change', language) })),
     ],
-    'Its toolbar': [
-      { label: 'Quote', cmdId: 'editor.block.quote' },
-      { label: 'Code', cmdId: 'editor.block.code' },
-      { label: 'Line', cmdId: 'editor.block.horizontalRule' },
+    'Its menus': [
       { label: 'Indent', cmdId: 'editor.indent.adjust', params: { delta: 1 } },
       { label: 'Search', cmdId: 'editor.search.input.search', params: { keyword: 'memo' } },
     ],

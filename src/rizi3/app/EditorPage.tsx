@@ -1,6 +1,8 @@
+import { useEffect } from 'react'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import type { HostProps } from '../shell/hostProps.ts'
 import { EditorLayout } from './EditorLayout.tsx'
+import { listenForCommands } from './hostCommands/commands.ts'
 import { DisplayEditor } from './pagesOnDemand.ts'
 import { useOpenMemo } from './useOpenMemo.ts'
 
@@ -13,5 +15,6 @@ export function EditorPage() {
 }
 
 function MemoPage({ props }: { props: HostProps }) {
+  useEffect(listenForCommands, [])
   return useOpenMemo(props) ? <EditorLayout /> : null
 }
