@@ -1,10 +1,12 @@
 import { type CSSProperties, useRef } from 'react'
 import documentStyles from '../editing/document.css?inline'
 import editorStyles from '../editing/editor.css?inline'
+import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { useLayoutStore } from '../shell/layoutStore.ts'
 import { Platform } from '../shell/platform.ts'
 import { viewScene } from '../shell/viewScene.ts'
+import { BusyIndicator } from '../ui/BusyIndicator.tsx'
 import { addStyles } from '../ui/styleRoot.ts'
 import layoutStyles from './EditorLayout.css?inline'
 import { MemoContent } from './MemoContent.tsx'
@@ -23,6 +25,7 @@ export function EditorLayout() {
   const scroller = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   useTableOverhang(scroller, column, [Boolean(editor), scene, pageWidth, leftInset, rightInset].join())
+  const isLoading = useEditorStore(state => state.loading)
   if (!editor) return null
 
   const wrapper = ['simple-editor-wrapper', `simple-editor-wrapper--${Platform.isApp() ? 'app' : scene}`]
@@ -37,6 +40,7 @@ export function EditorLayout() {
     <div className="simple-editor-layout" style={insets}>
       <div ref={scroller} className={wrapper.join(' ')}>
         <div className="simple-editor-main">
+          {isLoading && editor.isEmpty && <BusyIndicator />}
           <MemoContent editor={editor} ref={column} className={content.join(' ')} />
         </div>
       </div>

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
-import { useEditorStore } from '../shell/editorStore.ts'
+import { type EditorStoreState, useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
 import { followStore } from './followStore.ts'
@@ -18,6 +18,8 @@ interface OpenMemo {
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
   editable: ({ editor }) => followStore(mayEditNow, may => editor.setEditable(may, false)),
+  // The invitation to write comes when the memo is known to be empty.
+  placeholder: ({ editor }) => followStore(isLoading, () => editor.view.updateState(editor.state)),
   user: ({ document }) => showUser(document),
   presence: ({ editor, document }) => reportPresence(editor, document),
   selection: ({ editor }) => reportSelection(editor),
@@ -31,6 +33,8 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
     () =>
       editor.destroy(),
 }
+
+const isLoading = ({ loading }: EditorStoreState) => loading
 
 /** Starts what runs beside an editor. Gives back what ends it all, the editor last; one that fails stops no other. */
 export function startCompanions(memo: OpenMemo): () => void {

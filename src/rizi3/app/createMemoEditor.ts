@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import { remoteCarets } from '../editing/remoteCarets.ts'
+import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { translate } from '../shell/i18n.ts'
 import { Platform } from '../shell/platform.ts'
@@ -37,7 +38,7 @@ export function createMemoEditor(document: Y.Doc): Editor {
     extensions: [
       ...EditorExtensionKit({
         undoRedo: false,
-        placeholder: () => translate('memo.write.something.down'),
+        placeholder: () => (useEditorStore.getState().loading ? '' : translate('memo.write.something.down')),
         // Android's keyboards lose the selection when it is drawn anew.
         selectionDecoration: !isAndroidApp,
       }),

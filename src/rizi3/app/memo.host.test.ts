@@ -110,3 +110,22 @@ test('what is written while the link is down reaches everybody when it is back',
   await expect.poll(() => textIn(mei)).toBe('before Anna|Mei')
   await page.close()
 })
+
+test('a memo that is still on its way says so, and invites to write only when it is empty', async () => {
+  const { page, frames, memo } = await open('web', 'anna')
+  const invitation = frames[0].locator('[data-placeholder]')
+  await invitation.waitFor()
+  await write(page, frames[0], 'kept')
+  await page.close()
+
+  const later = await browser().newPage()
+  await steer(later, memo, 'conditions', { holdFirstSync: true, holdAcknowledgements: true })
+  await later.goto(`${hostUrl}devhost/#memo/${memo}/web/anna`)
+  const frame = later.frameLocator('iframe')
+  await frame.getByRole('progressbar').waitFor()
+  expect(await frame.locator('[data-placeholder]').count()).toBe(0)
+  await steer(later, memo, 'conditions', { holdFirstSync: false, holdAcknowledgements: false })
+  await frame.getByText('kept').waitFor()
+  expect(await frame.getByRole('progressbar').count()).toBe(0)
+  await later.close()
+})

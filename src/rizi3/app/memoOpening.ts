@@ -36,6 +36,7 @@ const opening: MemoOpening = {
     const isDeferred = Boolean(props.pendingMeetingPublish)
     const provider = connectionManager.createConnection(connection.config, yDoc, isDeferred)
     if (!isOurs) provider.disconnect()
+    else if (!isDeferred) useEditorStore.setState({ loading: true })
   },
 
   resetFn() {
@@ -57,7 +58,11 @@ const opening: MemoOpening = {
 /** Lets the editor store open memos, and follow their connection. */
 export function assembleEditorStore() {
   useEditorStore.setState(opening)
-  connectionManager.onStateChange(connectionState => useEditorStore.setState({ connectionState }))
+  connectionManager.onStateChange(connectionState => {
+    const { isConnecting, isConnected, isSynced } = connectionState
+    const isOver = isSynced || !(isConnecting || isConnected)
+    useEditorStore.setState({ connectionState, ...(isOver && { loading: false }) })
+  })
   connectionManager.subscribe(event => {
     if (event.type === 'document:attached') useEditorStore.setState({ provider: event.provider })
     if (event.type === 'detached') useEditorStore.setState({ provider: null })
