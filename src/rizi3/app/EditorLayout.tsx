@@ -1,21 +1,13 @@
 import { type CSSProperties, useRef } from 'react'
-import documentStyles from '../editing/document.css?inline'
-import editorStyles from '../editing/editor.css?inline'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { useLayoutStore } from '../shell/layoutStore.ts'
 import { Platform } from '../shell/platform.ts'
 import { viewScene } from '../shell/viewScene.ts'
 import { BusyIndicator } from '../ui/BusyIndicator.tsx'
-import { addStyles } from '../ui/styleRoot.ts'
-import layoutStyles from './EditorLayout.css?inline'
 import { MemoContent } from './MemoContent.tsx'
 import { useCreateEditor } from './useCreateEditor.ts'
 import { useTableOverhang } from './useTableOverhang.ts'
-
-addStyles(documentStyles)
-addStyles(editorStyles)
-addStyles(layoutStyles)
 
 /** The frame around a memo that is written in: what scrolls, the text, and later everything beside it. */
 export function EditorLayout() {

@@ -27,6 +27,9 @@ export function createMemoEditor(document: Y.Doc): Editor {
   const editor = createPageEditor({
     editable: mayEditNow(),
     editorProps: {
+      // The line that is written on keeps off the edges.
+      scrollThreshold: 48,
+      scrollMargin: 48,
       attributes: {
         class: classes.join(' '),
         autocomplete: 'off',

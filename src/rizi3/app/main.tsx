@@ -1,14 +1,19 @@
 import { createRoot } from 'react-dom/client'
 import { HashRouter, MemoryRouter } from 'react-router'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
+import documentStyles from '../editing/document.css?inline'
+import editorStyles from '../editing/editor.css?inline'
 import { getContainer } from '../shell/container.ts'
 import { HostPropsProvider } from '../shell/HostPropsProvider.tsx'
 import { Platform } from '../shell/platform.ts'
 import { startHost } from '../shell/startHost.ts'
 import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
+import { addStyles } from '../ui/styleRoot.ts'
 import { AppRoutes } from './AppRoutes.tsx'
 import { assembleEditorStore } from './memoOpening.ts'
+import pageStyles from './page.css?inline'
 
+for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles)
 startHost()
 startSaveReports()
 assembleEditorStore()
@@ -29,6 +34,6 @@ createRoot(findPlace()).render(
 function findPlace(): HTMLElement {
   const place =
     getContainer()?.shadowRoot?.appendChild(document.createElement('div')) ?? document.getElementById('root')!
-  place.style.height = '100%'
+  place.className = 'memo-page'
   return place
 }
