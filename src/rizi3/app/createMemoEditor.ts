@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import { remoteCarets } from '../editing/remoteCarets.ts'
+import { localIdOf } from '../editing/sharedDocument.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { translate } from '../shell/i18n.ts'
@@ -44,6 +45,7 @@ export function createMemoEditor(document: Y.Doc): Editor {
         placeholder: () => (useEditorStore.getState().loading ? '' : translate('memo.write.something.down')),
         // Android's keyboards lose the selection when it is drawn anew.
         selectionDecoration: !isAndroidApp,
+        docKey: localIdOf(document),
       }),
       sharedDocumentBinding(document),
       remoteCarets(document),

@@ -8,6 +8,7 @@ import { Selection } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
+import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SharedTable } from '../editing/sharedTable.ts'
 
@@ -20,6 +21,8 @@ export interface DocumentKitOptions {
   placeholder?: () => string
   /** Keeps the selection visible while a menu has the focus. */
   selectionDecoration?: boolean
+  /** The memo's local id, under which the device remembers what is folded. */
+  docKey?: string | null
 }
 
 /**
@@ -27,7 +30,8 @@ export interface DocumentKitOptions {
  * upper one comes first. A new block or behaviour joins with one line.
  */
 export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions {
-  const { undoRedo = true, isPreview = false, placeholder = () => '', selectionDecoration = true } = options
+  const { undoRedo = true, isPreview = false, placeholder = () => '' } = options
+  const { selectionDecoration = true, docKey = null } = options
   return [
     StarterKit.configure({ link: false, trailingNode: false, ...(undoRedo ? {} : { undoRedo }) }),
     Placeholder.configure({ text: placeholder }),
@@ -49,6 +53,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     TableHeader,
     CopyAsJson,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
+    HeadingFold.configure({ docKey }),
   ]
 }
 

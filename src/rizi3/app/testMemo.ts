@@ -2,11 +2,11 @@ import { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
-import { EditorExtensionKit } from './documentKit.ts'
+import { type DocumentKitOptions, EditorExtensionKit } from './documentKit.ts'
 
 /** For tests: a memo editor in the page, with the whole document kit. */
-export function openMemo(content = ''): Editor {
-  return new Editor({ element: place(), extensions: EditorExtensionKit(), content })
+export function openMemo(content = '', options?: DocumentKitOptions): Editor {
+  return new Editor({ element: place(), extensions: EditorExtensionKit(options), content })
 }
 
 /** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
