@@ -12,11 +12,13 @@ import { addStyles } from '../ui/styleRoot.ts'
 import { AppRoutes } from './AppRoutes.tsx'
 import { assembleEditorStore } from './memoOpening.ts'
 import pageStyles from './page.css?inline'
+import { registerSubAppServiceWorker } from './registerSubAppServiceWorker.ts'
 
 for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles)
 startHost()
 startSaveReports()
 assembleEditorStore()
+registerSubAppServiceWorker()
 
 // The container's address is its own.
 const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter

@@ -1,12 +1,13 @@
-import { Editor } from '@tiptap/core'
+import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import { createPageEditor } from './createPageEditor.ts'
 import { type DocumentKitOptions, EditorExtensionKit } from './documentKit.ts'
 
 /** For tests: a memo editor in the page, with the whole document kit. */
 export function openMemo(content = '', options?: DocumentKitOptions): Editor {
-  return new Editor({ element: place(), extensions: EditorExtensionKit(options), content })
+  return createPageEditor({ element: place(), extensions: EditorExtensionKit(options), content })
 }
 
 /** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
@@ -20,7 +21,7 @@ export function openSharedMemo(people: number, content?: string) {
   synchronise()
   const editors = copies.map(document => {
     const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(document)]
-    return new Editor({ element: place(), extensions })
+    return createPageEditor({ element: place(), extensions })
   })
 
   function synchronise() {
