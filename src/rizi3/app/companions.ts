@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
+import { setEditorEditable } from '../editing/setEditorEditable.ts'
 import { type EditorStoreState, useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
@@ -17,7 +18,7 @@ interface OpenMemo {
 /** Everything that runs beside an open editor, in the order in which it starts and ends. A new one joins with one line. */
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
-  editable: ({ editor }) => followStore(mayEditNow, may => editor.setEditable(may, false)),
+  editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
   // The invitation to write comes when the memo is known to be empty.
   placeholder: ({ editor }) => followStore(isLoading, () => editor.view.updateState(editor.state)),
   user: ({ document }) => showUser(document),

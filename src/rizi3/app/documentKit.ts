@@ -6,6 +6,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { Color, TextStyle } from '@tiptap/extension-text-style'
 import { Selection } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
+import { AnchorFlash } from '../editing/anchorFlash.ts'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
@@ -52,6 +53,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     TableCell,
     TableHeader,
     CopyAsJson,
+    AnchorFlash,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
     HeadingFold.configure({ docKey }),
   ]
