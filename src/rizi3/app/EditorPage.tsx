@@ -3,6 +3,7 @@ import { useHostProps } from '../shell/hostConfiguration.ts'
 import type { HostProps } from '../shell/hostProps.ts'
 import { EditorLayout } from './EditorLayout.tsx'
 import { listenForCommands } from './hostCommands/commands.ts'
+import { listenForQuestions } from './hostCommands/questions.ts'
 import { DisplayEditor } from './pagesOnDemand.ts'
 import { useOpenMemo } from './useOpenMemo.ts'
 
@@ -16,5 +17,6 @@ export function EditorPage() {
 
 function MemoPage({ props }: { props: HostProps }) {
   useEffect(listenForCommands, [])
+  useEffect(listenForQuestions, [])
   return useOpenMemo(props) ? <EditorLayout /> : null
 }

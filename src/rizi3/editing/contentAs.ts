@@ -39,7 +39,11 @@ const writers = new WeakMap<Editor, MarkdownManager>()
 function toHtml(content: Node): string {
   const place = document.implementation.createHTMLDocument().createElement('div')
   const { schema } = content.type
-  DOMSerializer.fromSchema(schema).serializeFragment(content.content, { document: place.ownerDocument }, place)
+  DOMSerializer.fromSchema(schema).serializeFragment(
+    content.content,
+    { document: place.ownerDocument },
+    place,
+  )
   for (const element of place.querySelectorAll('[data-id]')) element.removeAttribute('data-id')
   return place.innerHTML
 }

@@ -3,6 +3,8 @@ import { type ActionName, runAction } from '../../editing/actions.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 import type { ToolbarCommand } from '../../shell/hostEvents.ts'
+import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
+import { scrollToHeading, scrollToPosition } from './scrolling.ts'
 
 type Command = (editor: Editor, payload: ToolbarCommand['payload']) => void
 
@@ -58,6 +60,18 @@ const COMMANDS: Record<string, Command> = {
   'editor.insert.table': button('table'),
   'editor.history.undo': button('undo'),
   'editor.history.redo': button('redo'),
+  'editor.content.copy': (editor, { selectionOnly }) =>
+    hostBus.emit('editor.content.copy', buildContentCopyPayload(editor, selectionOnly === true)),
+  'editor.scroll.toPosition': scrollToPosition,
+  'editor.scroll.toHeading': (editor, { id }) => {
+    if (typeof id === 'string') scrollToHeading(editor, id)
+  },
+}
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToHost {
+    'editor.content.copy': ContentCopyPayload
+  }
 }
 
 /** Lets the host's toolbar and menus act on the open memo until the returned function is called. */

@@ -83,6 +83,26 @@ export function isValidAnchorRange(
   return 0 <= range.from && range.from <= range.to && range.to <= doc.content.size
 }
 
+/** Tells an anchor from whatever else a host or server may send in its place. */
+export function isCommentAnchor(value: unknown): value is CommentAnchor {
+  return isRecord(value) && isPlace(value.from) && isPlace(value.to)
+}
+
+function isPlace(value: unknown): value is RelativePositionJSON {
+  if (!isRecord(value)) return false
+  const { item, type, tname } = value
+  const names = [item, type].filter(name => name != null)
+  return names.every(isName) && (names.length > 0 || typeof tname === 'string')
+}
+
+function isName(value: unknown): boolean {
+  return isRecord(value) && Number.isInteger(value.client) && Number.isInteger(value.clock)
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null
+}
+
 function toJSON(place: Y.RelativePosition): RelativePositionJSON {
   return JSON.parse(JSON.stringify(Y.relativePositionToJSON(place)))
 }
