@@ -7,10 +7,13 @@ import { listenForQuestions } from './hostCommands/questions.ts'
 import { DisplayEditor } from './pagesOnDemand.ts'
 import { useOpenMemo } from './useOpenMemo.ts'
 
+/** Pages for one purpose each, which open no memo. */
+const OTHER_PAGES: readonly string[] = ['comment', 'selectComment', 'codeDiagram']
+
 /** The page of one memo, in the form that the host asks for. */
 export function EditorPage() {
   const hostProps = useHostProps()
-  if (!hostProps) return null
+  if (!hostProps || OTHER_PAGES.includes(hostProps.displayEditor)) return null
   if (hostProps.displayEditor === 'display') return <DisplayEditor html={hostProps.displayHtml} />
   return <MemoPage props={hostProps} />
 }

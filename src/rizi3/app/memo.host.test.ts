@@ -97,6 +97,40 @@ test('a new token while somebody types leaves the caret, the keyboard and the hi
   await page.close()
 })
 
+test('a host that shows another memo gets the last words of the old one, and nothing runs together', async () => {
+  const { page, frames, memo } = await open('web', 'anna')
+  const [anna] = frames
+  await steer(page, memo, 'conditions', { holdAcknowledgements: true })
+  await anna.evaluate(container => {
+    const { bus } = (window as unknown as Record<string, Container>)[container]
+    const drafts: string[] = []
+    Object.assign(window, { drafts })
+    bus!.on('editor.content.changed', draft => drafts.push((draft as { localId: string }).localId))
+  }, CONTAINER_GLOBAL)
+  await write(page, anna, 'first memo')
+  await anna.evaluate(
+    ([container, docLocalId]) => {
+      const { bus, props } = (window as unknown as Record<string, Container>)[container]
+      bus!.emit(`props:update:${props!._name}`, { ...props, docLocalId })
+    },
+    [CONTAINER_GLOBAL, `${memo}-next`],
+  )
+  await expect.poll(() => textIn(anna)).toBe('')
+  expect(await anna.evaluate(() => (window as unknown as { drafts: string[] }).drafts)).toEqual([memo])
+  await write(page, anna, 'second memo')
+  await steer(page, memo, 'conditions', { holdAcknowledgements: false })
+  await page.close()
+
+  for (const [name, text] of [
+    [memo, 'first memo'],
+    [`${memo}-next`, 'second memo'],
+  ]) {
+    const later = await open('web', 'mei', name)
+    await expect.poll(() => textIn(later.frames[0])).toBe(text)
+    await later.page.close()
+  }
+})
+
 test('what is written while the link is down reaches everybody when it is back', async () => {
   const { page, frames, memo } = await open('web', 'anna,mei')
   const [anna, mei] = frames
