@@ -14,10 +14,14 @@ export interface Folds {
 /** By folded heading, the first and the last top-level block that it hides. */
 export type HiddenRanges = ReadonlyMap<string, readonly [first: number, last: number]>
 
+export interface SectionDragState {
+  headingId: string
+}
+
 export interface FoldState extends Folds {
   hidden: HiddenRanges
   /** The folded heading that is being dragged together with its section. */
-  draggedId: string | null
+  drag: SectionDragState | null
   decos: DecorationSet
 }
 
@@ -110,7 +114,12 @@ export function foldedSectionAt(
   const heading = buildHeadingOutline(state.doc).find(each => each.pos === position)
   const range = heading && hidden.get(heading.id)
   if (!range) return null
-  let to = position
-  for (let index = heading.index; index <= range[1]; index++) to += state.doc.child(index).nodeSize
-  return { heading, from: position, to }
+  return { heading, from: position, to: positionOfBlock(state.doc, range[1] + 1) }
+}
+
+/** Where the top-level block with this index begins; the index after the last one gives the end of the memo. */
+export function positionOfBlock(doc: Node, index: number): number {
+  let position = 0
+  for (let before = 0; before < index; before++) position += doc.child(before).nodeSize
+  return position
 }

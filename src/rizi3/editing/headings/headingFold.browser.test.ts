@@ -6,24 +6,13 @@ import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
 import { revealFoldedPos } from './revealFoldedPos.ts'
+import { sections, seen } from './testSections.ts'
 import { visiblePosForFolded } from './visiblePosForFolded.ts'
 
 afterEach(() => {
   document.body.replaceChildren()
   localStorage.clear()
 })
-
-/** A memo of blocks such as "1 Plan" (a heading of level 1) and "text". The text is also the id. */
-const memo = (...blocks: string[]) =>
-  blocks
-    .map(block => {
-      const [, level, text] = /^(?:(\d) )?(.*)$/.exec(block)!
-      return level ? `<h${level} data-id="${text}">${text}</h${level}>` : `<p data-id="${text}">${text}</p>`
-    })
-    .join('')
-
-const seen = ({ view }: Editor) =>
-  [...view.dom.children].filter(block => block.getClientRects().length).map(block => block.textContent)
 
 const controlOf = ({ view }: Editor, id: string) =>
   view.dom.querySelector<HTMLElement>(`[data-id="${id}"] .richkit-heading-fold`)
@@ -33,7 +22,7 @@ const click = (editor: Editor, id: string) => userEvent.click(controlOf(editor, 
 const caretIn = ({ state }: Editor) => state.selection.$head.parent.textContent
 
 test('a section folds with all smaller ones in it, and those come back as they were', async () => {
-  const editor = openMemo(memo('1 A', 'a', '2 B', 'b', '1 C', 'c', '1 D'))
+  const editor = openMemo(sections('1 A', 'a', '2 B', 'b', '1 C', 'c', '1 D'))
   await click(editor, 'B')
   expect(seen(editor)).toEqual(['A', 'a', 'B', 'C', 'c', 'D'])
   await click(editor, 'A')
@@ -44,7 +33,7 @@ test('a section folds with all smaller ones in it, and those come back as they w
 })
 
 test('the caret never stays in what is hidden', async () => {
-  const editor = openMemo(memo('1 A', 'a', 'b', '1 C', 'c', '1 D', 'd'))
+  const editor = openMemo(sections('1 A', 'a', 'b', '1 C', 'c', '1 D', 'd'))
   editor.commands.focus(positionOf(editor.state.doc, 2) + 1)
   await click(editor, 'A')
   expect([caretIn(editor), editor.isFocused]).toEqual(['A', true])
@@ -59,7 +48,7 @@ test('the caret never stays in what is hidden', async () => {
 })
 
 test('a place in a folded section is shown on request; until then its heading stands for it', async () => {
-  const editor = openMemo(memo('1 A', 'a', '2 B', 'b', 'c'))
+  const editor = openMemo(sections('1 A', 'a', '2 B', 'b', 'c'))
   const place = positionOf(editor.state.doc, 4) + 1
   expect(visiblePosForFolded(editor, place)).toBe(place)
   await click(editor, 'B')
@@ -71,7 +60,7 @@ test('a place in a folded section is shown on request; until then its heading st
 })
 
 test('what is folded stays so on this device, for each memo', async () => {
-  const open = (docKey: string) => openMemo(memo('1 A', 'a', '1 B', 'b'), { docKey })
+  const open = (docKey: string) => openMemo(sections('1 A', 'a', '1 B', 'b'), { docKey })
   const editor = open('one')
   await click(editor, 'B')
   editor.destroy()
@@ -80,7 +69,7 @@ test('what is folded stays so on this device, for each memo', async () => {
 })
 
 test('undo shows what it changes', async () => {
-  const [editor] = openSharedMemo(1, memo('1 A', 'a', '1 B')).editors
+  const [editor] = openSharedMemo(1, sections('1 A', 'a', '1 B')).editors
   editor.commands.insertContentAt(positionOf(editor.state.doc, 1) + 1, 'new ')
   await click(editor, 'A')
   editor.commands.undo()
@@ -99,7 +88,7 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
       // Every word is one letter, so that no edit can make another one of it.
       const { editors, copies } = openSharedMemo(
         2,
-        memo('1 一', '二', '2 三', '四', '五', '1 六', '七', '2 八', '九'),
+        sections('1 一', '二', '2 三', '四', '五', '1 六', '七', '2 八', '九'),
       )
       const mail: Uint8Array[][] = [[], []]
       copies.forEach((copy, who) => {

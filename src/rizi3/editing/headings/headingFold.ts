@@ -23,12 +23,14 @@ import {
   getFoldState,
   type HiddenRanges,
   idsHiding,
+  positionOfBlock,
   reduceFoldState,
 } from './foldState.ts'
 import { loadFolded, saveFolded } from './foldStorage.ts'
 import styles from './headingFold.css?inline'
 import { buildHeadingOutline, positionInId } from './headingOutline.ts'
 import { keepShown } from './keepShown.ts'
+import { dragSelectedSection, dropSection } from './sectionDrag.ts'
 
 addStyles(styles)
 
@@ -50,7 +52,7 @@ export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState
       init(_config, { doc }) {
         const folds = { folded: docKey ? loadFolded(docKey) : new Set<string>(), boundaries: new Map() }
         const hidden = computeHiddenRanges(doc, folds)
-        return { ...folds, hidden, draggedId: null, decos: showFolds(DecorationSet.empty, doc, hidden) }
+        return { ...folds, hidden, drag: null, decos: showFolds(DecorationSet.empty, doc, hidden) }
       },
       apply: followChange,
     },
@@ -68,6 +70,8 @@ export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState
     },
     props: {
       decorations: state => getFoldState(state)?.decos,
+      handleDOMEvents: { dragstart: dragSelectedSection },
+      handleDrop: (view, event, _slice, isMove) => dropSection(view, event, isMove),
     },
     view: () => ({
       update({ state }, before) {
@@ -86,8 +90,8 @@ function followChange(transaction: Transaction, fold: FoldState, { doc: before }
   const followed = docChanged ? followPositionIds(fold, transaction) : fold
   const next = { ...fold, ...actions.reduce<Folds>(reduceFoldState, followed) }
   for (const action of actions) {
-    if (action.type === 'beginSectionDrag') next.draggedId = action.id
-    if (action.type === 'endSectionDrag') next.draggedId = null
+    if (action.type === 'beginSectionDrag') next.drag = { headingId: action.id }
+    if (action.type === 'endSectionDrag') next.drag = null
   }
   const isSame = !actions.length && next.folded === fold.folded && hasSameSections(before, doc)
   if (!isSame) next.hidden = computeHiddenRanges(doc, next)
@@ -181,10 +185,6 @@ function visibleSelection(state: EditorState, hidden: HiddenRanges, cameFrom: nu
   const heading = buildHeadingOutline(doc).find(each => each.id === id)!
   const [, last] = hidden.get(id)!
   const afterSection =
-    selection.from > cameFrom && Selection.findFrom(doc.resolve(positionAfter(doc, last)), 1)
+    selection.from > cameFrom && Selection.findFrom(doc.resolve(positionOfBlock(doc, last + 1)), 1)
   return afterSection || TextSelection.create(doc, heading.pos + heading.node.nodeSize - 1)
-}
-
-function positionAfter(doc: Node, index: number): number {
-  return doc.children.slice(0, index + 1).reduce((position, block) => position + block.nodeSize, 0)
 }
