@@ -49,6 +49,8 @@ export default defineConfig({
           globalSetup: './devhost/testing/startForTests.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // Whole pages take their time on a busy machine.
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

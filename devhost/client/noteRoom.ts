@@ -62,6 +62,7 @@ export function openNoteRoom(room: HTMLElement): () => void {
     page: 'rich_note.html',
     device: 'iPhone',
     answers: {},
+    onTraffic: log.add,
   })
   view.frame.onload = () => {
     const receive = (name: string) => (value: unknown) =>

@@ -62,11 +62,18 @@ root.addEventListener('paste', event => {
 })
 root.addEventListener('keyup', event => {
   if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') editor.enabledEditingItems(event)
-  if (event.key === 'Backspace') {
-    for (const line of inNote('.is-text')) if (!line.textContent.trim()) line.removeAttribute('class')
-  }
+  if (event.key === 'Backspace') clearEmptyLines()
+})
+root.addEventListener('input', event => {
+  // Soft keyboards don't name their keys.
+  if ((event as InputEvent).inputType === 'deleteContentBackward') clearEmptyLines()
 })
 root.addEventListener('blur', () => {
   // What an emptied note still holds would hide its placeholder.
   if (!editor.getText().trim() && !root.querySelector('[class], img, hr, table, li')) root.replaceChildren()
 })
+
+/** A line that somebody has emptied is no longer a piece of a message. */
+function clearEmptyLines() {
+  for (const line of inNote('.is-text')) if (!line.textContent.trim()) line.removeAttribute('class')
+}

@@ -4,7 +4,10 @@ import { handleTextLink } from './textLinks.ts'
 /** Puts clipboard content at the caret: the text and paragraphs of HTML, else plain text as it was typed. */
 export function paste(data: DataTransfer, editor: RichEditor) {
   const html = data.getData('text/html')
-  editor.appendHtmlByNoDecode(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
+  const pasted = parseInertly(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
+  // Linked before it joins the note, so that it can be undone as one step.
+  handleTextLink(pasted)
+  editor.appendHtmlByNoDecode(pasted.innerHTML)
   handleTextLink()
   window.webkit?.messageHandlers?.jsMessage?.postMessage('paste')
 }

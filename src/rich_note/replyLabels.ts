@@ -33,7 +33,7 @@ const ENGLISH = ['en-GB', 'hi-IN']
 const languageTranslations: Record<string, string[]> = {
   Photo: ['Photo', '图片', 'Foto', 'Photo', 'Foto', 'Foto', '写真', '사진'],
   Video: ['Video', '视频', 'Video', 'Vidéo', 'Vídeo', 'Video', '映像', '동영상'],
-  Audio: ['Audio', '语音', 'Audio', 'Audio', 'Áudio', 'Audio', 'オーディオ', '오디오'],
+  Audio: ['Audio', '语音', 'Audio', 'Audio', 'Áudio', 'Audio', '音声', '오디오'],
   File: ['File', '文件', 'Archivo', 'Fichier', 'Arquivo', 'Datei', 'ファイル', '파일'],
   'Chat History': ['Chat History', '聊天记录', 'Historial de Chat', 'Historique de discussion', 'Histórico do bate-papo', 'Chat-Verlauf', 'チャット履歴', '채팅 이력'],
   Memo: ['Memo', '备忘录', 'Memo', 'Memo', 'Memo', 'Memo', 'Memo', 'Memo'],
