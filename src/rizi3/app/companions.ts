@@ -1,9 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { setEditorEditable } from '../editing/setEditorEditable.ts'
-import { type EditorStoreState, useEditorStore } from '../shell/editorStore.ts'
+import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
+import { i18n } from '../shell/i18n.ts'
 import { followStore } from './followStore.ts'
 import { fillMemo } from './initialContent.ts'
 import { handleInsertMedia } from './insertMedia.ts'
@@ -19,8 +20,7 @@ interface OpenMemo {
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
   editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
-  // The invitation to write comes when the memo is known to be empty.
-  placeholder: ({ editor }) => followStore(isLoading, () => editor.view.updateState(editor.state)),
+  placeholder: ({ editor }) => keepInvitation(editor),
   user: ({ document }) => showUser(document),
   presence: ({ editor, document }) => reportPresence(editor, document),
   selection: ({ editor }) => reportSelection(editor),
@@ -34,8 +34,6 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
     () =>
       editor.destroy(),
 }
-
-const isLoading = ({ loading }: EditorStoreState) => loading
 
 /** Starts what runs beside an editor. Gives back what ends it all, the editor last; one that fails stops no other. */
 export function startCompanions(memo: OpenMemo): () => void {
@@ -64,6 +62,17 @@ function publish(editor: Editor) {
   return () => {
     if (useEditorStore.getState().editor === editor) useEditorStore.getState().setEditor(null)
     if (window.editor === editor) delete window.editor
+  }
+}
+
+/** The invitation to write comes when the memo is known to be empty, and speaks the host's language. */
+function keepInvitation(editor: Editor) {
+  const redraw = () => editor.view.updateState(editor.state)
+  const endFollowing = followStore(({ loading }) => loading, redraw)
+  i18n.on('languageChanged', redraw)
+  return () => {
+    endFollowing()
+    i18n.off('languageChanged', redraw)
   }
 }
 
