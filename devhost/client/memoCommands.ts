@@ -14,6 +14,11 @@ export function memoCommands(
     run: () =>
       void fetch(`/collaboration/${memo}/${action}`, { method: 'POST', body: JSON.stringify(content) }),
   })
+  const ask = (label: string, question: string, params = {}): PanelButton => ({
+    label,
+    cmdId: `${question}.request`,
+    params: { requestId: 'host', ...params },
+  })
   return {
     'The host': [
       { label: 'Read-only', cmdId: 'editor.config', params: { forceReadonly: true } },
@@ -24,6 +29,21 @@ export function memoCommands(
     'Its menus': [
       { label: 'Indent', cmdId: 'editor.indent.adjust', params: { delta: 1 } },
       { label: 'Search', cmdId: 'editor.search.input.search', params: { keyword: 'memo' } },
+      { label: 'To the start', cmdId: 'editor.scroll.toPosition', params: { position: 'start' } },
+      { label: 'To the end', cmdId: 'editor.scroll.toPosition', params: { position: 'end' } },
+      // A touch in the page begins again.
+      ...(isWeb ? [] : [{ label: 'Done writing', cmdId: 'editor.editable', params: { editable: false } }]),
+    ],
+    'What it reads': [
+      ask('Outline', 'editor.outline.get'),
+      ask('Markdown', 'editor.content.get', { format: 'markdown' }),
+      ask('HTML', 'editor.content.get', { format: 'html' }),
+      { label: 'Copy', cmdId: 'editor.content.copy', params: { selectionOnly: true } },
+    ],
+    'For its AI': [
+      ask('Selection', 'editor.ai.selection.get'),
+      ask('Its content', 'editor.ai.context.get', { scope: 'selection' }),
+      ask('Its place', 'editor.ai.selection.anchor.get'),
     ],
     'The server': [
       steer('Cut the links', 'drop'),

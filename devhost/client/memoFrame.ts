@@ -82,14 +82,29 @@ export function openMemoFrame(
   }
 
   function openInTheApp(device: Device) {
-    const page = openNativeFrame(seat, { page: 'index.html', device, answers, onTraffic })
-    const configure = () => page.send('editor.config', configuration)
-    page.frame.addEventListener('load', configure)
-    return {
-      send: (command: string, payload: unknown) => page.send(command, payload as Fields),
-      configure,
-      close: page.close,
+    const scroll = ({ top }: Fields) => {
+      page.view.scrollTo({ top: Number(top), behavior: 'smooth' })
+      return undefined
     }
+    const page = openNativeFrame(seat, {
+      page: 'index.html',
+      device,
+      answers: { ...answers, 'editor.content.scroll.to': scroll },
+      onTraffic,
+    })
+    const configure = () => page.send('editor.config', configuration)
+    let isWriting = true
+    const send = (command: string, payload: unknown) => {
+      if (command === 'editor.editable') isWriting = (payload as Fields).editable === true
+      page.send(command, payload as Fields)
+    }
+    page.frame.addEventListener('load', () => {
+      configure()
+      page.view.addEventListener('click', ({ clientX: left, clientY: top }) => {
+        if (!isWriting) send('editor.editable', { editable: true, top, left })
+      })
+    })
+    return { send, configure, close: page.close }
   }
 }
 

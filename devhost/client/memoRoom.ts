@@ -1,6 +1,7 @@
 import { welcome } from '../content/welcome.ts'
 import { commandPanel } from './commandPanel.ts'
 import { divideRoom } from './divideRoom.ts'
+import { hostAnswers } from './hostAnswers.ts'
 import { FIRST_MEMO, readMemoAddress } from './memoAddress.ts'
 import { memoCommands } from './memoCommands.ts'
 import { openMemoFrame } from './memoFrame.ts'
@@ -19,13 +20,15 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   const panel = commandPanel(memoCommands(address, sendToAll), (command, params) =>
     sendToAll(String(command), params),
   )
-  const stage = divideRoom(room, [memoSettings(address), panel, log.element])
+  const answers = hostAnswers(sendToAll)
+  const stage = divideRoom(room, [memoSettings(address), panel, answers.element, log.element])
   stage.classList.add('side-by-side')
 
   const pages = writers.map(person =>
     openMemoFrame(stage, address, person, (direction, message) => {
       const from = writers.length > 1 ? `${person.userId}: ` : ''
       log.add(direction, { ...message, cmdId: `${from}${message.cmdId}` })
+      if (direction === 'to app') answers.hear(person.name, message)
     }),
   )
   return () => {

@@ -2,8 +2,7 @@ import { useEffect } from 'react'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import type { HostProps } from '../shell/hostProps.ts'
 import { EditorLayout } from './EditorLayout.tsx'
-import { listenForCommands } from './hostCommands/commands.ts'
-import { listenForQuestions } from './hostCommands/questions.ts'
+import { listenToHost } from './hostCommands/listenToHost.ts'
 import { DisplayEditor } from './pagesOnDemand.ts'
 import { useOpenMemo } from './useOpenMemo.ts'
 
@@ -19,7 +18,6 @@ export function EditorPage() {
 }
 
 function MemoPage({ props }: { props: HostProps }) {
-  useEffect(listenForCommands, [])
-  useEffect(listenForQuestions, [])
+  useEffect(listenToHost, [])
   return useOpenMemo(props) ? <EditorLayout /> : null
 }

@@ -6,6 +6,7 @@ import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
 import { i18n } from '../shell/i18n.ts'
 import { followStore } from './followStore.ts'
+import { followEditGrant } from './hostCommands/editGrant.ts'
 import { fillMemo } from './initialContent.ts'
 import { handleInsertMedia } from './insertMedia.ts'
 import { reportPresence, showUser } from './presentPeople.ts'
@@ -20,6 +21,7 @@ interface OpenMemo {
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
   editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
+  editGrant: ({ editor }) => followEditGrant(editor),
   placeholder: ({ editor }) => keepInvitation(editor),
   user: ({ document }) => showUser(document),
   presence: ({ editor, document }) => reportPresence(editor, document),
