@@ -74,6 +74,8 @@ const BUTTONS: readonly (readonly ToolbarButton[])[] = [
       payload: { align: 'right' },
       state: ['alignRight', 'justifyRight'],
     },
+    { action: 'outdent', command: 'editor.indent.adjust', payload: { delta: -1 } },
+    { action: 'indent', command: 'editor.indent.adjust', payload: { delta: 1 } },
   ],
   [
     { action: 'blockquote', command: 'editor.block.quote', state: ['blockquote'] },

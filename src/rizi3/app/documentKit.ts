@@ -10,6 +10,8 @@ import { AnchorFlash } from '../editing/anchorFlash.ts'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
+import { Indent } from '../editing/indent.ts'
+import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SharedTable } from '../editing/sharedTable.ts'
 
@@ -27,8 +29,8 @@ export interface DocumentKitOptions {
 }
 
 /**
- * Everything that a memo can hold and do, in order: where two entries take the same key or the same content, the
- * upper one comes first. A new block or behaviour joins with one line.
+ * Everything that a memo can hold and do, in order: of two entries that take the same content, the upper one comes
+ * first; of two that take the same key, the lower one. A new block or behaviour joins with one line.
  */
 export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions {
   const { undoRedo = true, isPreview = false, placeholder = () => '' } = options
@@ -43,6 +45,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     Highlight.configure({ multicolor: true }),
     ...(selectionDecoration ? [Selection] : []),
     TextAlign.configure({ types: ['paragraph', 'heading'] }),
+    Indent,
     SharedTable.configure({
       resizable: true,
       allowTableNodeSelection: true,
@@ -55,6 +58,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     CopyAsJson,
     AnchorFlash,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
+    EditorKeys,
     HeadingFold.configure({ docKey }),
   ]
 }

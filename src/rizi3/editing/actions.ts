@@ -69,6 +69,8 @@ export const MEMO_ACTIONS = {
   alignLeft: alignment('left'),
   alignCenter: alignment('center'),
   alignRight: alignment('right'),
+  indent: { text: 'memo.editor.indent.label', icon: 'indent', run: chain => chain.setIndent(1) },
+  outdent: { text: 'memo.editor.outdent.label', icon: 'outdent', run: chain => chain.setIndent(-1) },
   bold: mark('bold', 'chat.theme.bold', 'bold'),
   italic: mark('italic', 'editor.italic.label', 'italic'),
   underline: mark('underline', 'editor.underline.label', 'underline'),

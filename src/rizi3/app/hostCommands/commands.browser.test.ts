@@ -49,6 +49,8 @@ test.each<[command: string, payload: object, before: string, after: string]>([
   ['editor.block.code', {}, TABLE, '<table><tr><td><pre><code>one</code></pre><p>two</p></td></tr></table>'],
   ['editor.list.toggle', { type: 'ordered' }, '<p>one</p>', '<ol><li><p>one</p></li></ol>'],
   ['editor.align.set', { align: 'center' }, '<p>one</p>', '<p style="text-align: center">one</p>'],
+  ['editor.indent.adjust', { delta: 1 }, '<p>one</p>', '<p data-indent="1">one</p>'],
+  ['editor.indent.adjust', { delta: -1 }, LIST, '<p>one</p><ul><li><p>two</p></li></ul>'],
   ['editor.text.bold', {}, '<p>one</p>', '<p><strong>one</strong></p>'],
   ['editor.text.color', { color: '#ff0000' }, '<p>one</p>', '<p><span style="color: #ff0000">one</span></p>'],
 ])('"%s" %o turns %s into %s, and one undo turns it back', (command, payload, before, after) => {

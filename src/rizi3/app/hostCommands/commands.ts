@@ -1,5 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { type ActionName, runAction } from '../../editing/actions.ts'
+import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
+import { blurEditor, focusEditor } from '../../editing/focus/editorFocus.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 import type { ToolbarCommand } from '../../shell/hostEvents.ts'
@@ -51,6 +53,7 @@ const COMMANDS: Record<string, Command> = {
     ordered: 'orderedList',
   }),
   'editor.align.set': choice('align', { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }),
+  'editor.indent.adjust': choice('delta', { 1: 'indent', '-1': 'outdent' }),
   'editor.text.bold': button('bold'),
   'editor.text.italic': button('italic'),
   'editor.text.underline': button('underline'),
@@ -60,6 +63,10 @@ const COMMANDS: Record<string, Command> = {
   'editor.insert.table': button('table'),
   'editor.history.undo': button('undo'),
   'editor.history.redo': button('redo'),
+  'editor.content.focus': (editor, { position }) =>
+    focusEditor(editor, position === 'all' || position === 'start' ? position : 'end'),
+  'editor.content.blur': blurEditor,
+  'editor.range.clear': clearEditorSelection,
   'editor.content.copy': (editor, { selectionOnly }) =>
     hostBus.emit('editor.content.copy', buildContentCopyPayload(editor, selectionOnly === true)),
   'editor.scroll.toPosition': scrollToPosition,

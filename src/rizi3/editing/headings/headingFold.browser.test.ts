@@ -68,6 +68,23 @@ test('what is folded stays so on this device, for each memo', async () => {
   expect(seen(open('two'))).toEqual(['A', 'a', 'B', 'b'])
 })
 
+test.each([
+  ['Enter at its end goes on below the section', 'A|', '{Enter}x', ['A', 'x', 'C', 'c']],
+  ['Enter in it opens the section', 'A|B', '{Enter}', ['A', 'B', 'a', 'b', 'C', 'c']],
+  ['Backspace in an empty line below takes that line', 'A|', '{Enter}{Backspace}', ['A', 'C', 'c']],
+  ['Backspace at the start of what follows opens the section', '|C', '{Backspace}', ['A', 'a', 'bC', 'c']],
+  ['Delete at its end, too', 'A|', '{Delete}', ['Aa', 'b', 'C', 'c']],
+])('a folded heading: %s', async (_name, place, keys, expected) => {
+  const heading = place.replace('|', '')
+  const editor = openMemo(sections(`1 ${heading === 'C' ? 'A' : heading}`, 'a', 'b', '1 C', 'c'))
+  await userEvent.click(editor.view.dom.querySelector('.richkit-heading-fold')!)
+  const caret = positionOf(editor.state.doc, heading === 'C' ? 3 : 0) + 1 + place.indexOf('|')
+  editor.commands.setTextSelection(caret)
+  editor.view.focus()
+  await userEvent.keyboard(keys)
+  expect(seen(editor)).toEqual(expected)
+})
+
 test('undo shows what it changes', async () => {
   const [editor] = openSharedMemo(1, sections('1 A', 'a', '1 B')).editors
   editor.commands.insertContentAt(positionOf(editor.state.doc, 1) + 1, 'new ')

@@ -13,6 +13,7 @@ import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { comesFromSharedDocument } from '../repairDocument.ts'
 import { showFolds } from './foldDecorations.ts'
+import { enterBelowFold, eraseBesideFold } from './foldKeys.ts'
 import {
   computeHiddenRanges,
   type FoldAction,
@@ -39,6 +40,12 @@ export const HeadingFold = Extension.create<{ docKey: string | null }>({
   name: 'headingFold',
 
   addOptions: () => ({ docKey: null }),
+
+  addKeyboardShortcuts: () => ({
+    Backspace: eraseBesideFold(-1),
+    Delete: eraseBesideFold(1),
+    Enter: enterBelowFold,
+  }),
 
   addProseMirrorPlugins() {
     return [createHeadingFoldPlugin(this.options.docKey)]
