@@ -23,6 +23,7 @@ export function memoCommands(
     'The host': [
       { label: 'Read-only', cmdId: 'editor.config', params: { forceReadonly: true } },
       { label: 'Editable', cmdId: 'editor.config', params: { forceReadonly: false } },
+      { label: 'No newer build', cmdId: 'editor.config', params: { hasNewerBuild: false } },
       { label: 'New token', run: () => send('auth.token.update') },
       ...languages.map(([language, label]) => ({ label, run: () => send('host:lang-change', language) })),
     ],
@@ -51,6 +52,7 @@ export function memoCommands(
       steer('Link up', 'conditions', { linkDown: false }),
       steer('Hold acknowledgements', 'conditions', { holdAcknowledgements: true }),
       steer('Acknowledge', 'conditions', { holdAcknowledgements: false }),
+      steer('Add a block of a newer build', 'seed', { content: [{ type: 'hologram' }] }),
     ],
   }
 }

@@ -38,6 +38,9 @@ export function openMemoFrame(
       showToast(String(title), type as 'info')
       return { code: 0 }
     },
+    'editor.upgrade.check': () => ({ code: 0, data: { hasUpdate: configuration.hasNewerBuild } }),
+    'editor.upgrade': () => ({ code: 0 }),
+    'editor.package.switch': () => ({ code: 0, data: { status: 'done' } }),
     'editor.selection.change': selection => {
       toolbar.show(selection as never)
       return undefined
@@ -124,5 +127,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     token: newToken(person),
     wsUrl: `${location.origin.replace('http', 'ws')}/collaboration`,
     lang: language,
+    /** Known to the host alone. */
+    hasNewerBuild: true,
   }
 }

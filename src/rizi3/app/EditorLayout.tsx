@@ -1,4 +1,5 @@
 import { type CSSProperties, useRef } from 'react'
+import { useCompatDialog } from '../collab/compat/useCompatDialog.tsx'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { useLayoutStore } from '../shell/layoutStore.ts'
@@ -18,6 +19,9 @@ export function EditorLayout() {
   const column = useRef<HTMLDivElement>(null)
   useTableOverhang(scroller, column, [Boolean(editor), scene, pageWidth, leftInset, rightInset].join())
   const isLoading = useEditorStore(state => state.loading)
+  const yDoc = useEditorStore(state => state.yDoc)
+  const provider = useEditorStore(state => state.provider)
+  const compatDialog = useCompatDialog('doc', { editor, yDoc, provider })
   if (!editor) return null
 
   const wrapper = ['simple-editor-wrapper', `simple-editor-wrapper--${Platform.isApp() ? 'app' : scene}`]
@@ -36,6 +40,7 @@ export function EditorLayout() {
           <MemoContent editor={editor} ref={column} className={content.join(' ')} />
         </div>
       </div>
+      {compatDialog}
     </div>
   )
 }
