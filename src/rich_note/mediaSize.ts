@@ -17,7 +17,7 @@ export function handleSetScale(systemNowTime?: unknown) {
     const column = columns[index]
     if (column + COLUMN_GAP <= 0) return
     const isExpired = checkFileExpireTime(pieceData(piece, 'expiretime'), systemNowTime)
-    showOnly(piece, ['style', 'src', 'data-width', 'data-height'], () => {
+    showOnly(piece, ['class', 'style', 'src', 'data-width', 'data-height'], () => {
       if (isExpired) showExpired(piece, column)
       else fillColumn(piece, column)
     })
@@ -81,6 +81,7 @@ function showExpired(piece: HTMLElement, column: number) {
     piece.style.backgroundImage = 'none'
     piece.setAttribute('src', expiredPlaceholder('picture'))
   } else {
+    piece.classList.add('error')
     piece.style.background = `#f0f0f0 url("${expiredPlaceholder('video')}") no-repeat center`
   }
 }
