@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
-import { remoteCarets } from '../editing/remoteCarets.ts'
+import { remoteCarets } from '../collab/carets/remoteCarets.ts'
 import { localIdOf } from '../editing/sharedDocument.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'

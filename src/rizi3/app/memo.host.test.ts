@@ -60,7 +60,7 @@ test.each(['web', 'shadow', 'Android', 'iPhone'])(
     await write(page, mei, '\n- from Mei')
     await expect.poll(() => textIn(anna)).toBe('Plan|from Anna|from Mei')
     expect(
-      await anna.locator('.ProseMirror h1, .ProseMirror strong, .ProseMirror li').allInnerTexts(),
+      await anna.locator('.ProseMirror h1, .ProseMirror strong, .ProseMirror li').allTextContents(),
     ).toEqual(['Plan', 'Anna', expect.stringContaining('from Mei')])
     expect(await anna.locator('.collaboration-carets__label').innerText()).toBe(people[0].name)
     await page.close()

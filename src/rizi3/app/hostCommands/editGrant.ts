@@ -1,6 +1,9 @@
 import type { Editor } from '@tiptap/core'
+import { reportSelectionChange } from '../../collab/selectionReport.ts'
 import { installEditGrantGuard } from '../../editing/editGrant.ts'
+import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { resolveTapCaretPosition } from '../../editing/resolveTapCaretPosition.ts'
+import { installTapSelectionGuard } from '../../editing/tapSelectionGuard.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -31,14 +34,25 @@ function beginWriting(editor: Editor, top?: number, left?: number) {
   if (place !== null) editor.commands.focus(place, { scrollIntoView: !isTouch })
 }
 
-/** On a phone, an editor can be written in only while the host grants it. */
+/** In the app, an editor can be written in only while the host grants it. */
 export function followEditGrant(editor: Editor): () => void {
-  if (!Platform.isApp() || !(Platform.isIOS() || Platform.isAndroid())) return () => {}
-  return installEditGrantGuard(editor, {
-    isGranted: () => useEditorStore.getState().editGranted,
+  if (!Platform.isApp()) return () => {}
+  const isGranted = () => useEditorStore.getState().editGranted
+  const endTaps = installTapSelectionGuard(editor, {
+    isEditGranted: isGranted,
+    clearSelection: () => clearEditorSelection(editor),
+    cancelPending: reportSelectionChange.cancel,
+  })
+  if (!Platform.isIOS() && !Platform.isAndroid()) return endTaps
+  const endWriting = installEditGrantGuard(editor, {
+    isGranted,
     subscribe: changed =>
       useEditorStore.subscribe((now, before) => {
         if (now.editGranted !== before.editGranted) changed()
       }),
   })
+  return () => {
+    endTaps()
+    endWriting()
+  }
 }

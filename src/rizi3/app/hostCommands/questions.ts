@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
+import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
 import { contentAs, toContentFormat } from '../../editing/contentAs.ts'
 import { buildHeadingOutline } from '../../editing/headings/headingOutline.ts'
 import { localIdOf } from '../../editing/sharedDocument.ts'
@@ -74,7 +75,8 @@ const QUESTIONS = {
       const anchor = createSelectionCommentAnchor(editor, part)
       if (!anchor) throw new EditorHostError('E_ANCHOR_UNAVAILABLE')
       const { preview: text, truncated } = shorten(part.plainText)
-      return { localId, anchor, text, truncated }
+      const table = getLocalTableCellSelection(editor.state.doc, editor.state.selection)
+      return { localId, anchor, table, text, truncated }
     },
   },
 } satisfies Record<string, Answerer>

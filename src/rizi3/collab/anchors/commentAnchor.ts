@@ -85,10 +85,10 @@ export function isValidAnchorRange(
 
 /** Tells an anchor from whatever else a host or server may send in its place. */
 export function isCommentAnchor(value: unknown): value is CommentAnchor {
-  return isRecord(value) && isPlace(value.from) && isPlace(value.to)
+  return isRecord(value) && isRelativePosition(value.from) && isRelativePosition(value.to)
 }
 
-function isPlace(value: unknown): value is RelativePositionJSON {
+export function isRelativePosition(value: unknown): value is RelativePositionJSON {
   if (!isRecord(value)) return false
   const { item, type, tname } = value
   const names = [item, type].filter(name => name != null)

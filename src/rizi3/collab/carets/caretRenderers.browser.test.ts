@@ -1,7 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 import { afterEach, expect, test } from 'vitest'
+import editorStyles from '../../editing/editor.css?inline'
 import { alignCaretLabels, renderCaret, renderSelection } from './caretRenderers.ts'
-import editorStyles from './editor.css?inline'
 
 afterEach(() => document.body.replaceChildren())
 
