@@ -13,7 +13,7 @@ import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { Indent } from '../editing/indent.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { Placeholder } from '../editing/placeholder.ts'
-import { SharedTable } from '../editing/sharedTable.ts'
+import { SharedTable } from '../tables/sharedTable.ts'
 
 export interface DocumentKitOptions {
   /** Off where a shared document keeps the history. */

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import { presenceIn } from '../editing/sharedDocument.ts'
 import { createPageEditor } from './createPageEditor.ts'
 import { type DocumentKitOptions, EditorExtensionKit } from './documentKit.ts'
 
@@ -19,6 +20,10 @@ export function openSharedMemo(people: number, content?: string) {
     seed.destroy()
   }
   synchronise()
+  for (const document of copies) {
+    const present = presenceIn(document).getStates()
+    for (const { clientID } of copies) present.set(clientID, {})
+  }
   const editors = copies.map(document => {
     const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(document)]
     return createPageEditor({ element: place(), extensions })

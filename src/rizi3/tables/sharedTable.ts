@@ -1,25 +1,22 @@
-import { Table, TableView } from '@tiptap/extension-table'
-import type { Node } from '@tiptap/pm/model'
+import { Table } from '@tiptap/extension-table'
 import { Plugin } from '@tiptap/pm/state'
 import { fixTables, tableEditingKey } from '@tiptap/pm/tables'
-import type { EditorView } from '@tiptap/pm/view'
-import { comesFromSharedDocument, repairDocument } from './repairDocument.ts'
+import { comesFromSharedDocument, repairDocument } from '../editing/repairDocument.ts'
+import { fillShortRows } from './fillShortRows.ts'
 
-/** The framework's table, which fills ragged rows at once only after a local change; see `repairDocument`. */
+/** The framework's table, kept in shape while several people change it. */
 export const SharedTable = Table.extend({
-  addOptions() {
-    return { ...this.parent!(), View: FramedTableView }
-  },
-
   addProseMirrorPlugins() {
     const plugins = this.parent?.() ?? []
     return [
       ...plugins.map(plugin => (plugin.spec.key === tableEditingKey ? keepFromRepairing(plugin) : plugin)),
+      fillShortRows(),
       repairDocument('fixTables', state => fixTables(state)),
     ]
   },
 })
 
+/** Lets the framework mend tables only after a local change; see `repairDocument`. */
 function keepFromRepairing(tableEditing: Plugin): Plugin {
   const { spec } = tableEditing
   return new Plugin({
@@ -30,15 +27,4 @@ function keepFromRepairing(tableEditing: Plugin): Plugin {
       return spec.appendTransaction?.call(this, transactions, compared, state)
     },
   })
-}
-
-/** A table in a frame that doesn't scroll with it, for what stands beside its cells. */
-class FramedTableView extends TableView {
-  constructor(node: Node, cellMinWidth: number, view?: EditorView, attributes?: Record<string, unknown>) {
-    super(node, cellMinWidth, view, attributes)
-    const frame = document.createElement('div')
-    frame.dataset.contentType = 'table'
-    frame.append(this.dom)
-    this.dom = frame
-  }
 }
