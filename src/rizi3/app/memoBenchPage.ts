@@ -1,9 +1,11 @@
 import { Editor } from '@tiptap/core'
 import { Collaboration } from '@tiptap/extension-collaboration'
 import { StarterKit } from '@tiptap/starter-kit'
+import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '../../common/base64.ts'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
+import { presenceIn } from '../editing/sharedDocument.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { normalizeHostProps } from '../shell/hostProps.ts'
 import { startCompanions } from './companions.ts'
@@ -27,12 +29,25 @@ function openWhole(stateBase64: string): Opened {
   const { yDoc: memo, resetFn } = useEditorStore.getState()
   const editor = createMemoEditor(memo)
   const end = startCompanions({ editor, document: memo })
+  for (const paragraph of [PARAGRAPHS / 2 - 5, PARAGRAPHS / 4]) showCaret(memo, paragraph)
   show(editor)
   const close = () => {
     resetFn()
     end()
   }
   return { editor, memo, close }
+}
+
+/** Somebody else has selected the beginning of a paragraph. */
+function showCaret(memo: Y.Doc, paragraph: number) {
+  const text = (memo.getXmlFragment('default').get(paragraph) as Y.XmlElement).get(0) as Y.XmlText
+  const [anchor, head] = [0, 20].map(at =>
+    Y.relativePositionToJSON(Y.createRelativePositionFromTypeIndex(text, at)),
+  )
+  const other = new Awareness(new Y.Doc())
+  other.setLocalState({ user: { name: 'Anna', color: '#2f7d4f' }, cursor: { anchor, head } })
+  applyAwarenessUpdate(presenceIn(memo), encodeAwarenessUpdate(other, [other.clientID]), 'network')
+  other.destroy()
 }
 
 function openBare(stateBase64: string): Opened {
