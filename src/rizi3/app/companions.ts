@@ -7,6 +7,7 @@ import { hostBus } from '../shell/hostBus.ts'
 import { i18n } from '../shell/i18n.ts'
 import { followStore } from './followStore.ts'
 import { followEditGrant } from './hostCommands/editGrant.ts'
+import { offerSelfTests } from './hostCommands/selfTests.ts'
 import { fillMemo } from './initialContent.ts'
 import { handleInsertMedia } from './insertMedia.ts'
 import { reportPresence, showUser } from './presentPeople.ts'
@@ -20,6 +21,7 @@ interface OpenMemo {
 /** Everything that runs beside an open editor, in the order in which it starts and ends. A new one joins with one line. */
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
+  selfTests: ({ editor }) => offerSelfTests(editor),
   editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
   editGrant: ({ editor }) => followEditGrant(editor),
   placeholder: ({ editor }) => keepInvitation(editor),
@@ -51,19 +53,10 @@ export function startCompanions(memo: OpenMemo): () => void {
   }
 }
 
-declare global {
-  interface Window {
-    /** The open editor, for the host's self-tests and for people who look for a fault. */
-    editor?: Editor
-  }
-}
-
 function publish(editor: Editor) {
   useEditorStore.getState().setEditor(editor)
-  window.editor = editor
   return () => {
     if (useEditorStore.getState().editor === editor) useEditorStore.getState().setEditor(null)
-    if (window.editor === editor) delete window.editor
   }
 }
 

@@ -7,6 +7,7 @@ import { openTestContainer } from '../../shell/testContainer.ts'
 import { openSharedMemo } from '../testMemo.ts'
 import { listenForCommands } from './commands.ts'
 import { listenForQuestions } from './questions.ts'
+import { offerSelfTests } from './selfTests.ts'
 
 const host = openTestContainer({ _name: 'memo' })
 let ends: (() => void)[] = []
@@ -82,6 +83,8 @@ test('the host reads the outline and the memo in the form it wants', () => {
     { id: 'plan', level: 1, text: 'Plan' },
     { id: 'next', level: 2, text: 'Next' },
   ])
+  ends.push(offerSelfTests(memo))
+  expect(window.__memoOutline!()).toEqual(ask('editor.outline.get').outline)
   expect(ask('editor.ai.context.get')).toEqual({
     scope: 'doc',
     format: 'markdown',

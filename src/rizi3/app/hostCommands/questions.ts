@@ -91,14 +91,17 @@ declare module '../../shell/hostEvents.ts' {
 /** Answers every question of the host once, with or without an open memo, until the returned function is called. */
 export function listenForQuestions(): () => void {
   const ends = (Object.keys(QUESTIONS) as QuestionName[]).map(name =>
-    hostBus.on(`${name}.request`, (question, messageId) => {
-      const { requestId = messageId, ...fields } = question ?? {}
-      hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, fields) })
-    }),
+    hostBus.on(`${name}.request`, (question, messageId) =>
+      answerHost(name, { ...question, requestId: question?.requestId ?? messageId }),
+    ),
   )
   return () => {
     for (const end of ends) end()
   }
+}
+
+export function answerHost(name: QuestionName, { requestId, ...question }: HostQuestion) {
+  hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) })
 }
 
 function replyTo(name: QuestionName, question: HostQuestion): object {
