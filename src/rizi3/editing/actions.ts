@@ -1,4 +1,5 @@
-import type { ChainedCommands, Editor } from '@tiptap/core'
+import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
+import { TextSelection } from '@tiptap/pm/state'
 import type { IconName } from '../ui/icons.tsx'
 import { asOneStep } from './asOneStep.ts'
 import { toggleSelectionCodeBlock } from './toggleSelectionCodeBlock.ts'
@@ -33,6 +34,12 @@ const alignment = (side: 'left' | 'center' | 'right'): MemoAction => ({
   run: chain => chain.setTextAlign(side),
 })
 
+/** A new block comes behind what is selected, not in its place. */
+function leaveSelectedText({ tr }: CommandProps): boolean {
+  if (tr.selection instanceof TextSelection) tr.setSelection(TextSelection.create(tr.doc, tr.selection.to))
+  return true
+}
+
 const isOutsideTables = (editor: Editor) => !editor.isActive('table')
 
 /** All that a person can do to the text and blocks of a memo. A new block joins with one line. */
@@ -59,12 +66,16 @@ export const MEMO_ACTIONS = {
     icon: 'code',
     run: chain => chain.command(toggleSelectionCodeBlock),
   },
-  divider: { text: 'editor.divider.label', icon: 'divider', run: chain => chain.setHorizontalRule() },
+  divider: {
+    text: 'editor.divider.label',
+    icon: 'divider',
+    run: chain => chain.command(leaveSelectedText).setHorizontalRule(),
+  },
   table: {
     text: 'editor.table.label',
     icon: 'table',
     isAllowed: isOutsideTables,
-    run: chain => chain.insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
+    run: chain => chain.command(leaveSelectedText).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
   },
   alignLeft: alignment('left'),
   alignCenter: alignment('center'),

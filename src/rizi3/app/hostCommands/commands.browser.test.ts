@@ -47,6 +47,7 @@ test.each<[command: string, payload: object, before: string, after: string]>([
   ['editor.block.code', {}, '<pre><code>one\ntwo</code></pre>', '<p>one<br>two</p>'],
   ['editor.block.code', {}, LIST, '<pre><code>one\ntwo</code></pre>'],
   ['editor.block.code', {}, TABLE, '<table><tr><td><pre><code>one</code></pre><p>two</p></td></tr></table>'],
+  ['editor.block.horizontalRule', {}, '<p>one</p><p>two</p>', '<p>one</p><hr><p>two</p>'],
   ['editor.list.toggle', { type: 'ordered' }, '<p>one</p>', '<ol><li><p>one</p></li></ol>'],
   ['editor.align.set', { align: 'center' }, '<p>one</p>', '<p style="text-align: center">one</p>'],
   ['editor.indent.adjust', { delta: 1 }, '<p>one</p>', '<p data-indent="1">one</p>'],
