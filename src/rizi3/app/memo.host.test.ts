@@ -14,10 +14,9 @@ async function open(view: string, names: string, memo = `test-${view}-${++memos}
   await page.goto(`${hostUrl}devhost/#memo/${memo}/${view}/${names}`)
   const frames: Frame[] = []
   for (const [at] of names.split(',').entries()) {
-    const element = await page.locator('iframe').nth(at).elementHandle()
-    const frame = (await element!.contentFrame())!
-    await frame.locator('.ProseMirror[contenteditable=true]').waitFor()
-    frames.push(frame)
+    const place = page.locator('iframe').nth(at)
+    await place.contentFrame().locator('.ProseMirror[contenteditable=true]').waitFor()
+    frames.push((await (await place.elementHandle())!.contentFrame())!)
   }
   return { page, frames, memo }
 }
