@@ -10,6 +10,10 @@ export interface MemoPhone {
   page: Page
   /** Sends a command; gives the answer, if one comes at once. */
   command(cmdId: number, params?: Record<string, unknown>): Promise<NativeResult | undefined>
+  /** Opens a memo with these lines for editing, the caret at its end. */
+  write(...lines: string[]): Promise<void>
+  /** Puts files at the caret. */
+  insert(...files: object[]): Promise<unknown>
   /** The memo as the page reports it, from which the app could open it again. */
   memo(): Promise<Delta>
   /** What the page said with this command, oldest first. */
@@ -61,6 +65,20 @@ export async function openMemoPhone(browser: Browser, hostUrl: string): Promise<
     page,
     command,
     heard,
+    async write(...lines) {
+      const text = `${lines.join('\n')}\n`
+      const padVo = {
+        padId: 'pad',
+        headRev: 3,
+        baseRev: 3,
+        atext: { text, attribs: `|${lines.length.toString(36)}+${text.length.toString(36)}` },
+        apool: { numToAttrib: {}, nextNum: 0 },
+      }
+      await command(3001, { model: 'edit' })
+      await command(3010, { data: { id: 'memo', version: 2, padVo } })
+      await command(3003)
+    },
+    insert: (...files) => command(3060, { files }),
     async memo() {
       await command(3011)
       const { padVo } = (await heard(3011)).at(-1)!

@@ -13,7 +13,6 @@ export interface EditorEvents {
   'height-change'(height: number): void
 }
 
-const HIGHLIGHT = 'font-weight: bold'
 /** Pictures that finish within this time share one refit. */
 const REFIT_DELAY = 16
 
@@ -69,7 +68,6 @@ export class EmailEditor {
   }
 
   setHtmlContent(html: string) {
-    console.log('signal abort is: %c%s', HIGHLIGHT, this.rendering.signal.aborted)
     this.rendering.abort()
     this.rendering = new AbortController()
     const body = this.content.show(html)
@@ -100,9 +98,7 @@ export class EmailEditor {
   }
 
   getCursorPositionToTop(): number | undefined {
-    const top = caretTopIn(this.root, this.element)
-    if (top) console.log('top is: %c%s', HIGHLIGHT, top)
-    return top
+    return caretTopIn(this.root, this.element)
   }
 
   /** Starts or ends the reports of where the caret stands. */

@@ -62,6 +62,7 @@ observeImageLoads({
 editor.root.addEventListener('blur', () => sync.flush())
 addEventListener('pagehide', () => sync.flush())
 document.addEventListener('visibilitychange', () => document.hidden && sync.flush())
+addEventListener('online', () => sync.resume())
 if (window.vesk) {
   window.vesk.onPageHide = () => sync.flush()
   window.vesk.onPageShow = () => sync.resume()

@@ -13,22 +13,6 @@ beforeAll(async () => {
   editor = phone.page.locator('#VorraEditorNewNote > .ql-editor')
 })
 
-/** Opens a memo with these lines for editing, the caret at its end. */
-async function write(...lines: string[]) {
-  const text = `${lines.join('\n')}\n`
-  const padVo = {
-    padId: 'pad',
-    headRev: 3,
-    baseRev: 3,
-    version: 2,
-    atext: { text, attribs: `|${lines.length}+${text.length.toString(36)}` },
-    apool: { numToAttrib: {}, nextNum: 0 },
-  }
-  await phone.command(3001, { model: 'edit' })
-  await phone.command(3010, { data: { id: 'memo', version: 2, NoteCType: 'edit', padVo } })
-  await phone.command(3003)
-}
-
 test('the app decides whether and how the memo can be edited', async () => {
   await expect.poll(() => editor.getAttribute('contenteditable')).toBe('true')
   for (const model of [undefined, 'read']) {
@@ -88,7 +72,7 @@ test.each<
 ])(
   'the command for %s formats the selection, and takes it back',
   async (name, cmdId, params, text, line, style) => {
-    await write('one')
+    await phone.write('one')
     await phone.page.keyboard.press('Shift+Home')
     expect(await phone.command(cmdId, { ...params })).toEqual({
       code: 0,
@@ -102,3 +86,198 @@ test.each<
     expect(await phone.memo()).toEqual(new Delta().insert('one\n'))
   },
 )
+
+test('lines of different lists become one list; a selected list takes all its lines', async () => {
+  await phone.write('one', 'two')
+  await phone.command(3050)
+  await phone.page.keyboard.press('ArrowUp')
+  await phone.command(3051)
+  await phone.command(3047)
+  const { formatStyle } = (await phone.command(3023))!
+  expect(new Set(formatStyle as string[])).toEqual(new Set(['ordered', 'bullet', 'justifyLeft']))
+  await phone.command(3050)
+  const bullet = { list: 'bullet' }
+  expect(await phone.memo()).toEqual(
+    new Delta().insert('one').insert('\n', bullet).insert('two').insert('\n', bullet),
+  )
+})
+
+test('undo and redo step through what the user did, never behind the loaded memo', async () => {
+  await phone.write('one')
+  await phone.command(3045)
+  expect(await phone.memo()).toEqual(new Delta().insert('one\n'))
+  await phone.page.keyboard.type('!')
+  await expect
+    .poll(() => phone.heard(3017).then(all => all.at(-1)))
+    .toEqual({ code: 0, undo: true, redo: false })
+  await phone.command(3045)
+  expect(await phone.memo()).toEqual(new Delta().insert('one\n'))
+  await expect
+    .poll(() => phone.heard(3017).then(all => all.at(-1)))
+    .toEqual({ code: 0, undo: false, redo: true })
+  await phone.command(3046)
+  expect(await phone.memo()).toEqual(new Delta().insert('one!\n'))
+})
+
+test('the app hears where the caret is and what it stands in', async () => {
+  await phone.write('one', '')
+  const below = Number((await phone.command(3014))!.top)
+  await phone.page.keyboard.press('ArrowUp')
+  const above = Number((await phone.command(3014))!.top)
+  expect(above).toBeGreaterThan(10)
+  expect(below - above).toBeGreaterThan(15)
+  await expect.poll(() => phone.heard(3015).then(all => all.at(-1))).toEqual({ code: 0, top: above })
+
+  await phone.page.keyboard.press('End')
+  await phone.command(3018, { textColor: '#ff0000' })
+  await phone.page.keyboard.type('red')
+  await phone.page.keyboard.press('ArrowLeft')
+  await expect
+    .poll(() => phone.heard(3016).then(all => all.at(-1)))
+    .toEqual({
+      formatStyle: ['color', 'justifyLeft'],
+      range: { index: 5, length: 0 },
+      colorStyle: { textColor: '#ff0000', textBgColor: '' },
+    })
+})
+
+test('a new line takes no colour over', async () => {
+  await phone.write('')
+  await phone.command(3018, { textColor: '#ff0000' })
+  await phone.page.keyboard.type('red')
+  await phone.page.keyboard.press('Enter')
+  await phone.page.keyboard.type('plain')
+  expect(await phone.memo()).toEqual(new Delta().insert('red', { color: '#ff0000' }).insert('\nplain\n'))
+})
+
+test('found words are marked on the page and nowhere else', async () => {
+  await phone.write('A.B and a.b', 'axb')
+  const marked = () => editor.locator('.search-highlight').allInnerTexts()
+  await phone.command(3013, { type: 'search', keyword: 'a.b' })
+  expect(await marked()).toEqual(['A.B', 'a.b'])
+  await phone.page.keyboard.type('!')
+  expect(await marked()).toEqual(['A.B', 'a.b'])
+  expect(await phone.memo()).toEqual(new Delta().insert('A.B and a.b\naxb!\n'))
+  expect((await phone.command(3074))!.html).not.toContain('search-highlight')
+  await phone.command(3047)
+  expect((await phone.command(3023))!.formatStyle).toEqual(['justifyLeft'])
+
+  await phone.command(3013, { type: 'search', keyword: 'axb' })
+  expect(await marked()).toEqual(['axb'])
+  await phone.command(3013, {})
+  expect(await marked()).toEqual([])
+})
+
+test('select all starts with text, also in front of a picture', async () => {
+  await phone.write('')
+  await phone.insert(picture)
+  await phone.page.keyboard.press('Control+Home')
+  await phone.page.keyboard.press('Delete')
+  await phone.command(3001, { model: 'read' })
+  await phone.command(3047)
+  expect((await phone.memo()).ops[0].insert).toMatchObject({ customImage: {} })
+  await phone.command(3001, { model: 'edit' })
+  await phone.command(3003)
+  await phone.command(3047)
+  expect((await phone.memo()).ops[0].insert).toBe('\u200b')
+  await expect.poll(() => phone.page.evaluate(() => getSelection()!.toString())).toContain('\u200b')
+})
+
+const picture = {
+  fileType: 2,
+  fileId: 'hill',
+  fileName: 'hill',
+  url: '/files/picture/200x100/hill.svg',
+  width: 200,
+  height: 100,
+}
+const divider = { 'divider-blot': { class: 'ql-divider-container' } }
+
+test('files join on lines of their own, in their order, and tear no word', async () => {
+  await phone.write('ab')
+  await phone.command(3050)
+  await phone.page.keyboard.press('ArrowLeft')
+  await phone.insert(picture, { ...picture, fileType: 5, type: 'pdf', size: 1536 }, { fileType: 9 })
+  await phone.page.keyboard.type('|')
+  const { ops } = await phone.memo()
+  expect(ops.map(op => (typeof op.insert === 'string' ? op.insert : Object.keys(op.insert!)[0]))).toEqual([
+    'a',
+    '\n',
+    'customImage',
+    '\n',
+    'customFile',
+    '|b\n',
+  ])
+  expect(ops[1].attributes).toEqual({ list: 'bullet' })
+  expect(ops[4].insert).toMatchObject({ customFile: { fileInfo: '1.50KB · pdf', 'data-name': 'hill' } })
+  await expect.poll(() => phone.heard(3012).then(all => Number(all.at(-1)!.height))).toBeGreaterThan(200)
+})
+
+test('dividers come from the toolbar and from three hyphens', async () => {
+  await phone.write('ab')
+  await phone.page.keyboard.press('ArrowLeft')
+  await phone.command(3054)
+  await phone.page.keyboard.type('|')
+  expect(await phone.memo()).toEqual(new Delta().insert('a\n').insert(divider).insert('|b\n'))
+
+  await phone.write('')
+  await phone.page.keyboard.type('---')
+  expect(await phone.memo()).toEqual(new Delta().insert(divider).insert('\n'))
+  await phone.page.keyboard.press('Backspace')
+  expect(await phone.memo()).toEqual(new Delta().insert('\n'))
+  await phone.page.keyboard.type(' ---')
+  expect(await phone.memo()).toEqual(new Delta().insert(' ---\n'))
+})
+
+test('the quote of the caret line decides for all selected lines', async () => {
+  await phone.write('one', 'two')
+  await phone.command(3055)
+  const quote = { blockquote: true }
+  expect(await phone.memo()).toEqual(new Delta().insert('one\ntwo').insert('\n', quote))
+  await phone.command(3047)
+  await phone.command(3055)
+  expect(await phone.memo()).toEqual(
+    new Delta().insert('one').insert('\n', quote).insert('two').insert('\n', quote),
+  )
+  await phone.command(3055)
+  expect(await phone.memo()).toEqual(new Delta().insert('one\ntwo\n'))
+})
+
+test('addresses become links when they are finished or pasted', async () => {
+  await phone.write('')
+  await phone.page.keyboard.type('see www.a.test/@me now')
+  const pasted = 'me@a.test'
+  await editor.evaluate((root, text) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, pasted)
+  expect(await phone.memo()).toEqual(
+    new Delta()
+      .insert('see ')
+      .insert('www.a.test/@me', { link: 'http://www.a.test/@me' })
+      .insert(' now')
+      .insert(pasted, { link: `mailto:${pasted}` })
+      .insert('\n'),
+  )
+})
+
+test('the export for a PDF file is a whole document with the title as text', async () => {
+  await phone.write('one')
+  const parse = async () =>
+    phone.page.evaluate(
+      html => {
+        const page = new DOMParser().parseFromString(html, 'text/html')
+        const title = page.getElementById('trelmTitle')?.textContent
+        return {
+          title,
+          text: page.getElementById('VorraEditorNewNote')!.textContent,
+          lang: page.documentElement.lang,
+        }
+      },
+      (await phone.command(3074, { type: 'pdf' }))!.html as string,
+    )
+  expect(await parse()).toEqual({ title: undefined, text: 'one', lang: 'zh-CN' })
+  await phone.command(3010, { data: { title: '<b>Plan</b>', version: 2, padVo: {} } })
+  expect(await parse()).toMatchObject({ title: '<b>Plan</b>' })
+})

@@ -105,11 +105,16 @@ const COMMANDS: Readonly<Record<number, Command>> = {
 
 /** Takes what the native app asks for. */
 export function handleMemoNativeMessage(page: MemoPage, { cmdId, params = {}, id }: NativeMessage): void {
+  const { editor } = page
   const command = Number(cmdId)
+  // What a command does is a step of its own to undo.
+  editor.history.cutoff()
   COMMANDS[command]?.(page, params, id)
-  if (!isFormatCommand(command)) return
-  applyMemoFormat(page.editor, command, params)
-  replyCursorAttributes(page.editor, id, params)
+  if (isFormatCommand(command)) {
+    applyMemoFormat(editor, command, params)
+    replyCursorAttributes(editor, id, params)
+  }
+  editor.history.cutoff()
 }
 
 function keepResentChangeUpToDate({ newRev, padId }: ServerMessage) {

@@ -45,7 +45,8 @@ export function setMemoFormData(page: MemoPage, data: MemoFormData): void {
   } else {
     const upgradeMemo = NoteCType === 'edit'
     page.sync.open({ ...newPad(), id: data.id ?? '' }, { localId, manualSave, upgradeMemo })
-    page.show(upgradeMemo ? new Delta() : memo1HtmlConverterDelta(body), { isFixed: !upgradeMemo })
+    const isPreview = NoteCType === 'preview'
+    page.show(isPreview ? memo1HtmlConverterDelta(body) : new Delta(), { isFixed: !upgradeMemo })
     if (upgradeMemo) {
       // The memo becomes a pad: its HTML is the first change.
       page.editAsUser(editor => editor.setContents(memo1HtmlConverterDelta(body), 'user'))

@@ -48,7 +48,7 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
       id: string
       messages: object[]
     }
-    if (!isOnline) throw new Error('The link is down')
+    if (!isOnline) return { code: -1, message: 'The link went down' }
     setTimeout(() => {
       for (const data of answer.messages) frame.send(3083, { data })
     })
@@ -103,6 +103,7 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
     setOnline(online) {
       isOnline = online
       follow()
+      frame.frame.contentWindow?.dispatchEvent(new Event(online ? 'online' : 'offline'))
     },
     close() {
       socket?.close()

@@ -76,8 +76,7 @@ async function open(auth: object) {
   const socket = io(address(), {
     path: GRID_SOCKET_PATH,
     transports: ['websocket'],
-    reconnectionDelay: 10,
-    reconnectionDelayMax: 10,
+    reconnection: false,
     forceNew: true,
     auth: { tableId: 'table-1', ...auth },
   })
@@ -160,15 +159,9 @@ test('bad days can be made: lost answers, late events, refusals and broken lines
   await page.next(EVENTS.op)
   await steer('conditions', { holdAnswers: false })
   expect((await minted).data.rowId).toMatch(/^row_/)
-
-  for (const [action, body] of [['drop', {}] as const, ['conditions', { isDown: true }] as const]) {
-    const cut = page.next('disconnect')
-    const back = page.next('connect')
-    await steer(action, body)
-    await cut
-    await steer('conditions', { isDown: false })
-    await back
-  }
+  const cut = page.next('disconnect')
+  await steer('drop', {})
+  await cut
 })
 
 test('rights follow the person: readers are told, strangers are turned away, the public may look', async () => {

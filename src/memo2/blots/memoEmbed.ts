@@ -39,6 +39,16 @@ export class MemoEmbed extends Embed {
     return { [blotName]: value.call(this.statics, this.domNode as HTMLElement) }
   }
 
+  /** Keyboards may delete parts of the elements. Without its content the embed is gone, else it stays whole. */
+  override update(mutations: MutationRecord[], context: Record<string, unknown>): void {
+    super.update(mutations, context)
+    const { domNode, leftGuard, contentNode, rightGuard } = this
+    if (contentNode.parentNode !== domNode) this.remove()
+    else if (leftGuard.parentNode !== domNode || rightGuard.parentNode !== domNode) {
+      ;(domNode as HTMLElement).replaceChildren(leftGuard, contentNode, rightGuard)
+    }
+  }
+
   /** For the clipboard. */
   html(): string {
     const copy = this.domNode.cloneNode(false) as HTMLElement

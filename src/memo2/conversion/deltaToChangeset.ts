@@ -39,10 +39,10 @@ export function deltaToChangeset(
 
 const LINE_KINDS = { header: null, list: null, blockquote: null }
 
-/** A line is of one kind. Who changes it speaks of all kinds, so that two people together can't make it two. */
+/** A line is of one kind. Who sets it takes all others away, so that two people together can't make it two. */
 function withWholeLineKind(attributes: Op['attributes']): Op['attributes'] {
-  const changesKind = Object.keys(LINE_KINDS).some(kind => attributes && kind in attributes)
-  return changesKind ? { ...LINE_KINDS, ...attributes } : attributes
+  const setsKind = Object.keys(LINE_KINDS).some(kind => attributes?.[kind])
+  return setsKind ? { ...LINE_KINDS, ...attributes } : attributes
 }
 
 function entriesOf(attributes: Op['attributes']): PoolEntry[] {

@@ -17,6 +17,7 @@ import { linkAddressesOnBlur } from '../links/autoLink.ts'
 import { TABLE_BLOTS } from '../table/tableBlots.ts'
 import { setupTableSelection } from '../table/tableTools.ts'
 import { setupDividerInteraction } from './divider.ts'
+import { deleteAtEmbedEdges } from './embedEdges.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
 import { hearScreenKeyboard } from './screenKeyboard.ts'
@@ -45,6 +46,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
     modules: { history: { userOnly: true }, uploader: false },
   })
   hearScreenKeyboard(editor)
+  deleteAtEmbedEdges(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
   linkAddressesOnBlur(editor)

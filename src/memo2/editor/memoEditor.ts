@@ -8,7 +8,10 @@ export class MemoEditor extends Quill {
 
   override updateContents(delta: Delta | Op[], source?: EmitterSource): Delta {
     const isFree = source !== 'user' || this.changesTable || this.history.ignoreChange
-    return super.updateContents(isFree ? delta : keepTablesWhole(this.editor.delta, new Delta(delta)), source)
+    return super.updateContents(
+      isFree ? delta : keepTablesWhole(this.editor.delta, withoutMarks(new Delta(delta))),
+      source,
+    )
   }
 
   override deleteText(range: Range, source?: EmitterSource): Delta
@@ -26,4 +29,15 @@ export class MemoEditor extends Quill {
     this.updateContents(change, 'user')
     this.changesTable = false
   }
+}
+
+/** Pasted text may hold the character that the editor takes for its own marks. */
+function withoutMarks(change: Delta): Delta {
+  const isMarked = ({ insert }: Op) => typeof insert === 'string' && insert.includes('\ufeff')
+  if (!change.ops.some(isMarked)) return change
+  return change.reduce(
+    (clean, op) =>
+      clean.push(isMarked(op) ? { ...op, insert: String(op.insert).replaceAll('\ufeff', '') } : op),
+    new Delta(),
+  )
 }

@@ -8,6 +8,10 @@ export class SearchMark extends Inline {
   static override blotName = SEARCH_MARK
   static override className = SEARCH_MARK
   static override tagName = 'SPAN'
+
+  static override formats(): boolean {
+    return true
+  }
 }
 
 /** Marks every occurrence of the keyword, whatever its case, instead of what was marked before. */

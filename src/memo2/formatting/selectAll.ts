@@ -18,6 +18,8 @@ function selectAllMemoContent(editor: Quill) {
   editor.focus({ preventScroll: true })
   editor.setSelection(0, editor.getLength() - 1)
   setTimeout(() => {
+    // The user may have gone on already.
+    if (!editor.getSelection()?.length) return
     const selected = document.getSelection()?.toString() ?? ''
     if (!selected.trim()) forceMemoDomSelection(editor)
     else

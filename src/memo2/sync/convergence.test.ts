@@ -4,6 +4,7 @@ import { Pad, type PadMessage } from '../../../devhost/services/oldMemos/pad.ts'
 import { isIdentity } from '../changeset/pack.ts'
 import { changesetToDelta, textToDelta } from '../conversion/changesetToDelta.ts'
 import { deltaToChangeset } from '../conversion/deltaToChangeset.ts'
+import { randomFrom } from '../testing/random.ts'
 import { MemoSync } from './memoSync.ts'
 import { loadPadContent, restoreMemoFromCache } from './openPad.ts'
 import { currentText } from './padState.ts'
@@ -16,17 +17,6 @@ afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
-
-/** Random numbers that come again with the same seed. */
-function randomFrom(seed: number) {
-  let state = seed
-  return (below: number) => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % below
-  }
-}
 
 /** What happened to a marker: somebody typed it, or deleted it. */
 type Deed = { marker: string; deleted: boolean }

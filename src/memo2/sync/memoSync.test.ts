@@ -82,6 +82,13 @@ test('an unanswered change is sent three times, and again when there is new hope
     vi.advanceTimersByTime(10_000)
   }
   expect(new Set(saved.map(change => change.uniqueId)).size).toBe(1)
+
+  // Hope that comes while the last try is still waited for counts, too.
+  sync.resume()
+  vi.advanceTimersByTime(2500)
+  const before = saved.length
+  sync.resume()
+  expect(saved.length).toBe(before + 1)
 })
 
 test('only the answer to the change in flight counts', () => {

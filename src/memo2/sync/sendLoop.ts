@@ -8,6 +8,7 @@ export class SendLoop {
   /** The last change that was sent, or is being sent. */
   attempt?: SaveRequest
   private retryFlag = false
+  private sends = 0
   private retryTimer?: ReturnType<typeof setTimeout>
 
   constructor(private readonly send: (request: SaveRequest) => void) {}
@@ -24,9 +25,9 @@ export class SendLoop {
     this.rest()
   }
 
-  /** Tries again when a change is still not acknowledged and nobody is trying any more. */
+  /** Tries again when a change is still not acknowledged and no further try is planned. */
   resume(): void {
-    if (this.retryTimer === undefined) this.retryMemoSave(0)
+    if (this.retryTimer === undefined || this.sends === MOST_SENDS) this.retryMemoSave(0)
   }
 
   stop(): void {
@@ -46,7 +47,8 @@ export class SendLoop {
       console.log(`已达到最大重试次数（${MOST_SENDS}次），停止重试`)
       return
     }
-    this.retryTimer = setTimeout(() => this.retryMemoSave(count + 1), RETRY_DELAY)
+    this.sends = count + 1
+    this.retryTimer = setTimeout(() => this.retryMemoSave(this.sends), RETRY_DELAY)
     this.send(this.attempt)
     this.attempt = { ...this.attempt, userChange: { ...this.attempt.userChange, retry: true } }
   }

@@ -1,9 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
-import { remoteCarets } from '../collab/carets/remoteCarets.ts'
-import { localIdOf } from '../editing/sharedDocument.ts'
-import { useEditorStore } from '../shell/editorStore.ts'
+import { remoteCarets } from '../editing/remoteCarets.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { translate } from '../shell/i18n.ts'
 import { Platform } from '../shell/platform.ts'
@@ -28,9 +26,6 @@ export function createMemoEditor(document: Y.Doc): Editor {
   const editor = createPageEditor({
     editable: mayEditNow(),
     editorProps: {
-      // The line that is written on keeps off the edges.
-      scrollThreshold: 48,
-      scrollMargin: 48,
       attributes: {
         class: classes.join(' '),
         autocomplete: 'off',
@@ -42,10 +37,9 @@ export function createMemoEditor(document: Y.Doc): Editor {
     extensions: [
       ...EditorExtensionKit({
         undoRedo: false,
-        placeholder: () => (useEditorStore.getState().loading ? '' : translate('memo.write.something.down')),
+        placeholder: () => translate('memo.write.something.down'),
         // Android's keyboards lose the selection when it is drawn anew.
         selectionDecoration: !isAndroidApp,
-        docKey: localIdOf(document),
       }),
       sharedDocumentBinding(document),
       remoteCarets(document),

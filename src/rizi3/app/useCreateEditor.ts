@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useLayoutEffect, useState } from 'react'
+import { recordLocalId } from '../editing/sharedDocument.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { startCompanions } from './companions.ts'
@@ -19,10 +20,10 @@ export function useCreateEditor(): Editor | null {
     if (hostProps) useEditorStore.getState().setHostProps(hostProps)
   }, [hostProps])
 
-  // The first state is in the document already; the host may send newer ones.
   const { stateBase64, stateBase64SourceLocalId, docLocalId } = hostProps ?? {}
   useLayoutEffect(() => {
-    applyHostState(document, { stateBase64, stateBase64SourceLocalId, docLocalId })
+    if (docLocalId) recordLocalId(document, docLocalId)
+    if (stateBase64) applyHostState(document, { stateBase64, stateBase64SourceLocalId, docLocalId })
   }, [document, stateBase64, stateBase64SourceLocalId, docLocalId])
 
   useEffect(() => {

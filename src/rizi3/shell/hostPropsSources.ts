@@ -49,13 +49,9 @@ export function followHostProps(offline?: OfflineIntake): () => void {
       extra: { stack: (error as Error | undefined)?.stack },
     })
   }
-  const endUpdates = Platform.isEmbedded()
-    ? followContainer(offline)
-    : Platform.isApp()
-      ? followNativeApp()
-      : undefined
+  const endUpdates = Platform.isEmbedded() ? followContainer(offline) : followNativeApp()
   return () => {
-    endUpdates?.()
+    endUpdates()
     endScope?.()
     forgetHostProps()
   }

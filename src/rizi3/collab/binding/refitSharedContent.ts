@@ -60,8 +60,7 @@ function insertMissing(
   if (after.length) writeAsEveryone(shared, () => shared.insert(shared.length, after.map(sharedElement)))
 }
 
-/** The shared form of a block, for content that is written past the editor. */
-export function sharedElement(node: Node): Y.XmlElement {
+function sharedElement(node: Node): Y.XmlElement {
   const element = new Y.XmlElement(node.type.name)
   for (const [name, value] of Object.entries(node.attrs))
     if (value !== null) element.setAttribute(name, value)

@@ -1,5 +1,4 @@
 import type * as Y from 'yjs'
-import { hashText } from '../../../common/hashText.ts'
 
 /**
  * Writes a repair that every client makes by itself, so that it is there once and not once for each of them. What is
@@ -8,7 +7,7 @@ import { hashText } from '../../../common/hashText.ts'
 export function writeAsEveryone(place: Y.XmlFragment, write: () => void) {
   const document = place.doc!
   const own = document.clientID
-  document.clientID = hashText(describe(place))
+  document.clientID = authorFrom(describe(place))
   try {
     document.transact(write)
   } finally {
@@ -28,4 +27,13 @@ function describe(place: Y.XmlFragment): string {
 
 function nameOf({ id }: Y.Item, unit = 0): string {
   return `${id.client}.${id.clock + unit}`
+}
+
+/** A 32-bit number, as every author has: FNV-1a. */
+function authorFrom(text: string): number {
+  let hash = 0x811c9dc5
+  for (let index = 0; index < text.length; index++) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
+  }
+  return hash >>> 0
 }

@@ -152,13 +152,12 @@ export function createViewCatalog(options: ViewCatalogOptions) {
     const stored = await load(viewId)
     let shared = stored?.shared ?? remote ?? record?.shared
     if (remote && record && !record.shared && Object.keys(record.config).length) {
-      // A configuration from a time when the server couldn't be asked: it is news there. What it doesn't set stays.
-      const config = { ...remote.config, ...record.config }
+      // A configuration from a time when the server couldn't be asked: it is news there.
       if (!skipDeferred && !pushed.has(viewId)) {
         pushed.add(viewId)
-        await saveQuery(viewId, remote.config, config)
+        await saveQuery(viewId, remote.config, record.config)
       }
-      shared = { ...remote, config }
+      shared = { ...remote, config: record.config }
     }
     if (!shared && !stored) return undefined
 

@@ -1,0 +1,23 @@
+import Embed from 'quill/blots/embed.js'
+import type Quill from 'quill/core.js'
+import type { Range } from 'quill/core.js'
+import type { Context } from 'quill/modules/keyboard.js'
+
+const MODIFIERS = { altKey: null, ctrlKey: null, metaKey: null, shiftKey: null }
+
+/**
+ * Deletes beside a picture or card. Browsers would take it for a paragraph of its own there, and pull it apart or into
+ * the text.
+ */
+export function deleteAtEmbedEdges(editor: Quill): void {
+  const { keyboard, scroll } = editor
+  const besideEmbed = (act: (range: Range, context: Context) => void) => (range: Range, context: Context) => {
+    const node = document.getSelection()?.anchorNode
+    if (!node || !(scroll.find(node, true) instanceof Embed)) return true
+    act(range, context)
+    return false
+  }
+  const [back, forth] = ['Backspace', 'Delete'].map(key => ({ key, ...MODIFIERS }))
+  keyboard.addBinding(back, { collapsed: true }, besideEmbed(keyboard.handleBackspace.bind(keyboard)))
+  keyboard.addBinding(forth, { collapsed: true }, besideEmbed(keyboard.handleDelete.bind(keyboard)))
+}

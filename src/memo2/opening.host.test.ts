@@ -1,0 +1,137 @@
+import type { Locator } from 'playwright'
+import Delta from 'quill-delta'
+import { beforeEach, expect, inject, test } from 'vitest'
+import { browserForTests } from '../../devhost/testing/browser.ts'
+import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
+import type { SaveRequest } from './sync/messages.ts'
+
+const browser = browserForTests()
+let phone: MemoPhone
+let editor: Locator
+
+beforeEach(async () => {
+  phone = await openMemoPhone(browser(), inject('hostUrl'))
+  editor = phone.page.locator('#VorraEditorNewNote > .ql-editor')
+  return () => phone.page.context().close()
+})
+
+const BODY = `<p>Minutes</p><img class="is-picture" src="/files/picture/20x20/a.svg" onload="ran = 1">
+<script>ran = 1</script><meta http-equiv="refresh" content="0;url=/">`
+
+/** Lets the app and the server take the change that waits; gives what was saved. */
+async function save(newRev: number, answer = {}): Promise<SaveRequest & Record<string, unknown>> {
+  await expect.poll(() => phone.heard(3080)).toHaveLength(newRev)
+  await phone.answer(3080, { code: 0, data: { id: 'from the app', upgradeMemo: 'no' } })
+  const request = (await phone.heard(1100)).at(-1)!
+  expect(request).toMatchObject({ url: '/npc/v1/note/auth/save', method: 'POST' })
+  await phone.answer(1100, {
+    code: 0,
+    data: { statusCode: 0, data: { id: 'memo', padId: 'pad', ...answer } },
+  })
+  const body = request.data as SaveRequest & Record<string, unknown>
+  await phone.command(3083, { data: { newRev, padId: 'pad', uniqueId: body.userChange.uniqueId } })
+  return body
+}
+
+test('an older memo becomes a pad when it is edited, and runs nothing', async () => {
+  await phone.command(3010, { data: { body: BODY, NoteCType: 'edit', localId: 'local' } })
+  await phone.command(3001, { model: 'edit' })
+  const whole = new Delta().insert({ 'memo-blot': { innerHTML: BODY } }).insert('\n')
+  expect(await phone.memo()).toEqual(whole)
+  await expect(editor.locator('.memo-blot-blot p').innerText()).resolves.toBe('Minutes')
+  expect(await phone.page.evaluate(() => 'ran' in window)).toBe(false)
+  await phone.command(3045)
+  expect(await phone.memo()).toEqual(whole)
+
+  expect(await save(1)).toMatchObject({
+    id: 'from the app',
+    upgradeMemo: true,
+    userChange: { baseRev: 0, padId: '' },
+  })
+  const answers = await phone.page.evaluate(() => window.heard.filter(each => each.cmdId === 3081))
+  expect(answers).toMatchObject([{ id: 'memo', type: 1, res: { code: 0, data: { padId: 'pad' } } }])
+  await phone.command(3003)
+  await phone.page.keyboard.type('!')
+  expect(await save(2)).toMatchObject({ upgradeMemo: false, userChange: { baseRev: 1, padId: 'pad' } })
+})
+
+test.each(['preview', 'bodyHtml'])('an older memo shown as %s stays as it is', async NoteCType => {
+  await phone.command(3010, { data: { body: BODY, NoteCType } })
+  await phone.command(3001, { model: 'edit' })
+  const text = phone.page.getByText('Minutes')
+  expect(await text.isVisible()).toBe(true)
+  expect(await text.evaluate(element => (element as HTMLElement).isContentEditable)).toBe(false)
+  expect(await phone.page.evaluate(() => 'ran' in window)).toBe(false)
+  await phone.command(3013, { type: 'search', keyword: 'minutes' })
+  expect(await phone.page.locator('.search-highlight').innerText()).toBe('Minutes')
+  await phone.command(3013, {})
+  expect(await phone.page.locator('.search-highlight').count()).toBe(0)
+
+  await phone.command(3010, { data: { NoteCType: 'clearContent' } })
+  expect(await editor.isVisible()).toBe(true)
+  expect(await editor.innerText()).toBe('\n')
+  expect(await editor.getAttribute('contenteditable')).toBe('true')
+})
+
+test('a comparison of versions can not be edited', async () => {
+  const padVo = {
+    version: '2',
+    atext: { text: 'new\n', attribs: '|1+4' },
+    apool: { numToAttrib: {}, nextNum: 0 },
+    oldAtext: { text: 'old\n', attribs: '|1+4' },
+    oldApool: { numToAttrib: {}, nextNum: 0 },
+  }
+  await phone.command(3010, { data: { id: 'memo', padVo } })
+  await phone.command(3001, { model: 'edit' })
+  expect(await editor.getAttribute('contenteditable')).toBe('false')
+  expect(await editor.locator('s').innerText()).toBe('old')
+  expect(await editor.locator('[style*=background]').innerText()).toBe('new')
+})
+
+test('text that the app adds is saved like an edit', async () => {
+  await phone.write('one')
+  const padVo = { padId: 'pad', headRev: 1, baseRev: 1, atext: { text: 'one\n', attribs: '|1+4' } }
+  await phone.command(3010, { data: { id: 'memo', version: 2, padVo, appendHtmlStr: '<p>two</p>' } })
+  const added = new Delta()
+    .insert('one\n')
+    .insert({ 'memo-blot': { innerHTML: '<p>two</p>' } })
+    .insert('\n')
+  expect(await phone.memo()).toEqual(added)
+  await save(1)
+})
+
+test('looking at a memo saves nothing', async () => {
+  await phone.write('')
+  const piece = { url: '/files/picture/20x20/a.svg', fileId: 'a' }
+  await phone.insert(
+    { ...piece, fileType: 2 },
+    { ...piece, fileType: 2, url: '/missing.svg' },
+    { ...piece, fileType: 4 },
+  )
+  await phone.command(3054)
+  await phone.command(3011)
+  const { padVo } = (await phone.heard(3011)).at(-1)!
+  await phone.page.context().close()
+
+  phone = await openMemoPhone(browser(), inject('hostUrl'))
+  const { submittedCs, composedChangeset, ...rest } = padVo as Record<string, string>
+  await phone.command(3010, { data: { id: 'memo', version: 2, padVo: { ...rest, fromCache: false } } })
+  await phone.command(3010, { data: { id: 'memo', version: 2, padVo } })
+  const sent = (await phone.heard(3080)).length
+  const reports = (await phone.heard(3011)).length
+  await phone.page.locator('.audio-btn').tap()
+  await phone.page.locator('.ql-divider-container').tap()
+  await phone.command(3013, { type: 'search', keyword: 'a' })
+  await phone.page.waitForTimeout(400)
+  expect([(await phone.heard(3080)).length, (await phone.heard(3011)).length]).toEqual([sent, reports])
+})
+
+test('the storage of other pages stays', async () => {
+  await phone.page.evaluate(() => {
+    localStorage.setItem('app_lang', 'ja')
+    localStorage.setItem('jsonToSend', 'old')
+  })
+  await phone.page.reload()
+  await expect.poll(() => phone.heard(3000)).toHaveLength(1)
+  expect(await phone.page.evaluate(() => ({ ...localStorage }))).toEqual({ app_lang: 'ja' })
+})

@@ -1,0 +1,216 @@
+import type { Locator } from 'playwright'
+import Delta from 'quill-delta'
+import { beforeAll, expect, inject, test } from 'vitest'
+import { browserForTests } from '../../devhost/testing/browser.ts'
+import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
+
+const browser = browserForTests()
+let phone: MemoPhone
+let editor: Locator
+
+beforeAll(async () => {
+  phone = await openMemoPhone(browser(), inject('hostUrl'))
+  editor = phone.page.locator('#VorraEditorNewNote > .ql-editor')
+})
+
+const file = (fileType: number, fileId: string, more = {}) => ({
+  fileType,
+  fileId,
+  fileName: fileId,
+  url: `/files/picture/200x100/${fileId}.svg`,
+  width: 200,
+  height: 100,
+  taskType: 4,
+  ...more,
+})
+const last = async (cmdId: number) => (await phone.heard(cmdId)).at(-1)
+
+test('a tap on a picture or video opens the app’s preview with all of them', async () => {
+  await phone.write('')
+  await phone.insert(
+    file(2, 'a'),
+    file(3, 'b', { thumbnailUrl: '/files/picture/200x100/thumb.svg' }),
+    file(2, 'c'),
+  )
+  await editor.locator('.is-video').tap()
+  expect(await last(3070)).toMatchObject({
+    index: 1,
+    type: 2,
+    mediaList: [
+      { id: 'a', url: '/files/picture/200x100/a.svg', width: 200, type: 2, expireTime: 0, taskType: 4 },
+      { id: 'b', url: '/files/picture/200x100/b.svg', type: 3 },
+      { id: 'c' },
+    ],
+  })
+  expect(await editor.locator('.is-video img').getAttribute('src')).toContain('thumb')
+  expect(await editor.evaluate(root => root === document.activeElement)).toBe(false)
+})
+
+test('a tap on a file opens it; its name is no markup', async () => {
+  await phone.write('')
+  await phone.insert(file(5, 'plan', { fileName: '<img src=x>.pdf', size: 1024, type: 'pdf' }))
+  expect(await editor.locator('.file-name').textContent()).toBe('<img src=x>.pdf')
+  await editor.locator('.is-file').tap()
+  expect(await last(3071)).toMatchObject({
+    fileName: '<img src=x>.pdf',
+    id: 'plan',
+    url: '/files/picture/200x100/plan.svg',
+    taskType: 4,
+    size: 1024,
+  })
+})
+
+test('one clip plays at a time, and its button shows what the app says', async () => {
+  await phone.write('')
+  await phone.insert(file(4, 'one'), file(4, 'two'))
+  const button = (at: number) => editor.locator('.audio-btn').nth(at)
+  const states = () => Promise.all([0, 1].map(at => button(at).getAttribute('class')))
+  await button(0).tap()
+  expect(await last(3072)).toMatchObject({ id: 'one', playFlag: 1 })
+  expect((await states())[0]).toContain('ico-loading')
+  await phone.answer(3072, { code: 0, data: { playFlag: 1 } })
+  expect((await states())[0]).toContain('ico-pause')
+  await button(1).tap()
+  expect(await states()).toEqual([
+    expect.stringContaining('ico-play'),
+    expect.stringContaining('ico-loading'),
+  ])
+  await phone.answer(3072, { code: 5 })
+  await button(0).tap()
+  expect((await states())[0]).toContain('ico-pause')
+  await button(0).tap()
+  expect(await last(3072)).toMatchObject({ id: 'one', playFlag: 0 })
+  await button(0).tap()
+  await phone.command(3072)
+  expect((await states())[0]).toContain('ico-play')
+})
+
+test('a tapped to-do changes once and is told once; without editing it is only told', async () => {
+  await phone.write('milk', 'bread')
+  await phone.command(3047)
+  await phone.command(3052)
+  const box = editor.locator('li .ql-ui').nth(1)
+  const before = (await phone.heard(3075)).length
+  await box.tap()
+  const [first, second] = [{ list: 'unchecked' }, { list: 'checked' }]
+  const ticked = new Delta().insert('milk').insert('\n', first).insert('bread').insert('\n', second)
+  expect(await phone.memo()).toEqual(ticked)
+  const told = {
+    listItemIndex: 1,
+    previousStatus: 'unchecked',
+    newStatus: 'checked',
+    content: 'bread',
+    completeFlag: true,
+  }
+  expect((await phone.heard(3075)).slice(before)).toEqual([told])
+
+  await phone.command(3001, { model: 'read' })
+  await box.tap()
+  expect(await phone.memo()).toEqual(ticked)
+  expect(await last(3075)).toMatchObject({
+    previousStatus: 'checked',
+    newStatus: 'unchecked',
+    completeFlag: false,
+  })
+})
+
+test('links open through the app, unless they would run something', async () => {
+  await phone.write('https://a.test/me@b.test me@c.test')
+  await editor.locator('a').first().tap()
+  await expect.poll(() => last(1300)).toEqual({ schemeUrl: 'https://a.test/me@b.test', host: 'web' })
+  await editor.locator('a').last().tap()
+  await expect.poll(() => last(1300)).toEqual({ schemeUrl: 'mailto:me@c.test', host: 'mail' })
+  const count = (await phone.heard(1300)).length
+  await phone.command(3010, {
+    data: { body: '<a href="tel:1">1</a><a id="bad" href="javascript:alert(1)">2</a>', NoteCType: 'preview' },
+  })
+  await phone.page.locator('#bad').tap()
+  await phone.page.locator('a[href^="tel"]').tap()
+  await expect.poll(() => phone.heard(1300)).toHaveLength(count + 1)
+  expect(await last(1300)).toEqual({ schemeUrl: 'tel:1', host: 'contact' })
+})
+
+test('rows and columns are selected at the edges of a table and changed by the app', async () => {
+  await phone.write('before')
+  await phone.command(3053)
+  await phone.page.keyboard.type('a')
+  const texts = () =>
+    editor
+      .locator('tr:not(.table-columns)')
+      .evaluateAll(rows =>
+        rows.map(row => [...row.querySelectorAll('td:not(.ql-ui)')].map(cell => cell.textContent)),
+      )
+  expect(await texts()).toEqual([
+    ['a', ''],
+    ['', ''],
+  ])
+  await phone.command(3093, { index: 0, type: 1 })
+  await phone.command(3092, { index: 0, type: '0' })
+  expect(await texts()).toEqual([
+    ['', '', ''],
+    ['', 'a', ''],
+    ['', '', ''],
+  ])
+
+  await editor.locator('tr:not(.table-columns) > td.ql-ui').last().tap()
+  expect(await last(3090)).toEqual({
+    index: 2,
+    screenX: expect.any(Number),
+    screenY: expect.any(Number),
+    width: expect.any(Number),
+    height: expect.any(Number),
+  })
+  await phone.command(3092, { index: 2, type: 0 })
+  await editor.locator('th').first().tap()
+  expect(await last(3091)).toMatchObject({ index: 0 })
+  await phone.command(3093, { index: 0, type: 0 })
+  expect(await texts()).toEqual([
+    ['', ''],
+    ['a', ''],
+  ])
+
+  // Deleting takes words out of cells, but no cells out of the table.
+  await editor.getByText('a', { exact: true }).tap()
+  for (const key of ['Home', 'Backspace', 'Shift+End', 'Delete', 'Delete'])
+    await phone.page.keyboard.press(key)
+  expect(await texts()).toEqual([
+    ['', ''],
+    ['', ''],
+  ])
+  await phone.command(3045)
+  expect(await texts()).toEqual([
+    ['', ''],
+    ['a', ''],
+  ])
+})
+
+test('a picture is resized by a long press and a drag, as one change', async () => {
+  await phone.write('')
+  await phone.insert(file(2, 'hill'))
+  const picture = editor.locator('img.is-picture')
+  const frame = phone.page.locator('.vorra-image-resize-box-mobile')
+  const middle = async () => {
+    const { x, y, width, height } = (await picture.boundingBox())!
+    return { x: x + width / 2, y: y + height / 2 }
+  }
+  const place = await middle()
+  await phone.press([place, { ...place, y: place.y + 30 }], 100)
+  await phone.press([place], 700)
+  await expect.poll(() => frame.getAttribute('class')).toContain('show')
+  expect(
+    (await phone.heard(3070)).filter(each => (each.mediaList as { id: string }[])[0].id === 'hill'),
+  ).toEqual([])
+
+  const corner = (await frame.locator('.vorra-resize-handle-se').boundingBox())!
+  const from = { x: corner.x + 7, y: corner.y + 7 }
+  const reports = (await phone.heard(3017)).length
+  await phone.press([from, { x: from.x + 20, y: from.y }, { x: from.x + 40, y: from.y + 5 }])
+  expect((await phone.heard(3017)).length).toBe(reports + 1)
+  const { insert } = (await phone.memo()).ops.find(op => typeof op.insert === 'object')!
+  expect(insert).toMatchObject({
+    customImage: { width: 240, height: 120, 'data-width': 240, 'data-height': 120 },
+  })
+  expect((await picture.boundingBox())!.width).toBe(240)
+  await phone.command(3045)
+  expect((await picture.boundingBox())!.width).toBe(200)
+})

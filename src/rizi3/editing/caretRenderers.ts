@@ -1,0 +1,64 @@
+import type { DecorationAttrs, EditorView } from '@tiptap/pm/view'
+
+/** What others see of a person beside their caret. */
+export interface CaretUser {
+  name?: string | null
+  color?: string | null
+}
+
+export interface CaretOptions {
+  /** Only the name, without the caret's line. */
+  labelOnly?: boolean
+  withLabel?: boolean
+}
+
+/** Draws somebody else's caret. */
+export function renderCaret(user: CaretUser, _clientId?: number, options: CaretOptions = {}): HTMLElement {
+  const { labelOnly = false, withLabel = true } = options
+  const color = colorOf(user)
+  const caret = document.createElement('span')
+  caret.className = 'collaboration-carets__caret'
+  if (labelOnly) caret.classList.add('collaboration-carets__caret--label-only')
+  else caret.style.borderColor = color
+  if (user.name && (labelOnly || withLabel)) {
+    const label = document.createElement('div')
+    label.className = 'collaboration-carets__label'
+    label.style.backgroundColor = color
+    label.textContent = user.name
+    caret.append(label)
+  }
+  return caret
+}
+
+/** Tints what somebody else has selected. */
+export function renderSelection(user: CaretUser): DecorationAttrs {
+  return {
+    nodeName: 'span',
+    class: 'collaboration-carets__selection',
+    style: `background-color: ${colorOf(user)}33`,
+  }
+}
+
+/** The colour comes from the other person's page and goes into a style. */
+function colorOf({ color }: CaretUser): string {
+  return color && CSS.supports('color', color) ? color : '#ffa500'
+}
+
+const MARGIN = 4
+
+/** Turns the names beside carets inwards where they would stick out of the editor. */
+export function alignCaretLabels(view: EditorView) {
+  const labels = [...view.dom.querySelectorAll<HTMLElement>('.collaboration-carets__label')]
+  if (!labels.length) return
+  const editor = view.dom.getBoundingClientRect()
+  const sides = labels.map(label => {
+    const caret = label.parentElement!.getBoundingClientRect()
+    const sticksOutRight = caret.left - 1 + label.offsetWidth > editor.right - MARGIN
+    const sticksOutLeft = caret.right + 1 - label.offsetWidth < editor.left + MARGIN
+    return sticksOutRight ? (sticksOutLeft ? 'center' : 'right') : 'left'
+  })
+  for (const [index, label] of labels.entries()) {
+    for (const side of ['right', 'center'])
+      label.classList.toggle(`collaboration-carets__label--align-${side}`, sides[index] === side)
+  }
+}
