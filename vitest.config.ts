@@ -12,6 +12,7 @@ import { shared } from './vite.config.ts'
 export default defineConfig({
   ...shared,
   test: {
+    silent: 'passed-only',
     projects: [
       {
         extends: true,
@@ -26,6 +27,8 @@ export default defineConfig({
       {
         extends: true,
         cacheDir: '.cache/browser-tests',
+        // A library found late reloads the page under the running tests.
+        optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
         test: {
           name: 'browser',
           include: ['**/*.browser.test.{ts,tsx}'],
@@ -46,6 +49,8 @@ export default defineConfig({
           globalSetup: './devhost/testing/startForTests.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // Whole pages take their time on a busy machine.
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -11,6 +11,9 @@ export const VIEWS = {
 
 export const LANGUAGES = { en: 'English', zh: '中文', ja: '日本語' }
 
+/** The memo of an address that names none. */
+export const FIRST_MEMO = 'welcome'
+
 /** Who has which memo open, and where. All of it stands in the address, so that a link is enough to be there. */
 export interface MemoAddress {
   memo: string
@@ -24,7 +27,7 @@ export function readMemoAddress(hash: string): MemoAddress {
   const [, memo, view, writers = '', language] = hash.slice(1).split('/').map(decodeURIComponent)
   const named = writers.split(',').flatMap(id => people.find(person => person.userId === id) ?? [])
   return {
-    memo: memo || 'welcome',
+    memo: memo || FIRST_MEMO,
     view: view in VIEWS ? (view as MemoAddress['view']) : 'web',
     writers: named.length ? named : [people[2]],
     language: language in LANGUAGES ? (language as MemoAddress['language']) : 'en',

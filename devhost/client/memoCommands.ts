@@ -14,19 +14,36 @@ export function memoCommands(
     run: () =>
       void fetch(`/collaboration/${memo}/${action}`, { method: 'POST', body: JSON.stringify(content) }),
   })
+  const ask = (label: string, question: string, params = {}): PanelButton => ({
+    label,
+    cmdId: `${question}.request`,
+    params: { requestId: 'host', ...params },
+  })
   return {
     'The host': [
       { label: 'Read-only', cmdId: 'editor.config', params: { forceReadonly: true } },
       { label: 'Editable', cmdId: 'editor.config', params: { forceReadonly: false } },
+      { label: 'No newer build', cmdId: 'editor.config', params: { hasNewerBuild: false } },
       { label: 'New token', run: () => send('auth.token.update') },
       ...languages.map(([language, label]) => ({ label, run: () => send('host:lang-change', language) })),
     ],
-    'Its toolbar': [
-      { label: 'Quote', cmdId: 'editor.block.quote' },
-      { label: 'Code', cmdId: 'editor.block.code' },
-      { label: 'Line', cmdId: 'editor.block.horizontalRule' },
-      { label: 'Indent', cmdId: 'editor.indent.adjust', params: { delta: 1 } },
+    'Its menus': [
       { label: 'Search', cmdId: 'editor.search.input.search', params: { keyword: 'memo' } },
+      { label: 'To the start', cmdId: 'editor.scroll.toPosition', params: { position: 'start' } },
+      { label: 'To the end', cmdId: 'editor.scroll.toPosition', params: { position: 'end' } },
+      // A touch in the page begins again.
+      ...(isWeb ? [] : [{ label: 'Done writing', cmdId: 'editor.editable', params: { editable: false } }]),
+    ],
+    'What it reads': [
+      ask('Outline', 'editor.outline.get'),
+      ask('Markdown', 'editor.content.get', { format: 'markdown' }),
+      ask('HTML', 'editor.content.get', { format: 'html' }),
+      { label: 'Copy', cmdId: 'editor.content.copy', params: { selectionOnly: true } },
+    ],
+    'For its AI': [
+      ask('Selection', 'editor.ai.selection.get'),
+      ask('Its content', 'editor.ai.context.get', { scope: 'selection' }),
+      ask('Its place', 'editor.ai.selection.anchor.get'),
     ],
     'The server': [
       steer('Cut the links', 'drop'),
@@ -34,6 +51,7 @@ export function memoCommands(
       steer('Link up', 'conditions', { linkDown: false }),
       steer('Hold acknowledgements', 'conditions', { holdAcknowledgements: true }),
       steer('Acknowledge', 'conditions', { holdAcknowledgements: false }),
+      steer('Add a block of a newer build', 'seed', { content: [{ type: 'hologram' }] }),
     ],
   }
 }

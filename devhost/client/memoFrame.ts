@@ -3,6 +3,8 @@ import { scopedEvent } from '../../src/rizi3/shell/container.ts'
 import { showToast } from '../../src/rizi3/ui/showToast.ts'
 import { avatarOf, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
+import { hostToolbar } from './hostToolbar.ts'
+import { make } from './make.ts'
 import type { MemoAddress } from './memoAddress.ts'
 import { type Answers, type Device, openNativeFrame } from './nativeFrame.ts'
 import { requestServer, type ServerRequest } from './requestServer.ts'
@@ -27,11 +29,21 @@ export function openMemoFrame(
   const { view, language } = address
   const isWeb = view === 'web' || view === 'shadow'
   let configuration = firstConfiguration(address, person)
+  const toolbar = hostToolbar(language, (command, payload) => host.send(command, payload))
+  const seat = make('div', { className: isWeb ? 'seat' : 'seat handheld' }, [toolbar.element])
+  stage.append(seat)
   const answers: Answers = {
     ...usualAnswers(person, language),
     'editor.show.toast': ({ title, type }) => {
       showToast(String(title), type as 'info')
       return { code: 0 }
+    },
+    'editor.upgrade.check': () => ({ code: 0, data: { hasUpdate: configuration.hasNewerBuild } }),
+    'editor.upgrade': () => ({ code: 0 }),
+    'editor.package.switch': () => ({ code: 0, data: { status: 'done' } }),
+    'editor.selection.change': selection => {
+      toolbar.show(selection as never)
+      return undefined
     },
   }
 
@@ -47,11 +59,14 @@ export function openMemoFrame(
         host.send(command, payload)
       }
     },
-    close: host.close,
+    close() {
+      host.close()
+      seat.remove()
+    },
   }
 
   function openOnTheWeb() {
-    const page = openContainerFrame(stage, {
+    const page = openContainerFrame(seat, {
       page: 'index.html',
       inShadowRoot: view === 'shadow',
       props: configuration,
@@ -70,14 +85,29 @@ export function openMemoFrame(
   }
 
   function openInTheApp(device: Device) {
-    const page = openNativeFrame(stage, { page: 'index.html', device, answers, onTraffic })
-    const configure = () => page.send('editor.config', configuration)
-    page.frame.addEventListener('load', configure)
-    return {
-      send: (command: string, payload: unknown) => page.send(command, payload as Fields),
-      configure,
-      close: page.close,
+    const scroll = ({ top }: Fields) => {
+      page.view.scrollTo({ top: Number(top), behavior: 'smooth' })
+      return undefined
     }
+    const page = openNativeFrame(seat, {
+      page: 'index.html',
+      device,
+      answers: { ...answers, 'editor.content.scroll.to': scroll },
+      onTraffic,
+    })
+    const configure = () => page.send('editor.config', configuration)
+    let isWriting = true
+    const send = (command: string, payload: unknown) => {
+      if (command === 'editor.editable') isWriting = (payload as Fields).editable === true
+      page.send(command, payload as Fields)
+    }
+    page.frame.addEventListener('load', () => {
+      configure()
+      page.view.addEventListener('click', ({ clientX: left, clientY: top }) => {
+        if (!isWriting) send('editor.editable', { editable: true, top, left })
+      })
+    })
+    return { send, configure, close: page.close }
   }
 }
 
@@ -97,5 +127,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     token: newToken(person),
     wsUrl: `${location.origin.replace('http', 'ws')}/collaboration`,
     lang: language,
+    /** Known to the host alone. */
+    hasNewerBuild: true,
   }
 }

@@ -12,6 +12,7 @@ export type Answers = Record<
 
 export interface NativeFrame {
   frame: HTMLIFrameElement
+  view: Window
   /** Sends a command to the page, as the native app does. */
   send(cmdId: number | string, params?: Record<string, unknown>): void
   close(): void
@@ -56,6 +57,7 @@ export function openNativeFrame(parent: HTMLElement, options: FrameOptions): Nat
 
   return {
     frame,
+    view,
     send: (cmdId, params) => deliver({ id: crypto.randomUUID(), type: 0, cmdId, params }),
     close,
   }

@@ -15,6 +15,7 @@ export const rooms: readonly Room[] = [
     title: 'Old memo',
     open: async room => (await import('./oldMemo/room.ts')).openOldMemoRoom(room),
   },
+  { id: 'note', title: 'Note', open: async room => (await import('./noteRoom.ts')).openNoteRoom(room) },
   { id: 'mail', title: 'Mail', open: async room => (await import('./emailRoom.ts')).openEmailRoom(room) },
   { id: 'pdf', title: 'PDF viewer', open: async room => (await import('./pdfRoom.ts')).openPdfRoom(room) },
   {

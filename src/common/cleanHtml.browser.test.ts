@@ -9,6 +9,7 @@ test.each([
   ['a script link', '<a href="java\tscript:x()">a</a>', '<a>a</a>'],
   ['a form but not its text', '<form action="//evil.test"><b>a</b></form>', '<b>a</b>'],
   ['a frame', '<iframe src="//evil.test"></iframe>a', 'a'],
+  ['a page of frames', '<frameset><frame src="//evil.test"></frameset>', ''],
   [
     'an address behind a pointer, but not a background picture',
     '<p style="cursor: url(//evil.test), auto; background-image: url(//a.test/b.png)">a</p>',

@@ -11,7 +11,9 @@ export function cleanHtml(html: string, kind: PageKind): string {
 /** The same as the `body` of an inert document, with the attributes that the HTML gave its own body. */
 export function cleanBody(html: string, kind: PageKind): HTMLElement {
   purifiers[kind] ??= makePurifier(kind)
-  return purifiers[kind].sanitize(html, { ...SETTINGS, ...PROFILES[kind], RETURN_DOM: true }) as HTMLElement
+  const body = purifiers[kind].sanitize(html, { ...SETTINGS, ...PROFILES[kind], RETURN_DOM: true })
+  // A page of frames has no body.
+  return (body as HTMLElement | null) ?? document.implementation.createHTMLDocument().body
 }
 
 const SETTINGS: Config = {
@@ -22,10 +24,13 @@ const SETTINGS: Config = {
   ALLOW_UNKNOWN_PROTOCOLS: true,
 }
 
+/** Forms lead away, and subtitles load before anybody plays their film. */
+const NEVER = ['form', 'track']
+
 const PROFILES: Record<PageKind, Config> = {
-  mail: { FORBID_TAGS: ['form'] },
-  note: { FORBID_TAGS: ['form', 'style'], ADD_ATTR: ['contenteditable', 'target'] },
-  memo: { FORBID_TAGS: ['form', 'style'], ADD_ATTR: ['contenteditable', 'target'] },
+  mail: { FORBID_TAGS: NEVER },
+  note: { FORBID_TAGS: [...NEVER, 'style'], ADD_ATTR: ['contenteditable', 'target'] },
+  memo: { FORBID_TAGS: [...NEVER, 'style'], ADD_ATTR: ['contenteditable', 'target'] },
 }
 
 const purifiers: Partial<Record<PageKind, DOMPurify>> = {}

@@ -6,7 +6,7 @@ interface CommandParams {
   content?: string
   replyHeader?: string
   replyContent?: string
-  mode?: EditorMode
+  mode?: unknown
   type?: string
   needFocusCursor?: unknown
   open?: unknown
@@ -14,15 +14,15 @@ interface CommandParams {
 
 /** What each command of the native app does; what it gives back is answered. */
 const COMMANDS: Record<string, (editor: EmailEditor, params: CommandParams) => NativeResult | undefined> = {
-  2000(editor, { content, replyHeader, mode = 'read' }) {
-    editor.changeEditorMode(mode)
+  2000(editor, { content, replyHeader, mode }) {
+    editor.changeEditorMode(editorMode(mode))
     editor.setEmailContent({ content, replyHeader })
   },
   2001(editor, { type = 'html' }) {
     return { code: 0, type, content: type === 'html' ? editor.getHtmlContent() : editor.getTextContent() }
   },
-  2002(editor, { mode = 'read' }) {
-    editor.changeEditorMode(mode)
+  2002(editor, { mode }) {
+    editor.changeEditorMode(editorMode(mode))
   },
   2003(editor, { replyContent, content, replyHeader, needFocusCursor }) {
     if (needFocusCursor === true) {
@@ -51,6 +51,10 @@ const COMMANDS: Record<string, (editor: EmailEditor, params: CommandParams) => N
   2010(editor) {
     editor.clearEditor()
   },
+}
+
+function editorMode(mode: unknown): EditorMode {
+  return mode === 'edit' ? 'edit' : 'read'
 }
 
 /** Carries out a command of the native app. */

@@ -67,19 +67,21 @@ test('fitting is gone while a mail is edited, and takes the edits in after it', 
   expect(editor.getHtmlContent()).not.toContain('data-scale')
 })
 
-test('a reply holds the answered mail as it came, whatever is written above it', async () => {
-  const { editor } = openEditor()
-  const content = mails['One that means harm']
-  editor.replyEmail({ content, replyHeader: '<p>Aiko wrote:</p>', replyContent: 'a & b' })
-  expect(editor.getHtmlContent()).toBe(
-    composeReplyHtml({ content, replyHeader: '<p>Aiko wrote:</p>', replyContent: 'a & b' }),
-  )
-  editor.setCursorToStart()
-  await userEvent.keyboard('Hello! ')
-  const reply = editor.getHtmlContent()
-  expect(reply).toContain('Hello! a &amp; b')
-  expect(reply).toContain(`<div class="quoted-mail">${content}</div>`)
-})
+test.each([mails['One that means harm'], 'a'])(
+  'a reply holds the answered mail as it came, whatever is written above it',
+  async content => {
+    const { editor } = openEditor()
+    editor.replyEmail({ content, replyHeader: '<p>Aiko wrote:</p>', replyContent: 'a & b' })
+    expect(editor.getHtmlContent()).toBe(
+      composeReplyHtml({ content, replyHeader: '<p>Aiko wrote:</p>', replyContent: 'a & b' }),
+    )
+    editor.setCursorToStart()
+    await userEvent.keyboard('Hello! ')
+    const reply = editor.getHtmlContent()
+    expect(reply).toContain('Hello! a &amp; b')
+    expect(reply).toContain(`<div class="quoted-mail">${content}</div>`)
+  },
+)
 
 test('one picture that never comes holds up nothing, and each that comes fits the mail again', async () => {
   const { editor, root, heights } = openEditor()

@@ -13,6 +13,7 @@ export interface EditorEvents {
   'height-change'(height: number): void
 }
 
+const HIGHLIGHT = 'font-weight: bold'
 /** Pictures that finish within this time share one refit. */
 const REFIT_DELAY = 16
 
@@ -68,6 +69,7 @@ export class EmailEditor {
   }
 
   setHtmlContent(html: string) {
+    console.log('signal abort is: %c%s', HIGHLIGHT, this.rendering.signal.aborted)
     this.rendering.abort()
     this.rendering = new AbortController()
     const body = this.content.show(html)
@@ -98,7 +100,9 @@ export class EmailEditor {
   }
 
   getCursorPositionToTop(): number | undefined {
-    return caretTopIn(this.root, this.element)
+    const top = caretTopIn(this.root, this.element)
+    if (top) console.log('top is: %c%s', HIGHLIGHT, top)
+    return top
   }
 
   /** Starts or ends the reports of where the caret stands. */

@@ -16,7 +16,7 @@ test('loads each picture of a mail once, however often it is fitted', async () =
   expect(pictures).toHaveLength(200)
   expect(new Set(pictures).size).toBe(200)
   const heights = () => sent.filter(message => message.cmdId === 2009).length
-  await expect.poll(heights, { timeout: 10_000 }).toBeGreaterThan(1)
+  await expect.poll(heights).toBeGreaterThan(1)
   await close()
 })
 

@@ -1,5 +1,5 @@
 import { cleanBody, cleanHtml } from '../common/cleanHtml.ts'
-import { QUOTE_SELECTOR, quoteIn } from './reply.ts'
+import { QUOTE_SELECTOR, quoteHtml, quoteIn } from './reply.ts'
 
 /** Shows mail HTML cleaned, and gives it back as it came, except for what somebody edited. */
 export class GivenContent {
@@ -33,7 +33,6 @@ export class GivenContent {
     const quote = this.root.querySelector(QUOTE_SELECTOR)
     const came = quoteIn(this.given)
     if (!quote || came === undefined || cleanHtml(came, 'mail') !== quote.innerHTML) return now
-    const [start, end] = quote.outerHTML.split(quote.innerHTML || /(?=<\/)/)
-    return now.replace(quote.outerHTML, () => `${start}${came}${end}`)
+    return now.replace(quote.outerHTML, () => quoteHtml(came))
   }
 }

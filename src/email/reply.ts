@@ -16,7 +16,7 @@ export function composeReplyHtml({ replyContent, replyHeader, content }: ReplyPa
   return [
     replyContent ? replyTextHtml(replyContent) : '',
     replyHeader ? `<div style="${HEADER_STYLE}">${headerHtml(replyHeader)}</div>` : '',
-    content ? `${QUOTE_START}${content}${QUOTE_END}` : '',
+    content ? quoteHtml(content) : '',
   ].join('')
 }
 
@@ -41,8 +41,14 @@ const HEADER_STYLE = 'width: 100%; margin: 16px 0 12px; padding-top: 12px; borde
 const QUOTE_START = '<div class="quoted-mail">'
 const QUOTE_END = '</div>'
 
-/** The answered mail inside a composed reply, as it came, and the selector of the element that shows it. */
+/** The element that holds the answered mail in a reply. */
 export const QUOTE_SELECTOR = '.quoted-mail'
+
+export function quoteHtml(mail: string): string {
+  return `${QUOTE_START}${mail}${QUOTE_END}`
+}
+
+/** The answered mail in the HTML of a reply, as it came. */
 export function quoteIn(html: string): string | undefined {
   const start = html.indexOf(QUOTE_START)
   return start < 0 || !html.endsWith(QUOTE_END)

@@ -65,6 +65,10 @@ test('a document overtakes one that still opens, and leaves nothing of it', asyn
 test('holds only the pages within a screen of the view, one canvas each, however fast it is scrolled', async () => {
   await load('pdf/report.pdf')
   await expect.poll(canvases).toEqual([1, 2, 3, 4].map(number => [number, 1170]))
+  await page.keyboard.press('End')
+  await expect.poll(canvases).toEqual([37, 38, 39, 40].map(number => [number, 1170]))
+  await page.keyboard.press('Home')
+  await expect.poll(canvases).toEqual([1, 2, 3, 4].map(number => [number, 1170]))
   for (let step = 1; step <= 20; step++) await scrollTo(step / 20)
   await expect.poll(canvases).toEqual([37, 38, 39, 40].map(number => [number, 1170]))
   expect(faults).toEqual([])
@@ -117,6 +121,9 @@ test('a pinch sharpens the pages in view, tier by tier, and they fall back after
 test('a turned phone shows the same place, as wide as the screen', async () => {
   await load('pdf/report.pdf')
   await scrollTo(0.5)
+  await expect
+    .poll(async () => (await canvases()).map(([number]) => number))
+    .toEqual([19, 20, 21, 22, 23, 24])
   await page.setViewportSize({ width: 844, height: 390 })
   await expect.poll(async () => (await canvases()).at(0)?.[1]).toBeGreaterThan(2000)
   const place = () =>

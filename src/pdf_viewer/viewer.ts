@@ -48,6 +48,8 @@ export class PdfViewer {
   private pages: PdfPageState[] = []
   private observer: IntersectionObserver | null = null
   private resizeTimer = 0
+  /** Where in the document the reader was before the window changed its size, as a fraction of its length. */
+  private placeToKeep = 0
   private zoomTimer = 0
 
   constructor(elements: ViewerElements) {
@@ -99,8 +101,8 @@ export class PdfViewer {
       const wrapper = window.document.createElement('div')
       wrapper.className = 'page-wrapper'
       wrapper.dataset.index = String(index)
-      wrapper.role = 'img'
-      wrapper.ariaLabel = `${index + 1} / ${numPages}`
+      wrapper.setAttribute('role', 'img')
+      wrapper.setAttribute('aria-label', `${index + 1} / ${numPages}`)
       wrapper.style.height = `${height}px`
       container.append(wrapper)
       this.pages.push(idlePage(wrapper))
@@ -113,13 +115,17 @@ export class PdfViewer {
   }
 
   private onVisibilityChanged(entries: IntersectionObserverEntry[]) {
-    const entered: number[] = []
+    // One report can tell of a page that came and went: the last word counts.
+    const entered = new Set<number>()
     for (const { target, isIntersecting } of entries) {
       const index = Number((target as HTMLElement).dataset.index)
-      if (isIntersecting) entered.push(index)
-      else this.releasePage(index)
+      if (isIntersecting) entered.add(index)
+      else {
+        entered.delete(index)
+        this.releasePage(index)
+      }
     }
-    if (entered.length) void this.renderInTurn(entered)
+    if (entered.size) void this.renderInTurn([...entered])
   }
 
   /** Draws pages; the one being read gets the network and the renderer for itself first. */
@@ -251,19 +257,22 @@ export class PdfViewer {
   }
 
   private onWindowResized() {
+    const { container } = this.elements
+    // Noted at once: pages that are drawn until the new layout move the place.
+    if (!this.resizeTimer) this.placeToKeep = container.scrollTop / Math.max(container.scrollHeight, 1)
     clearTimeout(this.resizeTimer)
     this.resizeTimer = window.setTimeout(() => void this.layOutAgain(), RESIZE_SETTLE_DELAY)
   }
 
   private async layOutAgain() {
-    const { document } = this
+    this.resizeTimer = 0
+    const { document, placeToKeep } = this
     if (!document) return
     const { container } = this.elements
-    const fraction = container.scrollTop / Math.max(container.scrollHeight, 1)
     this.teardownPages()
     try {
       await this.buildPlaceholders()
-      container.scrollTop = fraction * container.scrollHeight
+      container.scrollTop = placeToKeep * container.scrollHeight
     } catch (reason) {
       if (this.document !== document) return
       console.error(`Failed to lay out PDF: ${describeError(reason)}`)

@@ -1,1 +1,79 @@
-document.getElementById('root')?.replaceChildren()
+import './page.css'
+import { takeDrops } from '../common/takeDrops.ts'
+import { handlePlayEnd } from './audio.ts'
+import { errorImg } from './failedPicture.ts'
+import { handleRichTextInit } from './initialise.ts'
+import { keepLinksTappable } from './linkEditing.ts'
+import { handleImgHeight, keepMediaFitted } from './mediaSize.ts'
+import { callApp } from './nativeApp.ts'
+import { inNote, noteRoot } from './noteRoot.ts'
+import { showOnly } from './ownState.ts'
+import { paste } from './paste.ts'
+import { RichEditor } from './richEditor.ts'
+import { handleSearch } from './search.ts'
+import { reportSelections, restoreSelection } from './selection.ts'
+import { answerTaps, handleRichText } from './taps.ts'
+import { handleTextLink } from './textLinks.ts'
+
+const root = noteRoot()
+const editor = new RichEditor(root)
+
+/** What the native app calls by evaluating script, beside the methods of `RE`. */
+const pageFunctions = {
+  handleRichTextInit,
+  handleSearch,
+  handleTextLink: () => handleTextLink(),
+  errorImg,
+  handlePlayEnd,
+  handleImgHeight,
+  handleSetDisabledClass: (flag: boolean) => root.classList.toggle('disabled-wrapper', Boolean(flag)),
+  addRichPiece: () => root.classList.add('rich-piece'),
+  selectAll: () => document.execCommand('selectAll'),
+  restoreSelection,
+  onSelectedText: () => callApp('onSelectedText', String(getSelection() ?? '')),
+  onLoadMouseup: () => root.addEventListener('mouseup', () => pageFunctions.onSelectedText()),
+  processHtmlToText: () => callApp('onProcessHtmlToText', editor.getText()),
+  onClickClientY: (y: number) => callApp('onClickClientY', y),
+  onPrintLog: (text: string) => callApp('onPrintLog', text),
+  handleRichText,
+  checkVideoError() {
+    for (const video of inNote('.is-video')) callApp('onCheckVideoError', video.getAttribute('src'))
+  },
+  setVideoError(address: string) {
+    for (const video of inNote('.is-video')) {
+      if (video.getAttribute('src') !== address) continue
+      showOnly(video, ['class'], () => video.classList.add('video-error'))
+    }
+  },
+}
+
+Object.assign(window, { RE: editor }, pageFunctions)
+
+reportSelections()
+keepMediaFitted()
+keepLinksTappable()
+answerTaps()
+takeDrops(root, data => paste(data, editor))
+root.addEventListener('click', event => editor.enabledEditingItems(event))
+root.addEventListener('paste', event => {
+  event.preventDefault()
+  event.stopPropagation()
+  if (event.clipboardData) paste(event.clipboardData, editor)
+})
+root.addEventListener('keyup', event => {
+  if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') editor.enabledEditingItems(event)
+  if (event.key === 'Backspace') clearEmptyLines()
+})
+root.addEventListener('input', event => {
+  // Soft keyboards don't name their keys.
+  if ((event as InputEvent).inputType === 'deleteContentBackward') clearEmptyLines()
+})
+root.addEventListener('blur', () => {
+  // What an emptied note still holds would hide its placeholder.
+  if (!editor.getText().trim() && !root.querySelector('[class], img, hr, table, li')) root.replaceChildren()
+})
+
+/** A line that somebody has emptied is no longer a piece of a message. */
+function clearEmptyLines() {
+  for (const line of inNote('.is-text')) if (!line.textContent.trim()) line.removeAttribute('class')
+}

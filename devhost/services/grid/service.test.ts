@@ -76,7 +76,8 @@ async function open(auth: object) {
   const socket = io(address(), {
     path: GRID_SOCKET_PATH,
     transports: ['websocket'],
-    reconnection: false,
+    reconnectionDelay: 10,
+    reconnectionDelayMax: 10,
     forceNew: true,
     auth: { tableId: 'table-1', ...auth },
   })
@@ -159,9 +160,15 @@ test('bad days can be made: lost answers, late events, refusals and broken lines
   await page.next(EVENTS.op)
   await steer('conditions', { holdAnswers: false })
   expect((await minted).data.rowId).toMatch(/^row_/)
-  const cut = page.next('disconnect')
-  await steer('drop', {})
-  await cut
+
+  for (const [action, body] of [['drop', {}] as const, ['conditions', { isDown: true }] as const]) {
+    const cut = page.next('disconnect')
+    const back = page.next('connect')
+    await steer(action, body)
+    await cut
+    await steer('conditions', { isDown: false })
+    await back
+  }
 })
 
 test('rights follow the person: readers are told, strangers are turned away, the public may look', async () => {

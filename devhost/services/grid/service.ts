@@ -3,9 +3,17 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { type Socket, Server as Sockets } from 'socket.io'
-import { CODE, GRID_PATH, GRID_SOCKET_PATH } from '../../../src/rizi3/grid/core/model/contract.ts'
+import type { TableAnswer } from '../../../src/rizi3/grid/core/model/answer.ts'
+import {
+  CODE,
+  GRID_API,
+  GRID_PATH,
+  GRID_SOCKET_PATH,
+  type GridOperation,
+} from '../../../src/rizi3/grid/core/model/contract.ts'
 import { targetOf } from '../../../src/rizi3/grid/core/server/answerRequest.ts'
-import { createGridServer } from '../../../src/rizi3/grid/core/server/gridServer.ts'
+import { createGridServer, type GridServer } from '../../../src/rizi3/grid/core/server/gridServer.ts'
+import type { Actor } from '../../../src/rizi3/grid/core/server/operation.ts'
 import { replay } from '../../../src/rizi3/grid/core/server/serverState.ts'
 import { type Person, personOfToken } from '../../people.ts'
 import type { HostService } from '../../service.ts'
@@ -71,7 +79,7 @@ export const grid: HostService = host => {
     const room = roomOf(tableId)
     room.hold(next.holdEvents)
     if (next.isDown) room.drop()
-    for (const { userId } of room.people()) {
+    for (const userId of new Set(room.people().map(person => person.userId))) {
       const right = rightUnder(next, userId)
       if (right !== rightUnder(before, userId)) room.changeRight(userId, right)
     }
@@ -86,6 +94,8 @@ export const grid: HostService = host => {
     destroyUpgrade: false,
   })
   sockets.use((socket, next) => {
+    // A refusal would end the page's attempts; a server that is down leaves it trying.
+    if (conditionsOf(tableOf(socket)).isDown) return socket.conn.close()
     const refusal = refusalOf(socket, conditionsOf(tableOf(socket)))
     next(refusal ? new Error(refusal) : undefined)
   })
@@ -99,8 +109,8 @@ export const grid: HostService = host => {
     const actions: Record<string, (body: never) => void> = {
       conditions: (change: Partial<Conditions>) => setConditions(tableId, change),
       drop: () => roomOf(tableId).drop(),
-      rename: ({ name }: { name: string }) =>
-        server.rename(tableId, name, { userId: 'host', rightTo: () => 'edit' }),
+      fill: ({ rows }: { rows: number }) => fillTable(server, tableId, rows),
+      rename: ({ name }: { name: string }) => server.rename(tableId, name, HOST),
     }
     if (request.method === 'POST') {
       if (!actions[action]) return void response.writeHead(404).end()
@@ -120,9 +130,25 @@ export const grid: HostService = host => {
   }
 }
 
-function refusalOf(socket: Socket, { isDown, isPublic, strangers }: Conditions): string | null {
+/** Whoever steers the host may do everything. */
+const HOST: Actor = { userId: 'host', rightTo: () => 'edit' }
+
+/** Gives a table so many more rows, with something in each cell that people could have written. */
+function fillTable(server: GridServer, tableId: string, rows: number): void {
+  const ask = (operation: GridOperation, body: object) =>
+    server.request({ url: GRID_API[operation], body: { tableId, ...body } }, HOST).data
+  const { fields } = ask('table/get', {}) as TableAnswer
+  for (let row = 1; row <= rows; row++) {
+    const data = fields.map(({ fieldId, name, uidt }) => [
+      fieldId,
+      uidt === 'NUMBER' ? row : `${name} ${row}`,
+    ])
+    ask('row/create', { data: Object.fromEntries(data) })
+  }
+}
+
+function refusalOf(socket: Socket, { isPublic, strangers }: Conditions): string | null {
   const { anonymous, ...auth } = socket.handshake.auth
-  if (isDown) return 'grid server unavailable'
   if (anonymous === '1') {
     if (Object.keys(auth).join() !== 'tableId') return 'grid anonymous handshake must carry tableId only'
     return isPublic ? null : 'grid subscribe forbidden'

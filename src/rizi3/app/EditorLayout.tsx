@@ -1,19 +1,14 @@
 import { type CSSProperties, useRef } from 'react'
-import documentStyles from '../editing/document.css?inline'
-import editorStyles from '../editing/editor.css?inline'
+import { useCompatDialog } from '../collab/compat/useCompatDialog.tsx'
+import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { useLayoutStore } from '../shell/layoutStore.ts'
 import { Platform } from '../shell/platform.ts'
 import { viewScene } from '../shell/viewScene.ts'
-import { addStyles } from '../ui/styleRoot.ts'
-import layoutStyles from './EditorLayout.css?inline'
+import { BusyIndicator } from '../ui/BusyIndicator.tsx'
 import { MemoContent } from './MemoContent.tsx'
 import { useCreateEditor } from './useCreateEditor.ts'
 import { useTableOverhang } from './useTableOverhang.ts'
-
-addStyles(documentStyles)
-addStyles(editorStyles)
-addStyles(layoutStyles)
 
 /** The frame around a memo that is written in: what scrolls, the text, and later everything beside it. */
 export function EditorLayout() {
@@ -23,6 +18,10 @@ export function EditorLayout() {
   const scroller = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   useTableOverhang(scroller, column, [Boolean(editor), scene, pageWidth, leftInset, rightInset].join())
+  const isLoading = useEditorStore(state => state.loading)
+  const yDoc = useEditorStore(state => state.yDoc)
+  const provider = useEditorStore(state => state.provider)
+  const compatDialog = useCompatDialog('doc', { editor, yDoc, provider })
   if (!editor) return null
 
   const wrapper = ['simple-editor-wrapper', `simple-editor-wrapper--${Platform.isApp() ? 'app' : scene}`]
@@ -37,9 +36,11 @@ export function EditorLayout() {
     <div className="simple-editor-layout" style={insets}>
       <div ref={scroller} className={wrapper.join(' ')}>
         <div className="simple-editor-main">
+          {isLoading && editor.isEmpty && <BusyIndicator />}
           <MemoContent editor={editor} ref={column} className={content.join(' ')} />
         </div>
       </div>
+      {compatDialog}
     </div>
   )
 }

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import * as Y from 'yjs'
 import { base64ToBytes } from '../../common/base64.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import { useCompatDialog } from '../collab/compat/useCompatDialog.tsx'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { translate } from '../shell/i18n.ts'
 import { viewScene } from '../shell/viewScene.ts'
@@ -52,6 +53,7 @@ export function PurePreview() {
     })
   }, [memo, publicReadOnly, stateBase64, wsUrl, docLocalId, documentId, userName])
 
+  const compatDialog = useCompatDialog('preview', { editor, yDoc: memo })
   if (!editor) return null
   const isWeb = viewScene(hostProps) === 'web'
   return (
@@ -61,6 +63,7 @@ export function PurePreview() {
         ref={content}
         className={`simple-editor-content ${isWeb ? 'simple-editor-content--web' : ''}`}
       />
+      {publicReadOnly !== true && compatDialog}
     </HeightObserver>
   )
 }

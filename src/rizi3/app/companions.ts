@@ -1,9 +1,13 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
+import { setEditorEditable } from '../editing/setEditorEditable.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
+import { i18n } from '../shell/i18n.ts'
 import { followStore } from './followStore.ts'
+import { followEditGrant } from './hostCommands/editGrant.ts'
+import { offerSelfTests } from './hostCommands/selfTests.ts'
 import { fillMemo } from './initialContent.ts'
 import { handleInsertMedia } from './insertMedia.ts'
 import { reportPresence, showUser } from './presentPeople.ts'
@@ -17,7 +21,10 @@ interface OpenMemo {
 /** Everything that runs beside an open editor, in the order in which it starts and ends. A new one joins with one line. */
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
-  editable: ({ editor }) => followStore(mayEditNow, may => editor.setEditable(may, false)),
+  selfTests: ({ editor }) => offerSelfTests(editor),
+  editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
+  editGrant: ({ editor }) => followEditGrant(editor),
+  placeholder: ({ editor }) => keepInvitation(editor),
   user: ({ document }) => showUser(document),
   presence: ({ editor, document }) => reportPresence(editor, document),
   selection: ({ editor }) => reportSelection(editor),
@@ -46,19 +53,21 @@ export function startCompanions(memo: OpenMemo): () => void {
   }
 }
 
-declare global {
-  interface Window {
-    /** The open editor, for the host's self-tests and for people who look for a fault. */
-    editor?: Editor
+function publish(editor: Editor) {
+  useEditorStore.getState().setEditor(editor)
+  return () => {
+    if (useEditorStore.getState().editor === editor) useEditorStore.getState().setEditor(null)
   }
 }
 
-function publish(editor: Editor) {
-  useEditorStore.getState().setEditor(editor)
-  window.editor = editor
+/** The invitation to write comes when the memo is known to be empty, and speaks the host's language. */
+function keepInvitation(editor: Editor) {
+  const redraw = () => editor.view.updateState(editor.state)
+  const endFollowing = followStore(({ loading }) => loading, redraw)
+  i18n.on('languageChanged', redraw)
   return () => {
-    if (useEditorStore.getState().editor === editor) useEditorStore.getState().setEditor(null)
-    if (window.editor === editor) delete window.editor
+    endFollowing()
+    i18n.off('languageChanged', redraw)
   }
 }
 

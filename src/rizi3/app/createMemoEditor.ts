@@ -1,7 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
-import { remoteCarets } from '../editing/remoteCarets.ts'
+import { remoteCarets } from '../collab/carets/remoteCarets.ts'
+import { localIdOf } from '../editing/sharedDocument.ts'
+import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { translate } from '../shell/i18n.ts'
 import { Platform } from '../shell/platform.ts'
@@ -26,6 +28,9 @@ export function createMemoEditor(document: Y.Doc): Editor {
   const editor = createPageEditor({
     editable: mayEditNow(),
     editorProps: {
+      // The line that is written on keeps off the edges.
+      scrollThreshold: 48,
+      scrollMargin: 48,
       attributes: {
         class: classes.join(' '),
         autocomplete: 'off',
@@ -37,9 +42,10 @@ export function createMemoEditor(document: Y.Doc): Editor {
     extensions: [
       ...EditorExtensionKit({
         undoRedo: false,
-        placeholder: () => translate('memo.write.something.down'),
+        placeholder: () => (useEditorStore.getState().loading ? '' : translate('memo.write.something.down')),
         // Android's keyboards lose the selection when it is drawn anew.
         selectionDecoration: !isAndroidApp,
+        docKey: localIdOf(document),
       }),
       sharedDocumentBinding(document),
       remoteCarets(document),

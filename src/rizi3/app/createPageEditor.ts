@@ -1,11 +1,12 @@
 import { Editor, type EditorOptions } from '@tiptap/core'
 import { createContentComponent } from '@tiptap/react'
 
-/** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root. */
+/** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root; copied text has one line for each block. */
 export function createPageEditor(options: Partial<EditorOptions>): Editor {
   return new Editor({
     ...options,
     injectCSS: false,
+    coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     onBeforeCreate: ({ editor }) => {
       Object.assign(editor, { contentComponent: createContentComponent() })
     },

@@ -6,6 +6,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { Color, TextStyle } from '@tiptap/extension-text-style'
 import { Selection } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
+import { Indent } from '../editing/indent.ts'
 
 /**
  * Everything that a memo can hold, for showing it: the display editor and the comparison of versions. It must accept
@@ -19,6 +20,7 @@ export function DisplayExtensionKit({ selectable = true } = {}): Extensions {
     Highlight.configure({ multicolor: true }),
     TaskList,
     TaskItem.configure({ nested: true }),
+    Indent,
     ...(selectable ? [Selection] : []),
     TextAlign.configure({ types: ['paragraph', 'heading'] }),
     Table.configure({ cellMinWidth: 50, handleWidth: 0, renderWrapper: true }),

@@ -6,10 +6,14 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { Color, TextStyle } from '@tiptap/extension-text-style'
 import { Selection } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
+import { AnchorFlash } from '../editing/anchorFlash.ts'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
+import { HeadingFold } from '../editing/headings/headingFold.ts'
+import { Indent } from '../editing/indent.ts'
+import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { Placeholder } from '../editing/placeholder.ts'
-import { SharedTable } from '../editing/sharedTable.ts'
+import { SharedTable } from '../tables/sharedTable.ts'
 
 export interface DocumentKitOptions {
   /** Off where a shared document keeps the history. */
@@ -20,14 +24,17 @@ export interface DocumentKitOptions {
   placeholder?: () => string
   /** Keeps the selection visible while a menu has the focus. */
   selectionDecoration?: boolean
+  /** The memo's local id, under which the device remembers what is folded. */
+  docKey?: string | null
 }
 
 /**
- * Everything that a memo can hold and do, in order: where two entries take the same key or the same content, the
- * upper one comes first. A new block or behaviour joins with one line.
+ * Everything that a memo can hold and do, in order: of two entries that take the same content, the upper one comes
+ * first; of two that take the same key, the lower one. A new block or behaviour joins with one line.
  */
 export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions {
-  const { undoRedo = true, isPreview = false, placeholder = () => '', selectionDecoration = true } = options
+  const { undoRedo = true, isPreview = false, placeholder = () => '' } = options
+  const { selectionDecoration = true, docKey = null } = options
   return [
     StarterKit.configure({ link: false, trailingNode: false, ...(undoRedo ? {} : { undoRedo }) }),
     Placeholder.configure({ text: placeholder }),
@@ -38,6 +45,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     Highlight.configure({ multicolor: true }),
     ...(selectionDecoration ? [Selection] : []),
     TextAlign.configure({ types: ['paragraph', 'heading'] }),
+    Indent,
     SharedTable.configure({
       resizable: true,
       allowTableNodeSelection: true,
@@ -48,7 +56,10 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     TableCell,
     TableHeader,
     CopyAsJson,
+    AnchorFlash,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
+    EditorKeys,
+    HeadingFold.configure({ docKey }),
   ]
 }
 

@@ -5,31 +5,34 @@ import { useEditorStore } from '../shell/editorStore.ts'
 import type { HostProps } from '../shell/hostProps.ts'
 import { markMilestone, reportTelemetry } from '../shell/telemetry.ts'
 
-type HostState = Pick<HostProps, 'stateBase64SourceLocalId'> & { stateBase64: string; docLocalId?: string }
+type HostState = Partial<Pick<HostProps, 'stateBase64' | 'stateBase64SourceLocalId' | 'docLocalId'>>
+
+const lastStates = new WeakMap<Y.Doc, string>()
 
 /**
  * Merges the state that the host gives into the shared document. A state of another memo ends the connection instead:
- * merged once, it could never be taken out again.
+ * merged once, it could never be taken out again. Answers whether the state was of this memo.
  */
-export function applyHostState(document: Y.Doc, { stateBase64, ...ids }: HostState) {
+export function applyHostState(document: Y.Doc, props: HostState): boolean {
+  const { stateBase64, stateBase64SourceLocalId, docLocalId: targetLocalId } = props
+  if (!stateBase64 || lastStates.get(document) === stateBase64) return true
   const { provider, documentId, docLocalId } = useEditorStore.getState()
   const own = localIdOf(document)
-  const sourceLocalId = ids.stateBase64SourceLocalId ?? ids.docLocalId
-  const isOfThisMemo =
-    (!sourceLocalId || sourceLocalId === own) && (!ids.docLocalId || ids.docLocalId === own)
-  if (!isOfThisMemo || (provider && provider.document !== document)) {
+  const named = [stateBase64SourceLocalId, targetLocalId].filter(Boolean)
+  if (named.some(id => id !== own) || (provider && provider.document !== document)) {
     console.error('[rizi3] Rejecting host state with mismatched document identity', {
-      sourceLocalId: ids.stateBase64SourceLocalId ?? '',
-      targetLocalId: ids.docLocalId ?? '',
+      sourceLocalId: stateBase64SourceLocalId ?? '',
+      targetLocalId: targetLocalId ?? '',
     })
     provider?.disconnect()
-    return
+    return false
   }
 
+  lastStates.set(document, stateBase64)
   const stateBase64Length = stateBase64.length
   console.log('[MemoSwitchDebug]', 'subapp-apply-host-state', {
     time: new Date().toISOString(),
-    host: ids,
+    host: { docLocalId: targetLocalId, stateBase64SourceLocalId },
     store: { documentId, docLocalId },
     stateBase64Length,
     clientId: document.clientID,
@@ -60,4 +63,5 @@ export function applyHostState(document: Y.Doc, { stateBase64, ...ids }: HostSta
       extra: { localId: own, stateBase64Length },
     })
   }
+  return true
 }

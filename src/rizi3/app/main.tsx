@@ -1,17 +1,24 @@
 import { createRoot } from 'react-dom/client'
 import { HashRouter, MemoryRouter } from 'react-router'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
+import documentStyles from '../editing/document.css?inline'
+import editorStyles from '../editing/editor.css?inline'
 import { getContainer } from '../shell/container.ts'
 import { HostPropsProvider } from '../shell/HostPropsProvider.tsx'
 import { Platform } from '../shell/platform.ts'
 import { startHost } from '../shell/startHost.ts'
 import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
+import { addStyles } from '../ui/styleRoot.ts'
 import { AppRoutes } from './AppRoutes.tsx'
 import { assembleEditorStore } from './memoOpening.ts'
+import pageStyles from './page.css?inline'
+import { registerSubAppServiceWorker } from './registerSubAppServiceWorker.ts'
 
+for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles)
 startHost()
 startSaveReports()
 assembleEditorStore()
+registerSubAppServiceWorker()
 
 // The container's address is its own.
 const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter
@@ -29,6 +36,6 @@ createRoot(findPlace()).render(
 function findPlace(): HTMLElement {
   const place =
     getContainer()?.shadowRoot?.appendChild(document.createElement('div')) ?? document.getElementById('root')!
-  place.style.height = '100%'
+  place.className = 'memo-page'
   return place
 }

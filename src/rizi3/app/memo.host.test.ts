@@ -14,10 +14,9 @@ async function open(view: string, names: string, memo = `test-${view}-${++memos}
   await page.goto(`${hostUrl}devhost/#memo/${memo}/${view}/${names}`)
   const frames: Frame[] = []
   for (const [at] of names.split(',').entries()) {
-    const element = await page.locator('iframe').nth(at).elementHandle()
-    const frame = (await element!.contentFrame())!
-    await frame.locator('.ProseMirror[contenteditable=true]').waitFor()
-    frames.push(frame)
+    const place = page.locator('iframe').nth(at)
+    await place.contentFrame().locator('.ProseMirror[contenteditable=true]').waitFor()
+    frames.push((await (await place.elementHandle())!.contentFrame())!)
   }
   return { page, frames, memo }
 }
@@ -60,7 +59,7 @@ test.each(['web', 'shadow', 'Android', 'iPhone'])(
     await write(page, mei, '\n- from Mei')
     await expect.poll(() => textIn(anna)).toBe('Plan|from Anna|from Mei')
     expect(
-      await anna.locator('.ProseMirror h1, .ProseMirror strong, .ProseMirror li').allInnerTexts(),
+      await anna.locator('.ProseMirror h1, .ProseMirror strong, .ProseMirror li').allTextContents(),
     ).toEqual(['Plan', 'Anna', expect.stringContaining('from Mei')])
     expect(await anna.locator('.collaboration-carets__label').innerText()).toBe(people[0].name)
     await page.close()
@@ -97,6 +96,40 @@ test('a new token while somebody types leaves the caret, the keyboard and the hi
   await page.close()
 })
 
+test('a host that shows another memo gets the last words of the old one, and nothing runs together', async () => {
+  const { page, frames, memo } = await open('web', 'anna')
+  const [anna] = frames
+  await steer(page, memo, 'conditions', { holdAcknowledgements: true })
+  await anna.evaluate(container => {
+    const { bus } = (window as unknown as Record<string, Container>)[container]
+    const drafts: string[] = []
+    Object.assign(window, { drafts })
+    bus!.on('editor.content.changed', draft => drafts.push((draft as { localId: string }).localId))
+  }, CONTAINER_GLOBAL)
+  await write(page, anna, 'first memo')
+  await anna.evaluate(
+    ([container, docLocalId]) => {
+      const { bus, props } = (window as unknown as Record<string, Container>)[container]
+      bus!.emit(`props:update:${props!._name}`, { ...props, docLocalId })
+    },
+    [CONTAINER_GLOBAL, `${memo}-next`],
+  )
+  await expect.poll(() => textIn(anna)).toBe('')
+  expect(await anna.evaluate(() => (window as unknown as { drafts: string[] }).drafts)).toEqual([memo])
+  await write(page, anna, 'second memo')
+  await steer(page, memo, 'conditions', { holdAcknowledgements: false })
+  await page.close()
+
+  for (const [name, text] of [
+    [memo, 'first memo'],
+    [`${memo}-next`, 'second memo'],
+  ]) {
+    const later = await open('web', 'mei', name)
+    await expect.poll(() => textIn(later.frames[0])).toBe(text)
+    await later.page.close()
+  }
+})
+
 test('what is written while the link is down reaches everybody when it is back', async () => {
   const { page, frames, memo } = await open('web', 'anna,mei')
   const [anna, mei] = frames
@@ -109,4 +142,23 @@ test('what is written while the link is down reaches everybody when it is back',
   await expect.poll(() => textIn(anna), { timeout: 20_000 }).toBe('before Anna|Mei')
   await expect.poll(() => textIn(mei)).toBe('before Anna|Mei')
   await page.close()
+})
+
+test('a memo that is still on its way says so, and invites to write only when it is empty', async () => {
+  const { page, frames, memo } = await open('web', 'anna')
+  const invitation = frames[0].locator('[data-placeholder]')
+  await invitation.waitFor()
+  await write(page, frames[0], 'kept')
+  await page.close()
+
+  const later = await browser().newPage()
+  await steer(later, memo, 'conditions', { holdFirstSync: true, holdAcknowledgements: true })
+  await later.goto(`${hostUrl}devhost/#memo/${memo}/web/anna`)
+  const frame = later.frameLocator('iframe')
+  await frame.getByRole('progressbar').waitFor()
+  expect(await frame.locator('[data-placeholder]').count()).toBe(0)
+  await steer(later, memo, 'conditions', { holdFirstSync: false, holdAcknowledgements: false })
+  await frame.getByText('kept').waitFor()
+  expect(await frame.getByRole('progressbar').count()).toBe(0)
+  await later.close()
 })

@@ -1,4 +1,4 @@
-import type { Editor } from '@tiptap/core'
+import { Node as BlockNode, type Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../common/base64.ts'
@@ -10,7 +10,10 @@ import { normalizeHostProps } from '../shell/hostProps.ts'
 import { openTestContainer } from '../shell/testContainer.ts'
 import { startCompanions } from './companions.ts'
 import { createMemoEditor } from './createMemoEditor.ts'
+import { createPageEditor } from './createPageEditor.ts'
+import { EditorExtensionKit } from './documentKit.ts'
 import { applyHostState } from './hostState.ts'
+import { handleInsertMedia } from './insertMedia.ts'
 import { assembleEditorStore } from './memoOpening.ts'
 
 const host = openTestContainer({ _name: 'memo' })
@@ -143,6 +146,30 @@ test('the state that the host gives is merged only into its own memo', () => {
   applyHostState(memo, { stateBase64, stateBase64SourceLocalId: 'memo', docLocalId: 'memo' })
   expect(textOf(memo)).toBe('<paragraph>secret</paragraph>')
   expect(provider.disconnect).toHaveBeenCalledTimes(2)
+})
+
+test('files of the host go only into a memo that may be edited', () => {
+  const image = BlockNode.create({
+    name: 'image',
+    group: 'block',
+    atom: true,
+    addAttributes: () => ({ src: {} }),
+    renderHTML: () => ['img'],
+  })
+  const extensions = [...EditorExtensionKit(), image]
+  const editor = createPageEditor({ element: document.body, extensions, content: '<p>one</p>' })
+  const blocksAfter = () => {
+    handleInsertMedia(editor, [{ url: 'a', fileName: 'a.png' }])
+    return editor.state.doc.content.content.map(block => block.type.name)
+  }
+  useEditorStore.setState({ compatBlocked: true })
+  expect(blocksAfter()).toEqual(['paragraph'])
+  useEditorStore.setState({ compatBlocked: false })
+  editor.setEditable(false)
+  expect(blocksAfter()).toEqual(['paragraph'])
+  editor.setEditable(true)
+  expect(blocksAfter()).toEqual(['image', 'paragraph', 'paragraph'])
+  editor.destroy()
 })
 
 test('the editor sees what is selected in a shadow root', () => {

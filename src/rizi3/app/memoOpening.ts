@@ -2,7 +2,9 @@ import * as Y from 'yjs'
 import { buildConnectionConfig, type MissingForConnection } from '../collab/connection/connectionConfig.ts'
 import { connectionManager } from '../collab/connection/webSocketConnectionManager.ts'
 import { documentAttachManager } from '../collab/saving/documentAttachManager.ts'
+import { recordLocalId } from '../editing/sharedDocument.ts'
 import { createInitialEditorState, type MemoOpening, useEditorStore } from '../shell/editorStore.ts'
+import { applyHostState } from './hostState.ts'
 import { addOfflineHtml } from './initialContent.ts'
 
 /** The host has not said everything yet that a connection needs. */
@@ -22,15 +24,19 @@ const opening: MemoOpening = {
     const yDoc = new Y.Doc({ gc: !disableGC })
     const { documentId, docLocalId } = props
     const memo = { ...createInitialEditorState(), yDoc, documentId, docLocalId, hostProps: props }
-    if (props.editMode === 'offline') {
-      useEditorStore.setState(memo)
-      documentAttachManager.attach(docLocalId, yDoc, null)
-      return
-    }
-    const result = buildConnectionConfig(props.token, props)
-    if (!result.success) throw new NotReadyToConnect(result.error)
+    const isOffline = props.editMode === 'offline'
+    const connection = isOffline ? null : buildConnectionConfig(props.token, props)
+    if (connection?.success === false) throw new NotReadyToConnect(connection.error)
+
     useEditorStore.setState(memo)
-    connectionManager.createConnection(result.config, yDoc, Boolean(props.pendingMeetingPublish))
+    if (docLocalId) recordLocalId(yDoc, docLocalId)
+    // Before anybody listens: for each change that is heard, the document encodes what it holds.
+    const isOurs = applyHostState(yDoc, props)
+    if (!connection) return documentAttachManager.attach(docLocalId, yDoc, null)
+    const isDeferred = Boolean(props.pendingMeetingPublish)
+    const provider = connectionManager.createConnection(connection.config, yDoc, isDeferred)
+    if (!isOurs) provider.disconnect()
+    else if (!isDeferred) useEditorStore.setState({ loading: true })
   },
 
   resetFn() {
@@ -52,7 +58,11 @@ const opening: MemoOpening = {
 /** Lets the editor store open memos, and follow their connection. */
 export function assembleEditorStore() {
   useEditorStore.setState(opening)
-  connectionManager.onStateChange(connectionState => useEditorStore.setState({ connectionState }))
+  connectionManager.onStateChange(connectionState => {
+    const { isConnecting, isConnected, isSynced } = connectionState
+    const isOver = isSynced || !(isConnecting || isConnected)
+    useEditorStore.setState({ connectionState, ...(isOver && { loading: false }) })
+  })
   connectionManager.subscribe(event => {
     if (event.type === 'document:attached') useEditorStore.setState({ provider: event.provider })
     if (event.type === 'detached') useEditorStore.setState({ provider: null })

@@ -1,12 +1,14 @@
-import { Editor } from '@tiptap/core'
+import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
-import { EditorExtensionKit } from './documentKit.ts'
+import { presenceIn } from '../editing/sharedDocument.ts'
+import { createPageEditor } from './createPageEditor.ts'
+import { type DocumentKitOptions, EditorExtensionKit } from './documentKit.ts'
 
 /** For tests: a memo editor in the page, with the whole document kit. */
-export function openMemo(content = ''): Editor {
-  return new Editor({ element: place(), extensions: EditorExtensionKit(), content })
+export function openMemo(content = '', options?: DocumentKitOptions): Editor {
+  return createPageEditor({ element: place(), extensions: EditorExtensionKit(options), content })
 }
 
 /** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
@@ -18,9 +20,13 @@ export function openSharedMemo(people: number, content?: string) {
     seed.destroy()
   }
   synchronise()
+  for (const document of copies) {
+    const present = presenceIn(document).getStates()
+    for (const { clientID } of copies) present.set(clientID, {})
+  }
   const editors = copies.map(document => {
     const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(document)]
-    return new Editor({ element: place(), extensions })
+    return createPageEditor({ element: place(), extensions })
   })
 
   function synchronise() {

@@ -15,9 +15,9 @@ export function reportSelection(editor: Editor): () => void {
   const { dom } = editor.view
   const report = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
   const reportOnFocus = () => reportSelectionChange(editor, undefined, 'onFocus')
-  // A format that is switched on for the next letter changes no selection.
+  // The selection stays when its text gets another format, or the next letter will have one.
   const reportFormat = ({ transaction }: { transaction: Transaction }) => {
-    if (transaction.storedMarksSet) report()
+    if (transaction.docChanged || transaction.storedMarksSet) report()
   }
   editor.on('selectionUpdate', report)
   editor.on('transaction', reportFormat)

@@ -1,6 +1,5 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useLayoutEffect, useState } from 'react'
-import { recordLocalId } from '../editing/sharedDocument.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { startCompanions } from './companions.ts'
@@ -20,10 +19,10 @@ export function useCreateEditor(): Editor | null {
     if (hostProps) useEditorStore.getState().setHostProps(hostProps)
   }, [hostProps])
 
+  // The first state is in the document already; the host may send newer ones.
   const { stateBase64, stateBase64SourceLocalId, docLocalId } = hostProps ?? {}
   useLayoutEffect(() => {
-    if (docLocalId) recordLocalId(document, docLocalId)
-    if (stateBase64) applyHostState(document, { stateBase64, stateBase64SourceLocalId, docLocalId })
+    applyHostState(document, { stateBase64, stateBase64SourceLocalId, docLocalId })
   }, [document, stateBase64, stateBase64SourceLocalId, docLocalId])
 
   useEffect(() => {

@@ -30,10 +30,10 @@ function reported(memo: Editor) {
 const BOLD_LINK = '<p><strong><em><a href="https://a.example">word</a></em></strong></p>'
 
 test.each<[string, string, string[]]>([
-  ['bold italic text', BOLD_LINK, ['bold', 'italic', 'justifyLeft', 'paragraph']],
+  ['bold italic text', BOLD_LINK, ['bold', 'indent', 'italic', 'justifyLeft', 'paragraph']],
   ['a centred heading', '<h2 style="text-align: center">word</h2>', ['justifyCenter', 'h2']],
-  ['a quote', '<blockquote><p>word</p></blockquote>', ['justifyLeft', 'blockquote']],
-  ['a list', '<ul><li><p>word</p></li></ul>', ['bullet', 'justifyLeft']],
+  ['a quote', '<blockquote><p>word</p></blockquote>', ['indent', 'justifyLeft', 'blockquote']],
+  ['a list', '<ul><li><p>word</p></li></ul>', ['outdent', 'bullet', 'justifyLeft']],
 ])('the native app hears of %s in its own words', (_what, content, words) => {
   const memo = openMemo(content)
   memo.commands.selectAll()

@@ -1,7 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test, vi } from 'vitest'
+import type * as Y from 'yjs'
 import { openMemo, openSharedMemo } from '../app/testMemo.ts'
+import { ensureBlockIds } from './blockIds.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -97,4 +99,18 @@ test('one undo takes back an Enter with the id that came with it', () => {
   memo.chain().setTextSelection(2).splitBlock().run()
   memo.commands.undo()
   expect(blocks(memo)).toEqual(['a:one', 'b:two'])
+})
+
+test('blocks of an old memo get their ids as soon as it may be edited, and nobody can undo that', () => {
+  const { editors, copies } = openSharedMemo(1, `${PLAIN}<ul><li><p>three</p></li></ul>`)
+  const [memo] = editors
+  for (const block of copies[0].getXmlFragment('default').toArray().slice(1))
+    (block as Y.XmlElement).setAttribute('id', '')
+  memo.setEditable(false)
+  expect(ensureBlockIds(memo)).toBe(0)
+  memo.setEditable(true)
+  expect(ensureBlockIds(memo)).toBe(4)
+  expect(new Set(ids(memo)).size).toBe(5)
+  expect(ids(memo)).not.toContain(null)
+  expect(memo.can().undo()).toBe(false)
 })

@@ -1,7 +1,7 @@
-import { Extension, type Range } from '@tiptap/core'
+import { type Editor, Extension, type Range } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
-import { type LocalChange, repairDocument } from './repairDocument.ts'
+import { isWaitingForContent, type LocalChange, repairDocument } from './repairDocument.ts'
 
 export interface BlockIdOptions {
   /** The node types that carry an id. */
@@ -71,6 +71,19 @@ export const BlockIds = Extension.create<BlockIdOptions>({
     return [withoutIds, repairDocument('uniqueID', repair)]
   },
 })
+
+/** Gives ids to the blocks that lack one, at once and not to be undone. Answers how many there were. */
+export function ensureBlockIds(editor: Editor | null | undefined): number {
+  if (!editor || editor.isDestroyed || !editor.isEditable || isWaitingForContent(editor.state)) return 0
+  const options = editor.extensionManager.extensions.find(({ name }) => name === BlockIds.name)?.options
+  if (!options) return 0
+  const { types, attributeName } = options as BlockIdOptions
+  const carriers = { types: new Set(types), attributeName }
+  const everywhere = [{ from: 0, to: editor.state.doc.content.size }]
+  const missing = blocksIn(editor.state.doc, everywhere, [], carriers).filter(block => !block.id).length
+  if (missing) editor.view.dispatch(repairIds(editor.state, carriers).setMeta('addToHistory', false))
+  return missing
+}
 
 /** A new id for a block: 72 random bits, short because the shared document keeps one for each block. */
 export function createBlockId(): string {

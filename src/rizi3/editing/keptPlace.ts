@@ -1,27 +1,51 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
-import {
-  absolutePositionToRelativePosition,
-  relativePositionToAbsolutePosition,
-  ySyncPluginKey,
-} from '@tiptap/y-tiptap'
-import type { RelativePosition } from 'yjs'
+import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
 
 /**
- * Remembers a place in a shared document. A plain position, mapped through the editor's transactions, is lost as soon
- * as somebody else types in the same block: their change arrives as a replacement of whole blocks.
+ * Remembers a place in a shared document by what stands right behind it. A plain position, mapped through the editor's
+ * transactions, is lost as soon as somebody else types in the same block: their change arrives as a replacement of whole
+ * blocks.
  */
-export function keepPlace(state: EditorState, position: number): RelativePosition | null {
-  const binding = ySyncPluginKey.getState(state)?.binding
-  return binding ? absolutePositionToRelativePosition(position, binding.type, binding.mapping) : null
+export function keepPlace(state: EditorState, position: number): Y.RelativePosition | null {
+  return keep(state, position, 0)
+}
+
+/**
+ * Remembers where a range ends: before what stands right behind it, as `keepPlace` does. Where its line or block ends
+ * there, too, the place stays with the last thing inside, or it would swallow the next line when somebody joins the two.
+ */
+export function keepEnd(state: EditorState, position: number): Y.RelativePosition | null {
+  return keep(state, position, -1)
 }
 
 /** Where a remembered place is now; null when it is gone. */
-export function findPlace(state: EditorState, place: RelativePosition): number | null {
+export function findPlace(state: EditorState, place: Y.RelativePosition, doc = state.doc): number | null {
   const binding = ySyncPluginKey.getState(state)?.binding
-  return binding
-    ? relativePositionToAbsolutePosition(binding.doc, binding.type, place, binding.mapping)
-    : null
+  const found = binding && Y.createAbsolutePositionFromRelativePosition(place, binding.doc)
+  if (!found) return null
+
+  const path: Y.AbstractType<unknown>[] = []
+  for (let type: Y.AbstractType<unknown> = found.type; type !== binding.type; ) {
+    if (!type._item || type._item.deleted) return null
+    path.unshift(type)
+    type = type._item.parent as Y.AbstractType<unknown>
+  }
+
+  let shared = binding.type
+  let node = doc
+  let position = 0
+  for (const type of path) {
+    const inside = first(shownChildren(shared, node, binding), ({ child }) => child === type)
+    if (!inside) return null
+    if (type instanceof Y.XmlText) return position + inside.from + found.index
+    shared = type as Y.XmlElement
+    node = inside.node!
+    position += inside.from + 1
+  }
+  const next = first(shownChildren(shared, node, binding), ({ index }) => index >= found.index)
+  return position + (next?.from ?? node.content.size)
 }
 
 /** Where the block with this id is now, whatever others did around it; null when it is gone. */
@@ -32,4 +56,90 @@ export function findBlock(doc: Node, id: string): { position: number; node: Node
     return !found && !node.isTextblock
   })
   return found
+}
+
+function keep(state: EditorState, position: number, atEnd: 0 | -1): Y.RelativePosition | null {
+  const binding = ySyncPluginKey.getState(state)?.binding
+  if (!binding || !(position >= 0 && position <= state.doc.content.size)) return null
+  let shared = binding.type
+  let node = state.doc
+  let offset = position
+  for (;;) {
+    let last: ShownChild | undefined
+    const next = first(shownChildren(shared, node, binding), child => {
+      last = child
+      return offset < child.to
+    })
+    if (next?.child instanceof Y.XmlText) return placeIn(next.child, offset - next.from, 0)
+    if (next?.from === offset) return placeIn(shared, next.index, 0)
+    if (!next) {
+      if (last?.child instanceof Y.XmlText) return placeIn(last.child, last.child.length, atEnd)
+      return placeIn(shared, shared.length, atEnd)
+    }
+    shared = next.child as Y.XmlElement
+    node = next.node!
+    offset -= next.from + 1
+  }
+}
+
+function first<Item>(items: Iterable<Item>, isWanted: (item: Item) => boolean): Item | undefined {
+  for (const item of items) if (isWanted(item)) return item
+  return undefined
+}
+
+const placeIn = Y.createRelativePositionFromTypeIndex as (
+  type: Y.XmlFragment | Y.XmlText,
+  index: number,
+  association: 0 | -1,
+) => Y.RelativePosition
+
+interface ShownChild {
+  child: Y.XmlElement | Y.XmlText
+  /** Its place among the shared children. */
+  index: number
+  /** Where it begins and ends in the node's content. */
+  from: number
+  to: number
+  /** A block's node. A text may be shown as several. */
+  node?: Node
+}
+
+/** What a node shows of the shared children behind it. Content of a newer build is there, but not shown. */
+function* shownChildren(
+  shared: Y.XmlFragment,
+  node: Node,
+  { invalidContentError }: ProsemirrorBinding,
+): Generator<ShownChild> {
+  const hidesSome = invalidContentError !== null
+  let from = 0
+  let next = 0
+  let nextFrom = 0
+  for (const [index, child] of shared.toArray().entries()) {
+    if (child instanceof Y.XmlText) {
+      if (hidesSome && !isTextOf(child, node, from)) continue
+      const to = from + child.length
+      yield { child, index, from, to }
+      from = to
+      while (next < node.childCount && nextFrom < from) nextFrom += node.child(next++).nodeSize
+    } else {
+      const block = node.maybeChild(next)
+      if (!block || (hidesSome && !isBlockOf(child as Y.XmlElement, block))) continue
+      const to = from + block.nodeSize
+      yield { child: child as Y.XmlElement, index, from, to, node: block }
+      from = to
+      nextFrom = to
+      next++
+    }
+  }
+}
+
+function isTextOf(text: Y.XmlText, node: Node, from: number): boolean {
+  const letters = text.toDelta().map((run: { insert: string }) => run.insert)
+  return node.textBetween(from, Math.min(from + text.length, node.content.size)) === letters.join('')
+}
+
+function isBlockOf(element: Y.XmlElement, node: Node): boolean {
+  return (
+    element.nodeName === node.type.name && (element.getAttribute('id') ?? null) === (node.attrs.id ?? null)
+  )
 }

@@ -1,10 +1,9 @@
 import { type ChangedRange, combineTransactionSteps, getChangedRanges } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
-import type { EditorView } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Doc } from 'yjs'
-import { useEditorStore } from '../shell/editorStore.ts'
+import { clientsIn } from './sharedDocument.ts'
 
 /** What a local change touched, for repairs that need not look further. */
 export interface LocalChange {
@@ -66,7 +65,7 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
         timer = undefined
         if (view.composing) return lookLater(false)
         looksWhenEditable = !view.editable
-        if (!view.editable || isWaitingForContent(view)) return
+        if (!view.editable || isWaitingForContent(view.state)) return
         const repaired = repair(view.state)
         if (repaired?.docChanged) view.dispatch(repaired.setMeta('addToHistory', false))
       }
@@ -97,14 +96,12 @@ function rootOf(transaction: Transaction): Transaction {
 }
 
 /** The editor shows an empty paragraph of its own until the shared document has content. It must not be written there. */
-function isWaitingForContent(view: EditorView): boolean {
-  return ySyncPluginKey.getState(view.state)?.type.length === 0
+export function isWaitingForContent(state: EditorState): boolean {
+  return ySyncPluginKey.getState(state)?.type.length === 0
 }
 
 /** This person's place in the order in which those present make repairs, 0 when alone. */
 function rankAmongPresent(state: EditorState): number {
   const shared: Doc | undefined = ySyncPluginKey.getState(state)?.doc
-  const { provider } = useEditorStore.getState()
-  if (!shared || provider?.document !== shared || !provider.awareness) return 0
-  return [...provider.awareness.getStates().keys()].filter(client => client < shared.clientID).length
+  return shared ? clientsIn(shared).filter(client => client < shared.clientID).length : 0
 }

@@ -11,6 +11,11 @@ export function presenceIn(document: Y.Doc): Awareness {
   return presence
 }
 
+/** The clients of everybody who is present in a shared document. */
+export function clientsIn(document: Y.Doc): number[] {
+  return [...(presences.get(document)?.getStates().keys() ?? [])]
+}
+
 /** The local id of the memo that a shared document stands for. The first one stays. */
 export function recordLocalId(document: Y.Doc, localId: string) {
   keptFor(document, localIds, () => localId)

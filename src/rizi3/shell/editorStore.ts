@@ -33,7 +33,7 @@ export interface LinkManager {
 
 /** What is known of the open memo. Actions stand beside it, in `EditorActions`. */
 export interface EditorStoreState {
-  /** A document is being opened. */
+  /** The memo is being opened: the server may still have content that is not here. */
   loading: boolean
   editor: Editor | null
   /** The server's id of the open memo. */

@@ -5,3 +5,8 @@ import type { HostProps } from './hostProps.ts'
 export function isFeatureEnabled(key: string, props: HostProps | null = getHostProps()): boolean {
   return props?.[key] !== false
 }
+
+/** Whether the memo's AI features may be used. */
+export function isAiAvailable(): boolean {
+  return isFeatureEnabled('enableMemoAi')
+}

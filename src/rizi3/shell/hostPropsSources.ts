@@ -49,9 +49,13 @@ export function followHostProps(offline?: OfflineIntake): () => void {
       extra: { stack: (error as Error | undefined)?.stack },
     })
   }
-  const endUpdates = Platform.isEmbedded() ? followContainer(offline) : followNativeApp()
+  const endUpdates = Platform.isEmbedded()
+    ? followContainer(offline)
+    : Platform.isApp()
+      ? followNativeApp()
+      : undefined
   return () => {
-    endUpdates()
+    endUpdates?.()
     endScope?.()
     forgetHostProps()
   }

@@ -60,7 +60,8 @@ function insertMissing(
   if (after.length) writeAsEveryone(shared, () => shared.insert(shared.length, after.map(sharedElement)))
 }
 
-function sharedElement(node: Node): Y.XmlElement {
+/** The shared form of a block, for content that is written past the editor. */
+export function sharedElement(node: Node): Y.XmlElement {
   const element = new Y.XmlElement(node.type.name)
   for (const [name, value] of Object.entries(node.attrs))
     if (value !== null) element.setAttribute(name, value)

@@ -1,4 +1,5 @@
 import type * as Y from 'yjs'
+import { hashText } from '../../../common/hashText.ts'
 
 /**
  * Writes a repair that every client makes by itself, so that it is there once and not once for each of them. What is
@@ -7,7 +8,7 @@ import type * as Y from 'yjs'
 export function writeAsEveryone(place: Y.XmlFragment, write: () => void) {
   const document = place.doc!
   const own = document.clientID
-  document.clientID = authorFrom(describe(place))
+  document.clientID = hashText(describe(place))
   try {
     document.transact(write)
   } finally {
@@ -27,13 +28,4 @@ function describe(place: Y.XmlFragment): string {
 
 function nameOf({ id }: Y.Item, unit = 0): string {
   return `${id.client}.${id.clock + unit}`
-}
-
-/** A 32-bit number, as every author has: FNV-1a. */
-function authorFrom(text: string): number {
-  let hash = 0x811c9dc5
-  for (let index = 0; index < text.length; index++) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
-  }
-  return hash >>> 0
 }

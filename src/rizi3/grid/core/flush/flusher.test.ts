@@ -284,7 +284,8 @@ test('whatever fails on the way, the server ends with what people did, each thin
         else if (each.do === 'kill') {
           tab.flusher.pause(true)
           tab = open()
-          await tab.journal.load()
+          // While the device is full, the new page can't begin.
+          while (!(await tab.journal.load().catch(() => null)));
         } else {
           vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(() => {
             throw new DOMException('No room', 'QuotaExceededError')

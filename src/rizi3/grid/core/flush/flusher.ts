@@ -85,8 +85,11 @@ export function createFlusher(options: FlusherOptions) {
   async function runPass(result: FlushResult, merge: boolean) {
     const time = now()
     const { planned, cancelled } = await plan(time, merge)
-    if (cancelled.length) await journal.settleSuccess(cancelled)
-    result.cancelled.push(...cancelled)
+    if (!cancelled.length || (await journal.cancel(cancelled))) {
+      result.cancelled.push(...cancelled.map(entry => entry.opId))
+    } else {
+      askedAgain = true
+    }
 
     const waiting = [...planned]
     const running = new Map<Planned, Promise<void>>()
@@ -117,7 +120,10 @@ export function createFlusher(options: FlusherOptions) {
     return { tried: planned.length, failures }
   }
 
-  async function plan(time: number, merge: boolean): Promise<{ planned: Planned[]; cancelled: string[] }> {
+  async function plan(
+    time: number,
+    merge: boolean,
+  ): Promise<{ planned: Planned[]; cancelled: JournalEntry[] }> {
     // The records first: one without entries is over then, not just beginning.
     const [records, ops] = await Promise.all([ledger.list(), journal.listAll()])
     const due = sendableEntries(ops, time)
@@ -145,7 +151,7 @@ export function createFlusher(options: FlusherOptions) {
         ...frozen.flatMap(record => planned(record.unit, true)),
         ...units.flatMap(unit => planned(unit, false)),
       ].sort((a, b) => a.unit.seq - b.unit.seq),
-      cancelled,
+      cancelled: cancelled.flatMap(opId => byOpId.get(opId) ?? []),
     }
   }
 

@@ -9,7 +9,7 @@ import type { GridPersistence, TableChange, TableContents } from '../storage/per
 import type { CommitOptions } from '../storage/tableStorage.ts'
 import { isCellWrite, remainingChanges, type SupersededEntry, supersedeCells } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
-import { IN_FLIGHT_MS, maySend, sendableEntries } from './order.ts'
+import { areUnchanged, IN_FLIGHT_MS, maySend, sendableEntries } from './order.ts'
 import { lastPlace, markSuperseded, QUEUE_COUNTER, readCounter } from './queueCounter.ts'
 import { blocked, UNKNOWN_KIND, withoutField, withoutRow } from './removals.ts'
 import {
@@ -218,6 +218,15 @@ export function createOpJournal(options: JournalOptions) {
           ...(record && { commands: new Map([[record.key, record.value]]) }),
           result: true,
         }
+      })
+    },
+
+    /** Drops writes that need no request. False when another page has taken one of them meanwhile: then all stay. */
+    cancel(entries: readonly JournalEntry[]): Promise<boolean> {
+      return change(({ ops }) => {
+        if (!areUnchanged(ops, entries)) return { result: false }
+        const dropped = new Set(entries.map(entry => entry.opId))
+        return { ops: ops.filter(entry => !dropped.has(entry.opId)), result: true }
       })
     },
 

@@ -82,6 +82,15 @@ export function maySend(
   return false
 }
 
+/** Whether nobody has touched these entries since they were read. */
+export function areUnchanged(ops: readonly JournalEntry[], entries: readonly JournalEntry[]): boolean {
+  const known = new Map(ops.map(entry => [entry.opId, entry]))
+  return entries.every(before => {
+    const entry = known.get(before.opId)
+    return entry !== undefined && isSame(entry, before)
+  })
+}
+
 /** An entry in flight is due again once the page that sent it must be gone. */
 function isDue({ status, nextRetryAt = 0 }: JournalEntry, time: number): boolean {
   if (status !== 'pending' && status !== 'inflight') return false

@@ -2,7 +2,6 @@ import type { ApiEnvelope } from '../model/answer.ts'
 import { CODE, GRID_API, type GridOperation } from '../model/contract.ts'
 import { fieldOperations } from './fieldOperations.ts'
 import {
-  type Actor,
   type Call,
   isRefusal,
   notFound,
@@ -119,7 +118,7 @@ function logEntry(
   tableId: string,
   { data, events = [], created }: Success,
   body: ServerRequest['body'],
-  { actor, now }: { actor: Actor; now: number },
+  { actor, now, newId }: Circumstances,
 ): LogEntry {
   const opId = textOf(body.opId)
   const clientId = textOf(body.clientId)
@@ -127,15 +126,18 @@ function logEntry(
     tableId,
     ...(created && { created }),
     ...(opId && { opId, answer: data }),
-    events: events.map((event, place) => ({
-      ...event,
-      tableId,
-      actorId: actor.userId,
-      ...(clientId && { clientId }),
-      ts: now,
-      // Each event has an id of its own; a write that causes several has them numbered.
-      ...(opId && { opId: events.length > 1 ? `${opId}#${place + 1}` : opId }),
-    })),
+    events: events.map((event, place) => {
+      const cause = opId ?? newId('op')
+      return {
+        ...event,
+        tableId,
+        actorId: actor.userId,
+        ...(clientId && { clientId }),
+        ts: now,
+        // Each event has an id of its own; a write that causes several has them numbered.
+        opId: events.length > 1 ? `${cause}#${place + 1}` : cause,
+      }
+    }),
   }
 }
 

@@ -56,6 +56,7 @@ export function createGridServer(options: GridServerOptions = {}) {
       const change = { kind: 'table', table: { ...table, name } } as const
       const event = {
         type: 'TABLE_UPDATE',
+        opId: newId('op'),
         tableId,
         changes: { title: name },
         actorId: actor.userId,

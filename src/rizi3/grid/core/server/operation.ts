@@ -1,5 +1,5 @@
 import { CODE, type GridOperation } from '../model/contract.ts'
-import type { GridEvent, LogEntry, LoggedEvent, ServerState, ServerTable } from './serverState.ts'
+import type { LogEntry, LoggedEvent, ServerState, ServerTable } from './serverState.ts'
 
 /** Who asks, as the server found out by itself. */
 export interface Actor {
@@ -93,5 +93,3 @@ export function pageOf<Item>(items: readonly Item[], body: Call['body'], usualSi
   const next = start + size
   return { start, next, size, hasNext: next < items.length, content: items.slice(start, next) }
 }
-
-export type { GridEvent }

@@ -29,7 +29,9 @@ export const rowOperations: Operations = {
 
 function createRow(call: Call): Outcome {
   const { table, body, newId } = call
-  if (liveRows(table).length >= MAX_TOTAL_ROWS) return refuse(CODE.badRequest, 'too many rows')
+  // Counting is only worth it when the table could be full.
+  const mayBeFull = table.rows.size >= MAX_TOTAL_ROWS
+  if (mayBeFull && liveRows(table).length >= MAX_TOTAL_ROWS) return refuse(CODE.badRequest, 'too many rows')
   const deleted = deletedRow(call)
   const asked = textOf(body.rowId)
   const rowId = deleted?.rowId ?? (asked && keepsId(call, asked) ? asked : newId('row'))

@@ -43,7 +43,7 @@ export interface GridEvent {
   actorId: string
   clientId?: string
   ts: number
-  opId?: string
+  opId: string
 }
 
 /** A line of a table's log: one accepted write with its answer and everything that it changed. */
@@ -234,7 +234,7 @@ function noteHistory(
   if (event.type === 'ROW_UPDATE' && !changes.length) return
   const type = isNew ? 'ROW_CREATE' : (event.type as HistoryEntry['opType'])
   const entry: HistoryEntry = {
-    opId: event.opId ?? '',
+    opId: event.opId,
     opType: isRevert ? 'ROW_REVERT' : type,
     actorId: event.actorId,
     ts: event.ts,

@@ -108,16 +108,17 @@ test('a view opens from this device, offline too, with everything that was saved
   ])
 })
 
-test('a configuration saved before the server could be asked is brought to it once', async () => {
+test('a configuration saved before the server could be asked is brought to it once, and changes nothing else there', async () => {
   const { catalog, queue, server } = await setUp()
-  const { v } = server.configs
+  const filter = { fieldId: 'a', operator: 'notEmpty' }
+  const theirs = { config: { ...sortedBy('a'), filter }, columns }
   server.configs = {}
   await catalog.saveQuery('v', {}, sortedBy('b'))
   const [first] = await queue()
-  server.configs = { v }
-  expect((await catalog.open('v'))?.config.sorts).toEqual(sortedBy('b').sorts)
+  server.configs = { v: theirs }
+  expect((await catalog.open('v'))?.config).toEqual({ ...sortedBy('b'), filter })
   await catalog.open('v')
-  expect((await queue()).filter(write => write !== first)).toMatchObject([{ sorts: [{ fieldId: 'b' }] }])
+  expect((await queue()).slice(1)).toEqual([{ ...first, opId: 'write 2' }])
 })
 
 test('a grouping that the server cannot form stays on this device until it can', async () => {

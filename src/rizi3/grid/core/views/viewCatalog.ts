@@ -152,12 +152,13 @@ export function createViewCatalog(options: ViewCatalogOptions) {
     const stored = await load(viewId)
     let shared = stored?.shared ?? remote ?? record?.shared
     if (remote && record && !record.shared && Object.keys(record.config).length) {
-      // A configuration from a time when the server couldn't be asked: it is news there.
+      // A configuration from a time when the server couldn't be asked: it is news there. What it doesn't set stays.
+      const config = { ...remote.config, ...record.config }
       if (!skipDeferred && !pushed.has(viewId)) {
         pushed.add(viewId)
-        await saveQuery(viewId, remote.config, record.config)
+        await saveQuery(viewId, remote.config, config)
       }
-      shared = { ...remote, config: record.config }
+      shared = { ...remote, config }
     }
     if (!shared && !stored) return undefined
 

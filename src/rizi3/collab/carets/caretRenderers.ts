@@ -15,7 +15,7 @@ export interface CaretOptions {
 /** Draws somebody else's caret. */
 export function renderCaret(user: CaretUser, _clientId?: number, options: CaretOptions = {}): HTMLElement {
   const { labelOnly = false, withLabel = true } = options
-  const color = colorOf(user)
+  const color = caretColor(user)
   const caret = document.createElement('span')
   caret.className = 'collaboration-carets__caret'
   if (labelOnly) caret.classList.add('collaboration-carets__caret--label-only')
@@ -35,20 +35,26 @@ export function renderSelection(user: CaretUser): DecorationAttrs {
   return {
     nodeName: 'span',
     class: 'collaboration-carets__selection',
-    style: `background-color: ${colorOf(user)}33`,
+    style: `background-color: ${tint(caretColor(user), 0x33)}`,
   }
 }
 
 /** The colour comes from the other person's page and goes into a style. */
-function colorOf({ color }: CaretUser): string {
+export function caretColor({ color }: CaretUser): string {
   return color && CSS.supports('color', color) ? color : '#ffa500'
+}
+
+/** A colour that lets text show through. `alpha` goes up to 255. */
+export function tint(color: string, alpha: number): string {
+  if (/^#[0-9a-f]{6}$/i.test(color)) return color + alpha.toString(16)
+  return `color-mix(in srgb, ${color} ${Math.round(alpha / 2.55)}%, transparent)`
 }
 
 const MARGIN = 4
 
 /** Turns the names beside carets inwards where they would stick out of the editor. */
 export function alignCaretLabels(view: EditorView) {
-  const labels = [...view.dom.querySelectorAll<HTMLElement>('.collaboration-carets__label')]
+  const labels = [...view.dom.querySelectorAll<HTMLElement>('.collaboration-carets__caret > *')]
   if (!labels.length) return
   const editor = view.dom.getBoundingClientRect()
   const sides = labels.map(label => {

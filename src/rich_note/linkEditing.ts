@@ -1,0 +1,23 @@
+import { noteRoot } from './noteRoot.ts'
+import { showOnly } from './ownState.ts'
+
+/** A link under the pointer can be tapped, not edited; those in a description never can be edited again. */
+export function keepLinksTappable() {
+  const setEditable = (event: Event, editable: string) => {
+    const link = event.target
+    if (!(link instanceof HTMLAnchorElement)) return
+    showOnly(link, ['contenteditable'], () => {
+      link.contentEditable = editable
+    })
+  }
+  noteRoot().addEventListener('pointerenter', event => setEditable(event, 'false'), true)
+  noteRoot().addEventListener(
+    'pointerleave',
+    event => {
+      const isDescription = (event.target as Element).parentElement?.classList.contains('describe')
+      // As editable as the note around it, which may be open only for reading.
+      if (!isDescription) setEditable(event, 'inherit')
+    },
+    true,
+  )
+}

@@ -1,0 +1,147 @@
+import { pathToFileURL } from 'node:url'
+import { afterEach, expect, inject, test } from 'vitest'
+import { notes } from '../../devhost/content/notes.ts'
+import { type AppPage, openAppPage } from '../../devhost/testing/appPage.ts'
+import { browserForTests } from '../../devhost/testing/browser.ts'
+
+const browser = browserForTests()
+const hostUrl = inject('hostUrl')
+let app: AppPage
+
+afterEach(() => app.close())
+
+/** Opens the page with a note in it; gives what the page tells the app, by the name of the callback, last one first. */
+async function openNote(html: string, address = `${hostUrl}rich_note.html`) {
+  app = await openAppPage(browser(), address)
+  const told: Record<string, unknown[]> = {}
+  const { page } = app
+  await page.exposeFunction('tellTest', (name: string, value: unknown) => {
+    told[name] = [value, ...(told[name] ?? [])]
+  })
+  await page.evaluate(html => {
+    const { tellTest, RE, handleRichTextInit } = window as unknown as Record<string, CallableFunction> & {
+      RE: { setHtml(html: string): void }
+    }
+    const callbacks = { get: (_: object, name: string) => (value: unknown) => tellTest(name, value) }
+    Object.assign(window, { Orvik: new Proxy({}, callbacks) })
+    const { navigation } = window as unknown as { navigation: EventTarget }
+    navigation.addEventListener('navigate', event => {
+      const { destination } = event as unknown as { destination: { url: string } }
+      tellTest('navigate', destination.url)
+    })
+    RE.setHtml(html)
+    handleRichTextInit({ language: 'en-US' })
+  }, html)
+  return { page, told }
+}
+
+test('a tap tells the formats, the kind of block and whether a card was tapped', async () => {
+  const { page, told } = await openNote(
+    '<div class="is-note"><div class="tag"><div style="text-align:center"><b>bold</b></div></div></div><div>plain</div>',
+  )
+  await page.getByText('bold').tap()
+  await expect.poll(() => told.navigate?.[0]).toBe('re-state://bold,justifyCenter,div,pieces')
+  await page.getByText('plain').tap()
+  await expect.poll(() => told.navigate[0]).toMatch(/^re-state:\/\/(justifyLeft,)?div$/)
+  await page.keyboard.press('ArrowLeft')
+  await expect.poll(() => told.navigate.length).toBe(3)
+  expect(told.onClickClientY).toHaveLength(3)
+})
+
+test('a tap on a preview names its place among all of them', async () => {
+  const { page, told } = await openNote(
+    `${notes['A day in messages']}${notes['Videos, mails and cards']}<img class="is-picture preview-goal" src="/files/picture/10x10/a.svg">`,
+  )
+  await page.locator('.is-video').tap()
+  await expect.poll(() => told.onHandleRichText?.length).toBe(1)
+  const info = JSON.parse(told.onHandleRichText[0] as string)
+  expect(info).toMatchObject({ type: 3, index: 1 })
+  expect(info.previewInfo).toHaveLength(3)
+  expect(info.previewInfo[0]).toEqual({
+    id: 'p-Harbour',
+    url: '/files/picture/1200x800/Harbour.svg',
+    type: 2,
+    localId: 'l7',
+    msgId: 'm7',
+    receiverId: 2001,
+    senderId: 1002,
+    taskType: 1,
+    expireTime: null,
+  })
+  expect(info.previewInfo[2]).toMatchObject({ type: 2, id: null })
+})
+
+test('files, mails and audio tell what they are, and one audio plays at a time', async () => {
+  const { page, told } = await openNote(notes['A day in messages'] + notes['Videos, mails and cards'])
+  const info = () => JSON.parse((told.onHandleRichText?.[0] ?? '{}') as string)
+  await page.getByText('Timetable.PDF').tap()
+  await expect.poll(info).toMatchObject({ type: 5, fileName: 'Timetable.PDF', msgId: 'm7' })
+  await page.getByText('Minutes of the meeting').tap()
+  await expect.poll(info).toEqual({ type: 9, emailid: 'e1', emailtype: 1 })
+  const buttons = page.locator('.audio-btn')
+  await buttons.nth(0).tap()
+  await expect.poll(info).toMatchObject({ type: 4, url: '/files/missing/jo.m4a', flag: true })
+  await buttons.nth(1).tap()
+  await expect.poll(info).toMatchObject({ url: '/files/missing/mi.m4a', flag: true })
+  expect(await page.locator('.ico-pause').count()).toBe(1)
+  await buttons.nth(1).tap()
+  await expect.poll(info).toMatchObject({ flag: false })
+  expect(await page.locator('.ico-pause').count()).toBe(0)
+})
+
+test('the app opens a tapped link, and the note stays', async () => {
+  const { page, told } = await openNote('<p>Go to https://a.test/b now</p>')
+  await page.getByText('https://a.test/b').tap()
+  await expect.poll(() => told.onOpenBrowser).toEqual(['https://a.test/b'])
+  expect(page.url()).toBe(`${hostUrl}rich_note.html`)
+})
+
+test('tells what is selected, and selects it again after the app took the focus', async () => {
+  const { page, told } = await openNote('<p>one <b>two</b></p>')
+  await page.evaluate(() => {
+    const { getSelection, document } = window
+    getSelection()!.selectAllChildren(document.querySelector('b')!)
+  })
+  await expect.poll(() => told.onSelectedHTML?.[0]).toBe('two')
+  const selected = await page.evaluate(async () => {
+    getSelection()!.removeAllRanges()
+    await new Promise(resolve => setTimeout(resolve, 50))
+    ;(window as unknown as { restoreSelection(): void }).restoreSelection()
+    return String(getSelection())
+  })
+  expect(selected).toBe('two')
+  expect(told.onSelectedHTML).toContain('')
+})
+
+test.each([
+  ['plain text as typed', { 'text/plain': 'a <b>100%</b>\nb  c' }, 'a <b>100%</b>\n\n\nb\u00a0 c'],
+  ['the paragraphs of HTML', { 'text/html': '<h1 onclick="x">a</h1><ul><li>b</li></ul>' }, 'a\n\nb'],
+])('pastes %s', async (_name, data, text) => {
+  const { page } = await openNote('')
+  const pasted = await page.evaluate(data => {
+    const root = document.querySelector<HTMLElement>('.rich-wapper')!
+    root.focus()
+    const clipboardData = new DataTransfer()
+    for (const [type, value] of Object.entries(data)) clipboardData.setData(type, value!)
+    root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    // biome-ignore lint/performance/useDomNodeTextContent: the lines are wanted
+    return root.innerText
+  }, data)
+  expect(pasted.trim()).toBe(text)
+})
+
+test('the built page shows a note from a file address, with its own pictures', async () => {
+  const { page } = await openNote(notes['A day in messages'], pathToFileURL('dist/rich_note.html').href)
+  const button = page.locator('.audio-btn').first()
+  await button.tap()
+  const background = await button.evaluate(each => getComputedStyle(each).backgroundImage)
+  const loads = await page.evaluate(
+    address => {
+      const picture = new Image()
+      picture.src = address
+      return picture.decode().then(() => true)
+    },
+    background.slice(5, -2),
+  )
+  expect(loads).toBe(true)
+})

@@ -1,0 +1,50 @@
+import type { RichEditor } from './richEditor.ts'
+import { handleTextLink } from './textLinks.ts'
+
+/** Puts clipboard content at the caret: the text and paragraphs of HTML, else plain text as it was typed. */
+export function paste(data: DataTransfer, editor: RichEditor) {
+  const html = data.getData('text/html')
+  const pasted = parseInertly(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
+  // Linked before it joins the note, so that it can be undone as one step.
+  handleTextLink(pasted)
+  editor.appendHtmlByNoDecode(pasted.innerHTML)
+  handleTextLink()
+  window.webkit?.messageHandlers?.jsMessage?.postMessage('paste')
+}
+
+/** Pasted HTML as paragraphs and line breaks without attributes. */
+export function convertPasteHtml(html: string): string {
+  const source = parseInertly(html)
+  for (const element of source.querySelectorAll('style, script, title, template')) element.remove()
+  const tagged = strip_tags(source.innerHTML, '<p><ul><li><ol><div><br>')
+    .replace(/<(\/?\w+)[^>]*>/g, '<$1>')
+    .replace(/<(\/?)(div|li)>/gi, '<$1p>')
+    .replace(/<\/?[uo]l[\s/]*>/gi, '')
+  // Taking pieces out of a text can put tags together that nobody checked: only what is wanted is read from it.
+  const result = parseInertly(tagged)
+  for (const element of result.querySelectorAll('*')) {
+    for (const name of element.getAttributeNames()) element.removeAttribute(name)
+    if (!/^(p|br)$/.test(element.localName)) element.replaceWith(...element.childNodes)
+  }
+  return result.innerHTML
+}
+
+/** A text without its tags, except for those of the allowed names. The text between tags stays. */
+export function strip_tags(text: string, allowed: string): string {
+  const names = allowed.match(/[a-z\d]+/gi)!.join('|')
+  const isAllowed = new RegExp(`^<(?:(?:${names})[> ]|/(?:${names})>)`, 'i')
+  return text.replace(/<\/?[\s\S][^>]*>/g, tag => (isAllowed.test(tag) ? tag : ''))
+}
+
+const LINE_END = '<div class="rich-line"><br></div>'
+
+function convertPasteText(text: string): string {
+  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  // HTML shows several spaces as one, and none at the ends of a line.
+  const spaced = escaped.replaceAll('\t', '    ').replace(/ (?= )|^ | $/gm, '&nbsp;')
+  return spaced.replace(/\r?\n/g, LINE_END)
+}
+
+function parseInertly(html: string): HTMLElement {
+  return new DOMParser().parseFromString(html, 'text/html').body
+}

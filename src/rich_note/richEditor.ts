@@ -1,0 +1,146 @@
+import { cleanBody } from '../common/cleanHtml.ts'
+import { type EditingState, reportEditingState } from './editingState.ts'
+import { extensionOf } from './fileIcon.ts'
+import { forgetForeign } from './ownState.ts'
+import { readNote } from './readNote.ts'
+
+/**
+ * The page's global object `RE`, through which the native app fills, reads and changes the note. HTML enters it
+ * cleaned, whatever way it takes.
+ */
+export class RichEditor {
+  readonly editor: HTMLElement
+  /** The element of the last editing-state report. */
+  currentObj: Element | null = null
+  private given = ''
+  /** How the note read right after it was given. */
+  private readAs = ''
+
+  constructor(editor: HTMLElement) {
+    this.editor = editor
+  }
+
+  /** Shows a note in place of the present one. */
+  setHtml(html: string) {
+    this.editor.innerHTML = cleanNote(html)
+    this.given = html
+    this.readAs = readNote(this.editor)
+  }
+
+  /** The note as it was given, with what was edited since; nothing in it is there only for display. */
+  getHtml(): string {
+    const html = readNote(this.editor)
+    return html === this.readAs ? this.given : html
+  }
+
+  getText(): string {
+    // biome-ignore lint/performance/useDomNodeTextContent: the lines of the note are wanted, not those of its source
+    return this.editor.innerText
+  }
+
+  /** The text that an empty note shows until somebody writes in it. */
+  setPlaceholder(text: string) {
+    this.editor.setAttribute('placeholder', text)
+  }
+
+  /** Lets the note be edited, or only be read. */
+  setInputEnabled(enabled: boolean) {
+    this.editor.contentEditable = String(Boolean(enabled))
+  }
+
+  /** Opens the keyboard, with the caret where it was, else at the end. */
+  focus() {
+    this.editor.focus()
+    this.placeCaret()
+  }
+
+  blurFocus() {
+    this.editor.blur()
+  }
+
+  insertHTML(html: string) {
+    this.placeCaret()
+    const clean = cleanNote(html)
+    const isInserted = document.execCommand('insertHTML', false, clean)
+    if (!isInserted) insertWhereNobodyEdits(clean)
+  }
+
+  /** Inserts HTML that the app hands over in the form of a part of an address. */
+  appendHtml(html: string) {
+    this.insertHTML(decoded(html))
+  }
+
+  appendHtmlByNoDecode(html: string) {
+    this.insertHTML(html)
+  }
+
+  insertImage(url: string, id: string, fileName: string, msgType: string | number) {
+    const attributes = {
+      class: 'preview-goal',
+      src: url,
+      'data-id': id,
+      'data-name': fileName,
+      'data-fileType': extensionOf(fileName ?? ''),
+      'data-type': msgType,
+      style: 'height: 180.5px;',
+    }
+    const written = Object.entries(attributes).map(([name, value]) => `${name}="${escapeAttribute(value)}"`)
+    this.insertHTML(`&nbsp;<div class="is-picture"><img ${written.join(' ')}></div>&nbsp;`)
+  }
+
+  setCursorsParentLast() {
+    const selection = getSelection()
+    if (!selection?.focusNode) return
+    selection.selectAllChildren(selection.focusNode)
+    selection.collapseToEnd()
+  }
+
+  reFresh() {
+    document.execCommand('Refresh')
+  }
+
+  enabledEditingItems(event: MouseEvent | KeyboardEvent): EditingState {
+    const state = reportEditingState(event)
+    this.currentObj = state.element
+    return state
+  }
+
+  /** The app's own controls may have taken the caret out of the note. */
+  private placeCaret() {
+    const selection = getSelection()!
+    if (selection.rangeCount && this.editor.contains(selection.focusNode)) return
+    selection.selectAllChildren(this.editor)
+    selection.collapseToEnd()
+  }
+}
+
+function cleanNote(html: string): string {
+  const body = cleanBody(html, 'note')
+  forgetForeign(body)
+  return body.innerHTML
+}
+
+function insertWhereNobodyEdits(html: string) {
+  const range = getSelection()!.getRangeAt(0)
+  range.deleteContents()
+  range.insertNode(range.createContextualFragment(html))
+  range.collapse(false)
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    // A percent sign that stands for itself.
+    return text
+  }
+}
+
+function escapeAttribute(value: unknown): string {
+  const text = String(value ?? '')
+  return text
+    .replaceAll('&', '&amp;')
+    .replaceAll('"', '&quot;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+}

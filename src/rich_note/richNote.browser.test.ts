@@ -1,0 +1,156 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { notes } from '../../devhost/content/notes.ts'
+import { errorImg } from './failedPicture.ts'
+import { handleRichTextInit } from './initialise.ts'
+import { handleSetScale } from './mediaSize.ts'
+import { inNote } from './noteRoot.ts'
+import { convertPasteHtml } from './paste.ts'
+import { RichEditor } from './richEditor.ts'
+import { handleSearch } from './search.ts'
+import { handleTextLink } from './textLinks.ts'
+
+let editor: RichEditor
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="zss_editor_content" style="width:356px" contenteditable="true"></div>'
+  editor = new RichEditor(document.body.firstElementChild as HTMLElement)
+  Object.assign(window, { errorImg: () => {} })
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+/** The note's marked texts, or the addresses of its links. */
+const marked = () => inNote('.match').map(mark => mark.textContent)
+const linked = () => inNote('a').map(link => [link.textContent, link.getAttribute('href')])
+
+test.each([
+  ['See www.a.test/b. Then go.', [['www.a.test/b', 'http://www.a.test/b']]],
+  [
+    'HTTPS://A.test, (http://b.test/?q=1&r=2)!',
+    [
+      ['HTTPS://A.test', 'HTTPS://A.test'],
+      ['http://b.test/?q=1&r=2', 'http://b.test/?q=1&r=2'],
+    ],
+  ],
+  ['<b>x</b> at http://a.test <i>', [['http://a.test', 'http://a.test']]],
+])('links the addresses in %s', (text, links) => {
+  editor.editor.textContent = text
+  handleTextLink()
+  handleTextLink()
+  expect(linked()).toEqual(links)
+  expect(editor.editor.textContent).toBe(text)
+})
+
+test('marks every word of a search, in any case, as the characters that they are', () => {
+  editor.setHtml('<p>The boat, a <a href="//a.test">BOAT</a>; a.b axb &lt;b&gt;the&lt;/b&gt;</p>')
+  handleSearch('boat the')
+  expect(marked()).toEqual(['The', 'boat', 'BOAT', 'the'])
+  handleSearch(' a.b ')
+  expect(marked()).toEqual(['a.b'])
+  handleSearch('')
+  expect(marked()).toEqual([])
+})
+
+test('what is written during a search stays, and the caret with it', () => {
+  editor.setHtml('<p>one two</p>')
+  editor.focus()
+  getSelection()!.setPosition(editor.editor.querySelector('p')!.firstChild, 5)
+  handleSearch('two')
+  document.execCommand('insertText', false, 'XX')
+  handleSearch('')
+  document.execCommand('insertText', false, 'Y')
+  expect(editor.getHtml()).toBe('<p>one tXXYwo</p>')
+})
+
+test.each(Object.entries(notes))(
+  'gives a note back as it was given, whatever is shown: %s',
+  (_name, note) => {
+    const withoutAddresses = note.replaceAll('https://', '').replaceAll('www.', '')
+    editor.setHtml(withoutAddresses)
+    handleRichTextInit({ language: 'de-DE', systemNowTime: 2000 })
+    handleSearch('a e')
+    for (const picture of inNote('img') as HTMLImageElement[]) errorImg(picture)
+    expect(editor.getHtml()).toBe(withoutAddresses)
+  },
+)
+
+test('an edited note holds the edit and each piece as it was given', () => {
+  editor.setHtml(notes['Pictures that failed or expired'])
+  const given = inNote('.is-picture').map(picture => picture.outerHTML)
+  handleRichTextInit({ systemNowTime: 2000 })
+  expect(inNote('.is-picture')[0].getAttribute('src')).toContain('chat_phote_picture_error.png')
+  editor.insertHTML('<p>new</p>')
+  for (const picture of [...given, 'new']) expect(editor.getHtml()).toContain(picture)
+})
+
+test("an address that the app sets after the page's own stays", () => {
+  editor.setHtml('<img class="is-picture" src="/old.png">')
+  const picture = inNote('img')[0] as HTMLImageElement
+  vi.useFakeTimers()
+  errorImg(picture)
+  picture.setAttribute('src', '/new.png')
+  vi.runAllTimers()
+  expect(editor.getHtml()).toBe('<img class="is-picture" src="/new.png">')
+})
+
+test('pictures fill their column and keep their proportions', () => {
+  const picture = (more: string) => `<img class="is-picture" src="data:," ${more}>`
+  editor.setHtml(
+    [
+      picture('data-width="1200" data-height="800"'),
+      picture('data-width="100" data-height="50"'),
+      picture('data-width="9" data-height="9" data-expiretime="5"'),
+      picture('style="height:20px"'),
+      picture('class="is-new-picture is-picture"').replace('class="is-picture" ', ''),
+      '<div class="is-video" src="a.mp4"></div>',
+    ].join(''),
+  )
+  handleSetScale(6)
+  expect(
+    inNote('img, div').map(({ style }) => `${style.width} ${style.height} ${style.objectFit}`.trim()),
+  ).toEqual(['350px 233px', '350px 175px', '350px 175px none', '350px 20px', '', '350px 175px'])
+  expect(inNote('img')[2].dataset.width).toBeUndefined()
+})
+
+test('a failing picture is tried three times, its thumbnail three times, and then replaced', () => {
+  vi.useFakeTimers()
+  editor.setHtml('<img class="is-picture" src="/a.png" data-thumbnail="/small.png">')
+  const picture = inNote('img')[0] as HTMLImageElement
+  const addresses: (string | null)[] = []
+  for (let failure = 1; failure <= 6; failure++) {
+    addresses.push(picture.getAttribute('src'))
+    errorImg(picture)
+    vi.advanceTimersByTime(1500)
+  }
+  expect(addresses).toEqual(['/a.png', '/a.png', '/a.png', '/small.png', '/small.png', '/small.png'])
+  expect(picture.style.background).toContain('ico_img_error_bg.png')
+})
+
+test.each([
+  ['paragraphs of a list', '<div style="a"><span>a</span></div><ul><li>b</li></ul>', '<p>a</p><p>b</p>'],
+  ['no styles or scripts', '<style>p{}</style><script>x</script>a<br class="b">b', 'a<br>b'],
+  ['text that names a style', '<p>a style="b" c</p>', '<p>a style="b" c</p>'],
+  ['no tags put together from pieces', '<<x>img src=a onerror=b>', '&lt;img src=a onerror=b&gt;'],
+])('pastes %s', (_name, html, pasted) => expect(convertPasteHtml(html)).toBe(pasted))
+
+test('inserts a picture with escaped values and the type of its file', () => {
+  editor.insertImage('/a.png?b="c"', '7', 'Photo.PNG', 2)
+  const picture = editor.editor.querySelector<HTMLElement>('.is-picture > img.preview-goal')!
+  expect({ src: picture.getAttribute('src'), ...picture.dataset }).toEqual({
+    src: '/a.png?b="c"',
+    id: '7',
+    name: 'Photo.PNG',
+    filetype: 'png',
+    type: '2',
+  })
+})
+
+test('text with percent signs stays what it is, unless the app hands it over encoded', () => {
+  editor.appendHtmlByNoDecode('100% a%20b,')
+  editor.appendHtml('100%,')
+  editor.appendHtml('%3Cb%3Ec%20d%3C/b%3E')
+  expect(editor.getText().trim()).toBe('100% a%20b,100%,c d')
+  expect(editor.editor.querySelector('b')!.textContent).toBe('c d')
+})

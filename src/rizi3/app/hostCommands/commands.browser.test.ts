@@ -1,0 +1,75 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { openTestContainer } from '../../shell/testContainer.ts'
+import { openMemo, openSharedMemo } from '../testMemo.ts'
+import { listenForCommands } from './commands.ts'
+
+const host = openTestContainer({ _name: 'memo' })
+let end = () => {}
+
+beforeEach(() => {
+  end = listenForCommands()
+})
+
+afterEach(() => {
+  end()
+  document.body.replaceChildren()
+})
+
+/** Opens a memo with its first three letters selected. */
+function open(content: string): Editor {
+  const [editor] = openSharedMemo(1, content).editors
+  useEditorStore.setState({ editor })
+  let first = 0
+  editor.state.doc.descendants((node, position) => {
+    if (node.isText) first ||= position
+  })
+  editor.commands.setTextSelection({ from: first, to: first + 3 })
+  return editor
+}
+
+/** Sends a command the way its host does. */
+const press = (commandId: string, payload = {}) => host.send('toolbar.command.block', { commandId, payload })
+
+/** What a memo holds, without ids. */
+const html = (memo: Editor) => memo.getHTML().replace(/ data-id="[^"]*"/g, '')
+
+const LIST = '<ul><li><p>one</p></li><li><p>two</p></li></ul>'
+const TABLE = '<table><tr><td><p>one</p><p>two</p></td></tr></table>'
+
+test.each<[command: string, payload: object, before: string, after: string]>([
+  ['editor.block.heading', { level: 2 }, '<p>one</p>', '<h2>one</h2>'],
+  ['editor.block.heading', { level: 0 }, '<h2>one</h2>', '<p>one</p>'],
+  ['editor.block.heading', { level: 0 }, LIST, '<p>one</p><ul><li><p>two</p></li></ul>'],
+  ['editor.block.quote', {}, '<p>one</p>', '<blockquote><p>one</p></blockquote>'],
+  ['editor.block.code', {}, '<p>one<br>two</p>', '<pre><code>one\ntwo</code></pre>'],
+  ['editor.block.code', {}, '<pre><code>one\ntwo</code></pre>', '<p>one<br>two</p>'],
+  ['editor.block.code', {}, LIST, '<pre><code>one\ntwo</code></pre>'],
+  ['editor.block.code', {}, TABLE, '<table><tr><td><pre><code>one</code></pre><p>two</p></td></tr></table>'],
+  ['editor.block.horizontalRule', {}, '<p>one</p><p>two</p>', '<p>one</p><hr><p>two</p>'],
+  ['editor.list.toggle', { type: 'ordered' }, '<p>one</p>', '<ol><li><p>one</p></li></ol>'],
+  ['editor.align.set', { align: 'center' }, '<p>one</p>', '<p style="text-align: center">one</p>'],
+  ['editor.indent.adjust', { delta: 1 }, '<p>one</p>', '<p data-indent="1">one</p>'],
+  ['editor.indent.adjust', { delta: -1 }, LIST, '<p>one</p><ul><li><p>two</p></li></ul>'],
+  ['editor.text.bold', {}, '<p>one</p>', '<p><strong>one</strong></p>'],
+  ['editor.text.color', { color: '#ff0000' }, '<p>one</p>', '<p><span style="color: #ff0000">one</span></p>'],
+])('"%s" %o turns %s into %s, and one undo turns it back', (command, payload, before, after) => {
+  const memo = open(before)
+  press(command, payload)
+  expect(html(memo)).toBe(html(openMemo(after)))
+  press('editor.history.undo')
+  expect(html(memo)).toBe(html(openMemo(before)))
+})
+
+test.each<[why: string, command: string, payload: object, content: string, isEditable: boolean]>([
+  ['a table has no place in a table', 'editor.insert.table', {}, TABLE, true],
+  ['this is no colour', 'editor.text.color', { color: 'url(x)' }, '<p>one</p>', true],
+  ['there is no such level', 'editor.block.heading', { level: 9 }, '<p>one</p>', true],
+  ['the memo is read-only', 'editor.text.bold', {}, '<p>one</p>', false],
+])('nothing happens where %s', (_why, command, payload, content, isEditable) => {
+  const memo = open(content)
+  memo.setEditable(isEditable)
+  press(command, payload)
+  expect(html(memo)).toBe(html(openMemo(content)))
+})

@@ -1,0 +1,97 @@
+import type { Editor } from '@tiptap/core'
+import { type ActionName, runAction } from '../../editing/actions.ts'
+import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
+import { blurEditor, focusEditor } from '../../editing/focus/editorFocus.ts'
+import { getLiveEditor } from '../../shell/editorStore.ts'
+import { hostBus } from '../../shell/hostBus.ts'
+import type { ToolbarCommand } from '../../shell/hostEvents.ts'
+import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
+import { scrollToHeading, scrollToPosition } from './scrolling.ts'
+
+type Command = (editor: Editor, payload: ToolbarCommand['payload']) => void
+
+const button =
+  (action: ActionName): Command =>
+  editor =>
+    void runAction(editor, action)
+
+/** A button with several choices: the host names one of them in the field. */
+const choice =
+  (field: string, actions: Record<string, ActionName>): Command =>
+  (editor, payload) => {
+    const action = actions[String(payload[field])]
+    if (action) runAction(editor, action)
+  }
+
+/** A colour, or none to take it away. */
+const color =
+  (action: ActionName): Command =>
+  (editor, payload) => {
+    const value = payload.color || undefined
+    if (value === undefined || CSS.supports('color', String(value)))
+      runAction(editor, action, value as string)
+  }
+
+/** What the host's buttons do. One for a new block joins with one line. */
+const COMMANDS: Record<string, Command> = {
+  'editor.block.heading': choice('level', {
+    0: 'text',
+    1: 'heading1',
+    2: 'heading2',
+    3: 'heading3',
+    4: 'heading4',
+  }),
+  'editor.block.quote': button('blockquote'),
+  'editor.block.code': button('codeBlock'),
+  'editor.block.horizontalRule': button('divider'),
+  // The host knows the lists by the words of its selection reports, which differ between the hosts.
+  'editor.list.toggle': choice('type', {
+    taskList: 'taskList',
+    bulletList: 'bulletList',
+    bullet: 'bulletList',
+    orderedList: 'orderedList',
+    ordered: 'orderedList',
+  }),
+  'editor.align.set': choice('align', { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }),
+  'editor.indent.adjust': choice('delta', { 1: 'indent', '-1': 'outdent' }),
+  'editor.text.bold': button('bold'),
+  'editor.text.italic': button('italic'),
+  'editor.text.underline': button('underline'),
+  'editor.text.strike': button('strike'),
+  'editor.text.color': color('textColor'),
+  'editor.text.highlight': color('highlight'),
+  'editor.insert.table': button('table'),
+  'editor.history.undo': button('undo'),
+  'editor.history.redo': button('redo'),
+  'editor.content.focus': (editor, { position }) =>
+    focusEditor(editor, position === 'all' || position === 'start' ? position : 'end'),
+  'editor.content.blur': blurEditor,
+  'editor.range.clear': clearEditorSelection,
+  'editor.content.copy': (editor, { selectionOnly }) =>
+    hostBus.emit('editor.content.copy', buildContentCopyPayload(editor, selectionOnly === true)),
+  'editor.scroll.toPosition': scrollToPosition,
+  'editor.scroll.toHeading': (editor, { id }) => {
+    if (typeof id === 'string') scrollToHeading(editor, id)
+  },
+}
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToHost {
+    'editor.content.copy': ContentCopyPayload
+  }
+}
+
+/** Lets the host's toolbar and menus act on the open memo until the returned function is called. */
+export function listenForCommands(): () => void {
+  const act = ({ commandId, payload }: ToolbarCommand) => {
+    const command = COMMANDS[commandId]
+    if (!command) return
+    console.log('[OnToolbarBlockCommand] 收到命令', commandId, payload)
+    const open = getLiveEditor()
+    if (open) command(open.editor, payload)
+  }
+  const ends = [hostBus.on('toolbar.command.block', act), hostBus.on('toolbar.command.atomic', act)]
+  return () => {
+    for (const end of ends) end()
+  }
+}

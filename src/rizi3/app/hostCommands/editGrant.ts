@@ -1,0 +1,58 @@
+import type { Editor } from '@tiptap/core'
+import { reportSelectionChange } from '../../collab/selectionReport.ts'
+import { installEditGrantGuard } from '../../editing/editGrant.ts'
+import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
+import { resolveTapCaretPosition } from '../../editing/resolveTapCaretPosition.ts'
+import { installTapSelectionGuard } from '../../editing/tapSelectionGuard.ts'
+import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
+import { hostBus } from '../../shell/hostBus.ts'
+import { Platform } from '../../shell/platform.ts'
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToPage {
+    /** Whether the person may write now, and where they touched the page to begin with it. */
+    'editor.editable': { editable?: boolean | string; top?: number; left?: number }
+  }
+}
+
+/** Lets the host open the memo for writing and close it again, until the returned function is called. */
+export function listenForEditGrant(): () => void {
+  return hostBus.on('editor.editable', ({ editable, top, left }) => {
+    const open = getLiveEditor()
+    if (!open) return
+    const isGranted = String(editable) === 'true'
+    useEditorStore.getState().setEditGranted(isGranted)
+    if (!open.editor.isEditable) return
+    if (isGranted) beginWriting(open.editor, top, left)
+    else open.editor.commands.blur()
+  })
+}
+
+function beginWriting(editor: Editor, top?: number, left?: number) {
+  const isTouch = typeof top === 'number' && Number.isFinite(top)
+  const place = isTouch ? resolveTapCaretPosition(editor, top, left) : undefined
+  if (place !== null) editor.commands.focus(place, { scrollIntoView: !isTouch })
+}
+
+/** In the app, an editor can be written in only while the host grants it. */
+export function followEditGrant(editor: Editor): () => void {
+  if (!Platform.isApp()) return () => {}
+  const isGranted = () => useEditorStore.getState().editGranted
+  const endTaps = installTapSelectionGuard(editor, {
+    isEditGranted: isGranted,
+    clearSelection: () => clearEditorSelection(editor),
+    cancelPending: reportSelectionChange.cancel,
+  })
+  if (!Platform.isIOS() && !Platform.isAndroid()) return endTaps
+  const endWriting = installEditGrantGuard(editor, {
+    isGranted,
+    subscribe: changed =>
+      useEditorStore.subscribe((now, before) => {
+        if (now.editGranted !== before.editGranted) changed()
+      }),
+  })
+  return () => {
+    endTaps()
+    endWriting()
+  }
+}

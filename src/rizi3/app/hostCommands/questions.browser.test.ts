@@ -1,0 +1,149 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { recordLocalId } from '../../editing/sharedDocument.ts'
+import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { updateHostProps } from '../../shell/hostConfiguration.ts'
+import { openTestContainer } from '../../shell/testContainer.ts'
+import { openSharedMemo } from '../testMemo.ts'
+import { listenForCommands } from './commands.ts'
+import { listenForQuestions } from './questions.ts'
+import { offerSelfTests } from './selfTests.ts'
+
+const host = openTestContainer({ _name: 'memo' })
+let ends: (() => void)[] = []
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  useEditorStore.setState(createInitialEditorState())
+  updateHostProps({})
+  ends = [listenForQuestions(), listenForCommands()]
+})
+
+afterEach(() => {
+  for (const end of ends) end()
+  vi.restoreAllMocks()
+  document.body.replaceChildren()
+})
+
+const MEMO =
+  '<h1 data-id="plan">Plan</h1><p>one <strong>two</strong></p><hr data-id="line"><h2 data-id="next">Next</h2>'
+
+function open(): Editor {
+  const { editors, copies } = openSharedMemo(1, MEMO)
+  recordLocalId(copies[0], 'local')
+  useEditorStore.setState({ editor: editors[0], yDoc: copies[0] })
+  return editors[0]
+}
+
+/** Asks as a host does, and fails unless exactly one reply comes. */
+function ask(name: string, fields = {}) {
+  host.emitted.length = 0
+  host.send(`${name}.request`, { requestId: 'r', ...fields })
+  expect(host.emitted.map(({ event }) => event)).toEqual([`${name}.response`])
+  const { requestId, _source, ...reply } = host.emitted[0].payload as Record<string, unknown>
+  expect(requestId).toBe('r')
+  return reply
+}
+
+const QUESTIONS = [
+  'editor.outline.get',
+  'editor.content.get',
+  'editor.ai.selection.get',
+  'editor.ai.context.get',
+  'editor.ai.selection.anchor.get',
+]
+
+test('every question gets one answer, also when there is no memo, no right or half a memo', () => {
+  const codes = () => QUESTIONS.map(name => ask(name).errorCode ?? (ask(name).degraded ? 'degraded' : 'ok'))
+  expect(codes()).toEqual(QUESTIONS.map(() => 'E_EDITOR_NOT_READY'))
+
+  const memo = open()
+  memo.setEditable(false)
+  expect(codes()).toEqual(['ok', 'ok', 'ok', 'ok', 'E_EMPTY_SELECTION'])
+  useEditorStore.setState({ compatBlocked: true })
+  expect(codes()).toEqual(['ok', 'degraded', 'degraded', 'degraded', 'degraded'])
+  updateHostProps({ enableMemoAi: false })
+  expect(codes().slice(2)).toEqual(['E_PERMISSION_DENIED', 'E_PERMISSION_DENIED', 'E_PERMISSION_DENIED'])
+
+  vi.spyOn(memo.state.doc, 'forEach').mockImplementation(() => {
+    throw new Error('broken')
+  })
+  expect(ask('editor.outline.get')).toEqual({
+    outline: [],
+    errorCode: 'E_EXECUTION_FAILED',
+    error: 'E_EXECUTION_FAILED: broken',
+  })
+  memo.destroy()
+  expect(codes().slice(0, 2)).toEqual(['E_EDITOR_NOT_READY', 'E_EDITOR_NOT_READY'])
+})
+
+test('the host reads the outline and the memo in the form it wants', () => {
+  const memo = open()
+  expect(ask('editor.outline.get').outline).toEqual([
+    { id: 'plan', level: 1, text: 'Plan' },
+    { id: 'next', level: 2, text: 'Next' },
+  ])
+  ends.push(offerSelfTests(memo))
+  expect(window.__memoOutline!()).toEqual(ask('editor.outline.get').outline)
+  expect(ask('editor.ai.context.get')).toEqual({
+    scope: 'doc',
+    format: 'markdown',
+    content: '# Plan\n\none **two**\n\n---\n\n## Next',
+    empty: false,
+  })
+  memo.commands.setTextSelection({ from: 7, to: 14 })
+  expect(ask('editor.ai.context.get', { scope: 'selection', format: 'html' })).toMatchObject({
+    content: '<p>one <strong>two</strong></p>',
+    range: { from: 7, to: 14 },
+  })
+  expect(ask('editor.content.get', { format: 'text', selectionOnly: true }).content).toBe('one two')
+
+  host.emitted.length = 0
+  host.send('toolbar.command.atomic', { commandId: 'editor.content.copy', payload: { selectionOnly: true } })
+  expect(host.emitted).toEqual([
+    {
+      event: 'editor.content.copy',
+      payload: {
+        html: '<p>one <strong>two</strong></p>',
+        text: 'one two',
+        markdown: 'one **two**',
+        selectionOnly: true,
+        _source: 'memo',
+      },
+    },
+  ])
+})
+
+test('the host learns what is selected, and finds it again after others have written', () => {
+  const memo = open()
+  expect(ask('editor.ai.selection.get')).toMatchObject({ empty: true, kind: 'text' })
+  memo.commands.setNodeSelection(15)
+  expect(ask('editor.ai.selection.get')).toMatchObject({ empty: false, kind: 'atom', length: 0 })
+  expect(ask('editor.ai.selection.anchor.get').errorCode).toBeUndefined()
+
+  memo.commands.insertContentAt(14, ` ${'long '.repeat(100)}`)
+  memo.commands.setTextSelection({ from: 11, to: 300 })
+  const snapshot = ask('editor.ai.selection.get')
+  expect(snapshot).toMatchObject({ empty: false, length: 289, truncated: true, range: { from: 11, to: 300 } })
+  const { anchor, localId, text } = ask('editor.ai.selection.anchor.get')
+  expect({ localId, text }).toEqual({ localId: 'local', text: snapshot.preview })
+
+  updateHostProps({ device: 'PC' })
+  memo.commands.insertContentAt(0, '<p>new</p>')
+  host.send('toolbar.command.atomic', { commandId: 'editor.scroll.toPosition', payload: { anchor } })
+  expect(memo.view.dom.querySelector('.memo-flash')?.textContent).toMatch(/^one /)
+})
+
+test.each([
+  ['a heading by its id', 'editor.scroll.toHeading', { id: 'next' }, 'Next'],
+  ['a heading by its position', 'editor.scroll.toHeading', { id: 'h-0' }, 'Plan'],
+  ['nothing where no heading is', 'editor.scroll.toHeading', { id: 'h-6' }, undefined],
+  ['nothing for what is no anchor', 'editor.scroll.toPosition', { anchor: { from: {}, to: 3 } }, undefined],
+])('a phone is led to %s', (_what, commandId, payload, lit) => {
+  const memo = open()
+  host.emitted.length = 0
+  host.send('toolbar.command.atomic', { commandId, payload })
+  expect(memo.view.dom.querySelector('.memo-flash')?.textContent).toBe(lit)
+  const scrolls = host.emitted.filter(({ event }) => event === 'editor.content.scroll.to')
+  expect(scrolls).toHaveLength(lit ? 1 : 0)
+})

@@ -1,0 +1,137 @@
+import type { Editor } from '@tiptap/core'
+import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
+import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
+import { contentAs, toContentFormat } from '../../editing/contentAs.ts'
+import { buildHeadingOutline } from '../../editing/headings/headingOutline.ts'
+import { localIdOf } from '../../editing/sharedDocument.ts'
+import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
+import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
+import { isAiAvailable } from '../../shell/features.ts'
+import { hostBus } from '../../shell/hostBus.ts'
+import { buildAiSelectionSnapshot, EMPTY_SELECTION, shorten } from './aiSelectionSnapshot.ts'
+import { selectedPart } from './selectedPart.ts'
+
+type HostQuestion = { requestId?: string } & Record<string, unknown>
+
+interface Answerer {
+  /** Only for the host's AI features. */
+  isForAi?: boolean
+  /** What the reply says when there is nothing to say. */
+  blank(question: HostQuestion): object
+  /** What failed, when the fault itself doesn't say. */
+  failure: string
+  answer(editor: Editor, question: HostQuestion): object
+}
+
+/** What the host can ask an open memo, by the name of its events. */
+const QUESTIONS = {
+  'editor.outline.get': {
+    blank: () => ({ outline: [] }),
+    failure: '获取目录失败',
+    answer: editor => ({ outline: outlineForHost(editor) }),
+  },
+  'editor.content.get': {
+    blank: ({ format, selectionOnly }) => ({
+      format: toContentFormat(format),
+      selectionOnly: Boolean(selectionOnly),
+      content: '',
+    }),
+    failure: '获取内容失败',
+    answer(editor, { format, selectionOnly }) {
+      refuseHalfAMemo()
+      const part = selectionOnly ? someSelection(editor) : undefined
+      return { content: contentAs(editor, toContentFormat(format), part) }
+    },
+  },
+  'editor.ai.selection.get': {
+    isForAi: true,
+    blank: () => EMPTY_SELECTION,
+    failure: '获取选区失败',
+    answer: buildAiSelectionSnapshot,
+  },
+  'editor.ai.context.get': {
+    isForAi: true,
+    blank: ({ scope = 'doc', format = 'markdown' }) => ({ scope, format, content: '', empty: true }),
+    failure: '获取上下文失败',
+    answer(editor, { scope, format }) {
+      refuseHalfAMemo()
+      const part = scope === 'selection' ? someSelection(editor) : undefined
+      const content = contentAs(editor, toContentFormat(format), part)
+      const range = part && { range: { from: part.from, to: part.to } }
+      return { content, empty: !content, ...range }
+    },
+  },
+  'editor.ai.selection.anchor.get': {
+    isForAi: true,
+    blank: () => ({ anchor: null, text: '', truncated: false }),
+    failure: '获取锚点失败',
+    answer(editor) {
+      refuseHalfAMemo()
+      const localId = localIdOf(useEditorStore.getState().yDoc)
+      if (!localId) throw new EditorHostError('E_DOCUMENT_ID_UNAVAILABLE')
+      const part = someSelection(editor)
+      if (!part.isAtom && !part.plainText)
+        throw new EditorHostError('E_EMPTY_SELECTION', 'E_EMPTY_SELECTION: 当前选区没有纯文本')
+      const anchor = createSelectionCommentAnchor(editor, part)
+      if (!anchor) throw new EditorHostError('E_ANCHOR_UNAVAILABLE')
+      const { preview: text, truncated } = shorten(part.plainText)
+      const table = getLocalTableCellSelection(editor.state.doc, editor.state.selection)
+      return { localId, anchor, table, text, truncated }
+    },
+  },
+} satisfies Record<string, Answerer>
+
+type QuestionName = keyof typeof QUESTIONS
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToPage extends Record<`${QuestionName}.request`, HostQuestion> {}
+  interface ToHost extends Record<`${QuestionName}.response`, object> {}
+}
+
+/** Answers every question of the host once, with or without an open memo, until the returned function is called. */
+export function listenForQuestions(): () => void {
+  const ends = (Object.keys(QUESTIONS) as QuestionName[]).map(name =>
+    hostBus.on(`${name}.request`, (question, messageId) =>
+      answerHost(name, { ...question, requestId: question?.requestId ?? messageId }),
+    ),
+  )
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+export function answerHost(name: QuestionName, { requestId, ...question }: HostQuestion) {
+  hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) })
+}
+
+function replyTo(name: QuestionName, question: HostQuestion): object {
+  const { isForAi, blank, failure, answer }: Answerer = QUESTIONS[name]
+  try {
+    if (isForAi && !isAiAvailable()) throw new EditorHostError('E_PERMISSION_DENIED')
+    const open = getLiveEditor()
+    if (!open) throw new EditorHostError('E_EDITOR_NOT_READY')
+    return { ...blank(question), ...answer(open.editor, question) }
+  } catch (fault) {
+    console.warn(`[${name}] error:`, fault)
+    return { ...blank(question), ...failedReply(fault, failure) }
+  }
+}
+
+/** The headings for the host. Their ids lead back to them with "editor.scroll.toHeading". */
+export function outlineForHost({ state }: Editor) {
+  return buildHeadingOutline(state.doc).flatMap(({ id, level, node }) => {
+    const text = node.textContent.trim()
+    return text ? { id, level, text } : []
+  })
+}
+
+function someSelection(editor: Editor) {
+  const part = selectedPart(editor)
+  if (!part) throw new EditorHostError('E_EMPTY_SELECTION')
+  return part
+}
+
+/** A memo with content of a newer build would be read without it. */
+function refuseHalfAMemo() {
+  if (useEditorStore.getState().compatBlocked) throw new EditorHostError('E_DEGRADED')
+}

@@ -1,0 +1,92 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import {
+  isCommentAnchor,
+  isValidAnchorRange,
+  resolveCommentAnchor,
+} from '../../collab/anchors/commentAnchor.ts'
+import { flashBlock } from '../../editing/anchorFlash.ts'
+import { positionInId } from '../../editing/headings/headingOutline.ts'
+import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
+import { hostBus } from '../../shell/hostBus.ts'
+import { getHostProps } from '../../shell/hostConfiguration.ts'
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToHost {
+    /** The app moves its own view: `top` counts in px from the beginning of the page. */
+    'editor.content.scroll.to': { top: number }
+  }
+}
+
+/** What stays free above a place that the app scrolls to, for its own bar. */
+const MARGIN = 100
+
+const FLASH_DURATION = 2000
+
+interface ScrollTarget {
+  /** What has to be seen. */
+  pos: number
+  /** The block at the top of the memo that holds it. */
+  blockPos: number
+  flash: boolean
+}
+
+/** Where the host wants to be: at an end of the memo, or at an anchor that it was given before. */
+export function resolveScrollTarget(
+  editor: Editor,
+  { position, anchor }: Record<string, unknown>,
+): ScrollTarget | null {
+  const { doc } = editor.state
+  if (position === 'start') return { pos: 0, blockPos: 0, flash: false }
+  if (position === 'end') {
+    const { size } = doc.content
+    return { pos: size, blockPos: Math.max(0, size - (doc.lastChild?.nodeSize ?? 0)), flash: false }
+  }
+  const range = isCommentAnchor(anchor) ? resolveCommentAnchor(editor, anchor) : null
+  return isValidAnchorRange(range, editor)
+    ? { pos: range.from, blockPos: topBlockAt(doc, range.from), flash: true }
+    : null
+}
+
+export function scrollToPosition(editor: Editor, payload: Record<string, unknown>) {
+  const target = resolveScrollTarget(editor, payload)
+  if (target) showBlock(editor, target, payload.position === 'end' ? 'end' : 'start')
+}
+
+/** Leads to a heading, by its block id or the id that the outline made of its position. */
+export function scrollToHeading(editor: Editor, id: string) {
+  const pos = findHeading(editor.state.doc, id)
+  if (pos !== null) showBlock(editor, { pos, blockPos: pos, flash: true }, 'start')
+}
+
+function findHeading(doc: Node, id: string): number | null {
+  const position = positionInId(id)
+  const isHeading = (node: Node | null) => node?.type.name === 'heading'
+  if (position !== undefined && position < doc.content.size && isHeading(doc.nodeAt(position)))
+    return position
+  let found: number | null = null
+  doc.descendants((node, at) => {
+    if (found === null && isHeading(node) && node.attrs.id === id) found = at
+    return found === null
+  })
+  return found
+}
+
+function showBlock(editor: Editor, { pos, blockPos, flash }: ScrollTarget, edge: ScrollLogicalPosition) {
+  revealFoldedPos(editor, blockPos)
+  const { view } = editor
+  if (getHostProps()?.isPC) {
+    const block = view.nodeDOM(blockPos)
+    if (block instanceof Element) block.scrollIntoView({ behavior: 'smooth', block: edge })
+  } else {
+    // A page that is as high as its content, inside a view that scrolls, has no scroll of its own.
+    const top = view.coordsAtPos(pos).top + window.scrollY
+    hostBus.emit('editor.content.scroll.to', { top: Math.max(0, top - MARGIN) })
+  }
+  if (flash) flashBlock(editor, blockPos, FLASH_DURATION)
+}
+
+function topBlockAt(doc: Node, position: number): number {
+  const $position = doc.resolve(position)
+  return $position.depth ? $position.before(1) : position
+}

@@ -1,0 +1,92 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import fc from 'fast-check'
+import { afterEach, test } from 'vitest'
+import { openSharedMemo } from '../../app/testMemo.ts'
+import { resolveAnchorRanges } from './anchorParts.ts'
+import { type CommentAnchor, createCommentAnchor } from './commentAnchor.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+/** Every word of these memos is one letter that stands nowhere else. */
+const LINES = ['abcdef', 'ghijkl', 'mnopqr', 'stuvwx']
+const MEMO = LINES.map((line, at) => `<p data-id="${at}">${line}</p>`).join('')
+const WRITTEN_LATER = 0x4e00
+
+/** What one of the people does, at a place given as a part of the memo. */
+type Deed = { person: number; place: number; what: (typeof DEEDS)[number] }
+const DEEDS = ['type', 'delete', 'split', 'join', 'move', 'undo', 'exchange'] as const
+
+function act({ commands, state, view }: Editor, { what, place }: Deed, letter: string) {
+  const { doc } = state
+  const places: number[] = []
+  doc.descendants((node, position) => {
+    for (let at = 0; node.isTextblock && at <= node.content.size; at++) places.push(position + 1 + at)
+  })
+  const at = places[Math.floor(place * places.length)]
+  const $at = doc.resolve(at)
+  if (what === 'type') view.dispatch(state.tr.insertText(letter, at))
+  if (what === 'delete' && $at.nodeAfter) view.dispatch(state.tr.delete(at, at + 1))
+  if (what === 'split') view.dispatch(state.tr.split(at))
+  if (what === 'join' && $at.index(0) > 0) view.dispatch(state.tr.join($at.before(1)))
+  if (what === 'undo') commands.undo()
+  if (what === 'move') {
+    const block = $at.node(1)
+    const taken = state.tr.delete($at.before(1), $at.after(1))
+    const gaps = [0]
+    taken.doc.forEach((child, position) => void gaps.push(position + child.nodeSize))
+    view.dispatch(taken.insert(gaps[Math.floor(((place * 997) % 1) * gaps.length)], block))
+  }
+}
+
+const lettersIn = (doc: Node, from = 0, to = doc.content.size) => [...doc.textBetween(from, to)]
+
+function covered(editor: Editor, anchor: CommentAnchor): string[] {
+  return resolveAnchorRanges(editor, anchor).flatMap(({ from, to }) => lettersIn(editor.state.doc, from, to))
+}
+
+const deed = fc.record({
+  person: fc.nat(2),
+  place: fc.double({ min: 0, max: 1, maxExcluded: true, noNaN: true }),
+  what: fc.constantFrom(...DEEDS),
+})
+const edge = fc.record({ line: fc.nat(3), at: fc.nat(6) })
+
+test('whatever several people do at once, a comment never comes to stand on other words', () => {
+  fc.assert(
+    fc.property(fc.array(deed, { minLength: 5, maxLength: 25 }), edge, edge, (deeds, ...edges) => {
+      const { editors, synchronise } = openSharedMemo(3, MEMO)
+      const [{ state }] = editors
+      const [from, to] = edges.map(({ line, at }) => line * 8 + 1 + at).sort((one, other) => one - other)
+      const own = lettersIn(state.doc, from, to)
+      if (!own.length) return
+      const anchor = createCommentAnchor(editors[0], from, to)!
+      const isOneLine = edges[0].line === edges[1].line
+      // The rest of its own first and last line may come to it when these are split.
+      const others = LINES.filter(line => isOneLine || !own.some(letter => line.includes(letter)))
+        .flatMap(line => [...line])
+        .filter(letter => !own.includes(letter))
+      const isLineKept = deeds.every(({ what }) => ['type', 'delete', 'exchange'].includes(what))
+
+      deeds.forEach((each, at) => {
+        // What is moved into the middle of a comment over several lines belongs to it.
+        if (each.what === 'move' && !isOneLine) return
+        if (each.what === 'exchange') synchronise()
+        else act(editors[each.person], each, String.fromCharCode(WRITTEN_LATER + at))
+        for (const editor of editors) {
+          const now = covered(editor, anchor)
+          const stolen = now.filter(letter => others.includes(letter))
+          if (stolen.length) throw new Error(`"${own.join('')}" came to stand on "${stolen.join('')}"`)
+          if (!isLineKept) continue
+          const lost = own.filter(
+            letter => !now.includes(letter) && lettersIn(editor.state.doc).includes(letter),
+          )
+          if (lost.length) throw new Error(`"${own.join('')}" lost "${lost.join('')}"`)
+        }
+      })
+      for (const editor of editors) editor.destroy()
+      document.body.replaceChildren()
+    }),
+    { numRuns: 150 },
+  )
+})

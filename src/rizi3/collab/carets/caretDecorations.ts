@@ -1,0 +1,123 @@
+import type { Node } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
+import type { Awareness } from 'y-protocols/awareness'
+import * as Y from 'yjs'
+import { findPlace } from '../../editing/keptPlace.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { isRelativePosition } from '../anchors/commentAnchor.ts'
+import { type CaretUser, caretColor, renderCaret, renderSelection, tint } from './caretRenderers.ts'
+import {
+  cellsOfRemoteCellSelection,
+  cellsOfRemoteLineSelection,
+  isTableCellSelection,
+  isTableLineSelection,
+} from './tableSelections.ts'
+
+/** What a person tells the others of where they are. */
+export interface CaretState {
+  user?: CaretUser
+  cursor?: { anchor: unknown; head: unknown } | null
+  tableCellSelection?: unknown
+  tableLineSelection?: unknown
+}
+
+/** Shows where everybody else is: carets with names, and what they have selected in text and in tables. */
+export function createCaretDecorations(state: EditorState, awareness: Awareness): DecorationSet {
+  const sync = ySyncPluginKey.getState(state)
+  const isShown = sync?.binding && !sync.snapshot && !sync.prevSnapshot && sync.type.length > 0
+  if (!isShown || useEditorStore.getState().compatBlocked) return DecorationSet.empty
+  const decorations: Decoration[] = []
+  for (const [client, caret] of awareness.getStates() as Map<number, CaretState>) {
+    if (client === sync.doc.clientID || !caret) continue
+    const person = { client, user: readUser(caret.user) }
+    const selected = tableDecorations(state.doc, person, caret)
+    decorations.push(...(selected ?? textDecorations(state, person, caret.cursor)))
+  }
+  return DecorationSet.create(state.doc, decorations)
+}
+
+interface Person {
+  client: number
+  user: CaretUser
+}
+
+/** All of this comes from other people's pages. */
+function readUser(user: CaretState['user']): CaretUser {
+  const { name, color } = user ?? {}
+  return { name: typeof name === 'string' ? name : '', color: typeof color === 'string' ? color : null }
+}
+
+/** Null when nothing of a table is selected. */
+function tableDecorations(doc: Node, { client, user }: Person, caret: CaretState): Decoration[] | null {
+  const { tableCellSelection: cells, tableLineSelection: lines } = caret
+  const isOfLines = isTableLineSelection(lines)
+  if (!isOfLines && !isTableCellSelection(cells)) return null
+  const selected = isOfLines
+    ? cellsOfRemoteLineSelection(doc, lines)
+    : cellsOfRemoteCellSelection(doc, cells as never)
+  const color = caretColor(user)
+  const attributes = {
+    class: `collaboration-carets__table-${isOfLines ? 'line' : 'cell'}-selection`,
+    style: `--table-remote-selection-color: ${tint(color, 0x70)}`,
+  }
+  const decorations = selected.map(({ pos, size }) => Decoration.node(pos, pos + size, attributes))
+  if (selected.length && user.name) {
+    const label = () => {
+      const element = renderCaret(user, client, { labelOnly: true })
+      element.classList.add('collaboration-carets__table-selection-label')
+      return element
+    }
+    const key = `table-selection-label-${client}:${user.name}:${color}`
+    decorations.push(widget(doc, selected[0].pos + 1, label, { side: -1, key }))
+  }
+  return decorations
+}
+
+function textDecorations(
+  state: EditorState,
+  { client, user }: Person,
+  cursor: CaretState['cursor'],
+): Decoration[] {
+  const [anchor, head] = [cursor?.anchor, cursor?.head].map(place => findCaret(state, place))
+  if (anchor === null || head === null) return []
+  const from = Math.min(anchor, head)
+  const to = Math.max(anchor, head)
+  const caret = (withLabel: boolean) => () => renderCaret(user, client, { withLabel })
+  const key = `${client}:${user.name}`
+  if (from === to) return [widget(state.doc, head, caret(true), { side: 10, key })]
+
+  const label = () => renderCaret(user, client, { labelOnly: true })
+  const decorations = [
+    widget(state.doc, head, caret(false), { side: 10, key }),
+    widget(state.doc, from, label, { side: -1, key: `label-${key}` }),
+    Decoration.inline(from, to, renderSelection(user), { inclusiveStart: false, inclusiveEnd: true }),
+  ]
+  state.doc.nodesBetween(from, to, (node, position) => {
+    const end = position + node.nodeSize
+    if (!node.isAtom || node.isText || position < from || end > to) return
+    const attributes = {
+      class: 'collaboration-carets__node-selection',
+      style: `--collab-color: ${caretColor(user)}`,
+    }
+    decorations.push(Decoration.node(position, end, attributes, { key: `node-${client}-${position}` }))
+  })
+  return decorations
+}
+
+function widget(doc: Node, position: number, draw: () => HTMLElement, spec: { side: number; key: string }) {
+  const isBetweenBlocks = !doc.resolve(position).parent.inlineContent
+  const drawHere = () => {
+    const element = draw()
+    element.classList.toggle('collaboration-carets__caret--between-blocks', isBetweenBlocks)
+    return element
+  }
+  return Decoration.widget(position, drawHere, spec)
+}
+
+function findCaret(state: EditorState, place: unknown): number | null {
+  if (!isRelativePosition(place)) return null
+  const position = findPlace(state, Y.createRelativePositionFromJSON(place))
+  return position === null ? null : Math.min(position, Math.max(state.doc.content.size - 1, 0))
+}

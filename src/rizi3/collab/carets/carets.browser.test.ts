@@ -1,0 +1,158 @@
+import type { Editor } from '@tiptap/core'
+import { CellSelection } from '@tiptap/pm/tables'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
+import * as Y from 'yjs'
+import { createMemoEditor } from '../../app/createMemoEditor.ts'
+import { openSharedMemo } from '../../app/testMemo.ts'
+import documentStyles from '../../editing/document.css?inline'
+import editorStyles from '../../editing/editor.css?inline'
+import { presenceIn } from '../../editing/sharedDocument.ts'
+import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { buildTableLineSelection } from './tableSelections.ts'
+
+beforeEach(() => {
+  useEditorStore.setState(createInitialEditorState())
+  const textContent = documentStyles + editorStyles
+  document.head.append(Object.assign(document.createElement('style'), { textContent }))
+})
+
+afterEach(() => {
+  document.body.replaceChildren()
+  document.head.lastElementChild!.remove()
+})
+
+interface Place {
+  editor: Editor
+  memo: Y.Doc
+}
+
+/** Opens a memo as two people have it. What one does reaches the other with `tell`. */
+function open(content: string, user: object = { name: 'Anna', color: '#2f7d4f' }) {
+  const { copies, editors } = openSharedMemo(1, content)
+  editors[0].destroy()
+  const [anna, mei] = [0, 1].map((): Place => {
+    const memo = new Y.Doc()
+    Y.applyUpdate(memo, Y.encodeStateAsUpdate(copies[0]))
+    const editor = createMemoEditor(memo)
+    document.body.append(editor.view.dom)
+    return { editor, memo }
+  })
+  const presence = presenceIn(anna.memo)
+  presence.setLocalStateField('user', user)
+  const tell = () => {
+    Y.applyUpdate(mei.memo, Y.encodeStateAsUpdate(anna.memo), 'network')
+    applyAwarenessUpdate(
+      presenceIn(mei.memo),
+      encodeAwarenessUpdate(presence, [anna.memo.clientID]),
+      'network',
+    )
+  }
+  const seen = (selector: string) =>
+    [...mei.editor.view.dom.querySelectorAll<HTMLElement>(`.collaboration-carets__${selector}`)].map(
+      element => element.textContent,
+    )
+  return { anna: anna.editor, mei: mei.editor, presence, tell, seen }
+}
+
+test('others see a caret with its name, then what is selected, and nothing once the person has left', () => {
+  const { anna, mei, tell, seen } = open('<p>one two</p><hr><p>three</p>')
+  anna.view.focus()
+  anna.commands.setTextSelection(4)
+  tell()
+  expect([seen('label'), seen('selection')]).toEqual([['Anna'], []])
+  mei.view.dispatch(mei.state.tr.insertText('!!', 1))
+  expect(mei.view.dom.firstElementChild!.textContent).toBe('!!oneAnna two')
+
+  anna.commands.setTextSelection({ from: 5, to: 14 })
+  tell()
+  expect([seen('label'), seen('selection').join('|')]).toEqual([['Anna'], 'two|thr'])
+  expect(mei.view.dom.querySelector('hr')!.className).toContain('node-selection')
+
+  useEditorStore.setState({ compatBlocked: true })
+  tell()
+  anna.commands.setTextSelection(1)
+  tell()
+  expect(seen('caret')).toEqual([])
+  useEditorStore.setState({ compatBlocked: false })
+  anna.view.dom.blur()
+  tell()
+  expect(seen('caret')).toEqual([])
+})
+
+test('who has no name and no good colour still has a caret', () => {
+  const { anna, mei, tell, seen } = open('<p>one</p>', { color: 'url(x)' })
+  anna.view.focus()
+  tell()
+  expect([seen('caret'), seen('label')]).toEqual([[''], []])
+  const caret = mei.view.dom.querySelector<HTMLElement>('.collaboration-carets__caret')!
+  expect(caret.style.borderColor).toBe('rgb(255, 165, 0)')
+})
+
+const TABLE = `<table data-id="t">
+  <tr><td rowspan="2">a</td><td>b</td></tr><tr><td>c</td></tr><tr><td>d</td><td>e</td></tr>
+</table>`
+
+function selectCells(editor: Editor, first: string, last: string) {
+  const cells = new Map<string, number>()
+  editor.state.doc.descendants((node, position) => {
+    if (node.type.spec.tableRole === 'cell') cells.set(node.textContent, position)
+  })
+  const { doc, tr } = editor.state
+  const selection = CellSelection.create(doc, cells.get(first)!, cells.get(last)!)
+  editor.view.dispatch(tr.setSelection(selection as never))
+}
+
+test('selected cells are shown as cells, in whatever place their table is', async () => {
+  const { anna, mei, tell, seen } = open(TABLE)
+  mei.commands.insertContentAt(0, '<p>new</p>')
+  anna.view.focus()
+  selectCells(anna, 'b', 'e')
+  tell()
+  expect(seen('table-cell-selection').map(text => text!.replace('Anna', ''))).toEqual(['b', 'c', 'e'])
+  expect(seen('selection')).toEqual([])
+  await expect.poll(() => seen('table-label-overlay')).toEqual(['Anna'])
+
+  const box = mei.view.dom.querySelector<HTMLElement>('.tableWrapper')!
+  const overlay = mei.view.dom.querySelector<HTMLElement>('.collaboration-carets__table-label-overlay')!
+  const cell = mei.view.dom.querySelector('.collaboration-carets__table-cell-selection')!
+  const space = cell.getBoundingClientRect().top - overlay.getBoundingClientRect().bottom
+  expect(Math.round(space)).toBe(2)
+  box.style.cssText = 'width: 40px; overflow: auto'
+  box.scrollLeft = 0
+  await expect.poll(() => overlay.hidden).toBe(true)
+  anna.commands.setTextSelection(5)
+  tell()
+  await expect.poll(() => seen('table-label-overlay')).toEqual([])
+})
+
+test.each([
+  ['row', [0], ['b']],
+  ['row', [1, 0], ['a', 'b', 'c']],
+  ['column', [0], ['a', 'd']],
+  ['column', [2], null],
+])('of a selected %s %o, a merged cell belongs to it only whole', (orientation, indices, cells) => {
+  const { anna, presence, tell, seen } = open(TABLE)
+  const lines = buildTableLineSelection(anna.state.doc, 0, orientation, indices)
+  expect(lines === null).toBe(cells === null)
+  presence.setLocalStateField('tableLineSelection', lines)
+  tell()
+  const shown = seen('table-line-selection').map(text => text!.replace('Anna', ''))
+  expect(shown).toEqual(cells ?? [])
+})
+
+test('a selection that makes no sense draws nothing', () => {
+  const { presence, tell, seen } = open(TABLE)
+  presence.setLocalStateField('tableCellSelection', {
+    tableId: 't',
+    tablePos: 0,
+    tableShape: [9, 9],
+    rect: [7, 7, 9, 9],
+  })
+  tell()
+  presence.setLocalStateField('tableCellSelection', { tableId: 't', rect: 'all' })
+  presence.setLocalStateField('cursor', { anchor: {}, head: 3 })
+  presence.setLocalStateField('user', null)
+  tell()
+  expect([...seen('table-cell-selection'), ...seen('caret')]).toEqual([])
+})

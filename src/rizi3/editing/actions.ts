@@ -1,0 +1,115 @@
+import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
+import { TextSelection } from '@tiptap/pm/state'
+import type { IconName } from '../ui/icons.tsx'
+import { asOneStep } from './asOneStep.ts'
+import { toggleSelectionCodeBlock } from './toggleSelectionCodeBlock.ts'
+import { turnIntoText } from './turnIntoText.ts'
+
+/** Something that a person can do to a memo. Toolbars, menus, shortcuts and the host's buttons all read this record. */
+export interface MemoAction {
+  /** Its name for people, by the key of its text. */
+  text: string
+  icon: IconName
+  /** What forbids it here although the document could take it. */
+  isAllowed?(editor: Editor): boolean
+  /** Adds what it does to a chain of commands. Colours take a value, and none to remove them. */
+  run(chain: ChainedCommands, value?: string): ChainedCommands
+}
+
+const heading = (level: 1 | 2 | 3 | 4, text: string): MemoAction => ({
+  text,
+  icon: `heading-${level}`,
+  run: chain => chain.toggleHeading({ level }),
+})
+
+const mark = (name: string, text: string, icon: IconName): MemoAction => ({
+  text,
+  icon,
+  run: chain => chain.toggleMark(name),
+})
+
+const alignment = (side: 'left' | 'center' | 'right'): MemoAction => ({
+  text: `editor.align.${side}.label`,
+  icon: `align-${side}`,
+  run: chain => chain.setTextAlign(side),
+})
+
+/** A new block comes behind what is selected, not in its place. */
+function leaveSelectedText({ tr }: CommandProps): boolean {
+  if (tr.selection instanceof TextSelection) tr.setSelection(TextSelection.create(tr.doc, tr.selection.to))
+  return true
+}
+
+const isOutsideTables = (editor: Editor) => !editor.isActive('table')
+
+/** All that a person can do to the text and blocks of a memo. A new block joins with one line. */
+export const MEMO_ACTIONS = {
+  text: { text: 'group.view.show.text', icon: 'text', run: chain => chain.command(turnIntoText) },
+  heading1: heading(1, 'common.title.label'),
+  heading2: heading(2, 'experiment.note.heading.label'),
+  heading3: heading(3, 'experiment.note.subheading.label'),
+  heading4: heading(4, 'memo.editor.heading4.label'),
+  taskList: { text: 'editor.task.list.label', icon: 'task-list', run: chain => chain.toggleTaskList() },
+  bulletList: {
+    text: 'editor.bullet.list.label',
+    icon: 'bullet-list',
+    run: chain => chain.toggleBulletList(),
+  },
+  orderedList: {
+    text: 'editor.numbered.list.label',
+    icon: 'numbered-list',
+    run: chain => chain.toggleOrderedList(),
+  },
+  blockquote: { text: 'editor.quotation.label', icon: 'quote', run: chain => chain.toggleBlockquote() },
+  codeBlock: {
+    text: 'editor.code.block.label',
+    icon: 'code',
+    run: chain => chain.command(toggleSelectionCodeBlock),
+  },
+  divider: {
+    text: 'editor.divider.label',
+    icon: 'divider',
+    run: chain => chain.command(leaveSelectedText).setHorizontalRule(),
+  },
+  table: {
+    text: 'editor.table.label',
+    icon: 'table',
+    isAllowed: isOutsideTables,
+    run: chain => chain.command(leaveSelectedText).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
+  },
+  alignLeft: alignment('left'),
+  alignCenter: alignment('center'),
+  alignRight: alignment('right'),
+  indent: { text: 'memo.editor.indent.label', icon: 'indent', run: chain => chain.setIndent(1) },
+  outdent: { text: 'memo.editor.outdent.label', icon: 'outdent', run: chain => chain.setIndent(-1) },
+  bold: mark('bold', 'chat.theme.bold', 'bold'),
+  italic: mark('italic', 'editor.italic.label', 'italic'),
+  underline: mark('underline', 'editor.underline.label', 'underline'),
+  strike: mark('strike', 'editor.strikethrough.label', 'strikethrough'),
+  textColor: {
+    text: 'memo.editor.text.color.title',
+    icon: 'text-color',
+    run: (chain, color) => (color ? chain.setColor(color) : chain.unsetColor()),
+  },
+  highlight: {
+    text: 'editor.highlight.color.title',
+    icon: 'highlight',
+    run: (chain, color) => (color ? chain.setHighlight({ color }) : chain.unsetHighlight()),
+  },
+  undo: { text: 'memo.editor.undo.label', icon: 'undo', run: chain => chain.undo() },
+  redo: { text: 'memo.editor.redo.label', icon: 'redo', run: chain => chain.redo() },
+} satisfies Record<string, MemoAction>
+
+export type ActionName = keyof typeof MEMO_ACTIONS
+
+export function canRunAction(editor: Editor, name: ActionName, value?: string): boolean {
+  const { isAllowed, run }: MemoAction = MEMO_ACTIONS[name]
+  if (editor.isDestroyed || !editor.isEditable || isAllowed?.(editor) === false) return false
+  return run(editor.can().chain(), value).run()
+}
+
+/** Does it at the selection and goes on writing there. Answers false and changes nothing where it can't be done. */
+export function runAction(editor: Editor, name: ActionName, value?: string): boolean {
+  if (!canRunAction(editor, name, value)) return false
+  return asOneStep(editor, () => MEMO_ACTIONS[name].run(editor.chain().focus(), value).run())
+}

@@ -1,0 +1,53 @@
+import type { Editor, Range } from '@tiptap/core'
+import { MarkdownManager } from '@tiptap/markdown'
+import { DOMSerializer, type Node } from '@tiptap/pm/model'
+import { leafText } from './leafText.ts'
+
+const FORMS = { markdown: toMarkdown, html: toHtml, text: toText }
+
+/** The form in which somebody outside the editor gets the content of a memo. */
+export type ContentFormat = keyof typeof FORMS
+
+/** Anything but one of the other forms means Markdown. */
+export function toContentFormat(format: unknown): ContentFormat {
+  return format === 'html' || format === 'text' ? format : 'markdown'
+}
+
+/** The whole memo, or a part of it, for somebody outside the editor. */
+export function contentAs(editor: Editor, format: ContentFormat, part?: Range): string {
+  const { doc } = editor.state
+  return FORMS[format](part ? doc.cut(part.from, part.to) : doc, editor)
+}
+
+function toMarkdown(content: Node, editor: Editor): string {
+  try {
+    const writer =
+      editor.markdown ??
+      writers.get(editor) ??
+      new MarkdownManager({ extensions: editor.extensionManager.baseExtensions })
+    writers.set(editor, writer)
+    return writer.serialize(content.toJSON())
+  } catch (error) {
+    console.warn('[getSelectionMarkdown] markdown 序列化失败，回退为纯文本:', error)
+    return toText(content)
+  }
+}
+
+const writers = new WeakMap<Editor, MarkdownManager>()
+
+/** Ids stay inside: whoever pastes this makes new blocks. */
+function toHtml(content: Node): string {
+  const place = document.implementation.createHTMLDocument().createElement('div')
+  const { schema } = content.type
+  DOMSerializer.fromSchema(schema).serializeFragment(
+    content.content,
+    { document: place.ownerDocument },
+    place,
+  )
+  for (const element of place.querySelectorAll('[data-id]')) element.removeAttribute('data-id')
+  return place.innerHTML
+}
+
+function toText(content: Node): string {
+  return content.textBetween(0, content.content.size, '\n', leafText)
+}

@@ -1,0 +1,24 @@
+import type { Editor, FocusPosition } from '@tiptap/core'
+import { collapseSelection } from './clearEditorSelection.ts'
+import { suppressKeyboard } from './suppressKeyboard.ts'
+
+declare module '@tiptap/core' {
+  interface EditorEvents {
+    /** The host ended the writing. */
+    contentBlur: []
+  }
+}
+
+/** Puts the focus into the memo. Selecting all of it is for copying: no keyboard comes, and nothing scrolls. */
+export function focusEditor(editor: Editor, position: FocusPosition = 'end') {
+  const isAll = position === 'all'
+  if (isAll) suppressKeyboard(1000)
+  editor.commands.focus(position, { scrollIntoView: !isAll })
+}
+
+export function blurEditor(editor: Editor) {
+  suppressKeyboard(1000)
+  collapseSelection(editor)
+  editor.commands.blur()
+  editor.emit('contentBlur')
+}

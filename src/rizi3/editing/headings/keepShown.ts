@@ -1,0 +1,63 @@
+import type { Node } from '@tiptap/pm/model'
+import type { FoldAction, FoldState } from './foldState.ts'
+
+interface FoldedMemo {
+  doc: Node
+  fold: FoldState
+}
+
+/**
+ * What keeps a change from hiding words that could be seen before it. A folded section grows when the heading after it
+ * goes, when its own heading moves or gains rank, or when text is moved into it: it then ends with what it hid already,
+ * or opens when that is gone. New blocks can be seen by whoever makes them; those of others inside the section can't.
+ */
+export function keepShown(before: FoldedMemo, after: FoldedMemo, isOwnChange: boolean): FoldAction[] {
+  const actions: FoldAction[] = []
+  let mayHide: ((block: Node) => boolean) | undefined
+  for (const [id, [first, last]] of after.fold.hidden) {
+    // Folding itself may hide.
+    if (!before.fold.folded.has(id)) continue
+    mayHide ??= rememberWhatWasHidden(before, after.doc, isOwnChange)
+    let end = first
+    while (end <= last && mayHide(after.doc.child(end))) end++
+    if (end > last) continue
+    const anchorId = end > first && after.doc.child(end - 1).attrs.id
+    actions.push(anchorId ? { type: 'setBoundary', id, anchorId } : { type: 'unfold', ids: [id] })
+  }
+  return actions
+}
+
+function rememberWhatWasHidden(before: FoldedMemo, docAfter: Node, isOwnChange: boolean) {
+  const ranges = [...before.fold.hidden.values()]
+  const unchanged = new Set(docAfter.children)
+  const earlier = new Map<unknown, { block: Node; isHidden: boolean }>()
+  const changedTexts: string[] = []
+  before.doc.forEach((block, _position, index) => {
+    const isHidden = ranges.some(([first, last]) => first <= index && index <= last)
+    earlier.set(keyOf(block), { block, isHidden })
+    if (!isHidden && !unchanged.has(block) && block.textContent) changedTexts.push(block.textContent)
+  })
+
+  return (block: Node): boolean => {
+    const known = earlier.get(keyOf(block))
+    if (known?.block === block || known?.isHidden === false) return known.isHidden
+    if (!known && isOwnChange) return false
+    const gained = gainedText(known?.block.textContent ?? '', block.textContent)
+    return !gained || !changedTexts.some(text => text.includes(gained) || gained.includes(text))
+  }
+}
+
+/** A block is known by its id. One without an id is the same only while nobody edits it. */
+function keyOf(block: Node): unknown {
+  return block.attrs.id || block
+}
+
+/** What stands in a text between the beginning and the end that it had before. */
+function gainedText(before: string, after: string): string {
+  let start = 0
+  while (start < before.length && before[start] === after[start]) start++
+  let end = 0
+  const most = Math.min(before.length, after.length) - start
+  while (end < most && before[before.length - 1 - end] === after[after.length - 1 - end]) end++
+  return after.slice(start, after.length - end)
+}

@@ -1,0 +1,122 @@
+import { Node } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
+import type { NodeSelection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { createPageEditor } from '../../app/createPageEditor.ts'
+import { EditorExtensionKit } from '../../app/documentKit.ts'
+import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { takeCaret, withCaret } from '../testCaret.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const list = (...items: string[]) => `<ul>${items.map(item => `<li>${item}</li>`).join('')}</ul>`
+const centred = (text: string) => `<p data-indent="2" style="text-align: center">${text}</p>`
+
+test.each<[keys: string, what: string, before: string, after: string]>([
+  [
+    'Backspace',
+    'takes a line out one level',
+    '<p>a</p><p data-indent="2">|b</p>',
+    '<p>a</p><p data-indent="1">|b</p>',
+  ],
+  ['Backspace', 'then joins it', '<p>a</p><p>|b</p>', '<p>a|b</p>'],
+  ['Backspace', 'deletes what is selected', '<p data-indent="2">|ab|c</p>', '<p data-indent="2">|c</p>'],
+  ['Delete', 'never takes a line out', '<p data-indent="2">|ab</p>', '<p data-indent="2">|b</p>'],
+  ['Backspace', 'removes an empty first heading', '<h1>|</h1><p>a</p>', '<p>|a</p>'],
+  ['Backspace', 'leaves a memo one line', '<h1>|</h1>', '<p>|</p>'],
+  ['Backspace', 'joins two lines of an item', list('<p>a</p><p>|b</p>'), list('<p>a|b</p>')],
+  ['Backspace', 'removes an empty line of an item', list('<p>a</p><p>|</p>'), list('<p>a|</p>')],
+  [
+    'Enter',
+    'keeps the indent and nothing else',
+    centred('<strong>a|</strong>'),
+    `${centred('<strong>a</strong>')}<p data-indent="2">|</p>`,
+  ],
+  ['Enter', 'ends the indent in an empty line', '<p data-indent="3">|</p>', '<p>|</p>'],
+  [
+    'Enter',
+    'goes on in an indented list',
+    list('<p data-indent="1">a|</p>'),
+    list('<p data-indent="1">a</p>', '<p data-indent="1">|</p>'),
+  ],
+  ['Tab', 'indents', '<p>a|</p>', '<p data-indent="1">a|</p>'],
+  ['Tab', 'stays in the memo at the last level', '<p data-indent="8">a|</p>', '<p data-indent="8">a|</p>'],
+  ['Shift>}{Tab', 'takes the indent away', '<p data-indent="1">a|</p>', '<p>a|</p>'],
+  ['Tab', 'nests a list item', list('<p>a</p>', '<p>|b</p>'), list(`<p>a</p>${list('<p>|b</p>')}`)],
+])('%s %s', async (keys, _what, before, after) => {
+  const memo = takeCaret(openMemo(before))
+  await userEvent.keyboard(`{${keys}}`)
+  expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
+})
+
+test('Tab goes on to the next cell of a table', async () => {
+  const memo = takeCaret(openMemo('<table><tr><td>|a</td><td>b</td></tr></table>'))
+  await userEvent.keyboard('{Tab}')
+  expect(memo.state.selection.$from.parent.textContent).toBe('b')
+})
+
+test('Backspace below a table selects its cells first, and below a nested list that list', async () => {
+  const memo = takeCaret(openMemo('<table><tr><td>a</td><td>b</td></tr></table><p>|</p>'))
+  await userEvent.keyboard('{Backspace}')
+  const { selection, doc } = memo.state
+  expect(selection instanceof CellSelection && selection.ranges).toHaveLength(2)
+  expect(doc.childCount).toBe(2)
+
+  const item = takeCaret(openMemo(list(`<p>a</p>${list('<p>b</p>')}<p>|c</p>`)))
+  await userEvent.keyboard('{Backspace}')
+  expect((item.state.selection as NodeSelection).node.type.name).toBe('bulletList')
+  expect(item.state.doc.textContent).toBe('abc')
+})
+
+/** Stands in for the card of a meeting. */
+const MeetingCard = Node.create({
+  name: 'aiMeetingNote',
+  group: 'block',
+  atom: true,
+  parseHTML: () => [{ tag: 'meeting-card' }],
+  renderHTML: () => ['meeting-card'],
+})
+
+test('Backspace below a meeting card removes the line, then the card; Delete leaves the card alone', async () => {
+  const open = (content: string) => {
+    const element = document.body.appendChild(document.createElement('div'))
+    return takeCaret(
+      createPageEditor({ element, extensions: [...EditorExtensionKit(), MeetingCard], content }),
+    )
+  }
+  const blocks = (memo: ReturnType<typeof open>) => memo.state.doc.children.map(block => block.type.name)
+
+  const memo = open('<p>a</p><meeting-card></meeting-card><p>|</p><p>b</p>')
+  await userEvent.keyboard('{Backspace}')
+  expect(blocks(memo)).toEqual(['paragraph', 'aiMeetingNote', 'paragraph'])
+  expect(memo.state.selection).toBeInstanceOf(GapCursor)
+  await userEvent.keyboard('{Backspace}')
+  expect(withCaret(memo)).toBe('<p>a|</p><p>b</p>')
+
+  const last = open('<meeting-card></meeting-card><p>|</p>')
+  await userEvent.keyboard('{Delete}')
+  expect(blocks(last)).toEqual(['aiMeetingNote'])
+})
+
+test.each([
+  ['1', '<h1>a|</h1>'],
+  ['4', '<ul data-type="taskList"><li data-type="taskItem"><p>a|</p></li></ul>'],
+  ['6', '<ol><li><p>a|</p></li></ol>'],
+  ['-', '<p>a</p><hr><p>|</p>'],
+])('Ctrl+Alt+%s', async (key, after) => {
+  const memo = takeCaret(openMemo('<p>a|</p>'))
+  await userEvent.keyboard(`{Control>}{Alt>}${key}{/Alt}{/Control}`)
+  expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
+})
+
+test('every key can be undone by itself, and Backspace takes back what typing was turned into', async () => {
+  const memo = takeCaret(openSharedMemo(1, '<p>|</p>').editors[0])
+  await userEvent.keyboard('# ')
+  expect(withCaret(memo)).toBe('<h1>|</h1>')
+  await userEvent.keyboard('{Backspace}y{Tab}')
+  expect(withCaret(memo)).toBe('<p data-indent="1"># y|</p>')
+  memo.commands.undo()
+  expect(withCaret(memo)).toBe('<p># y|</p>')
+})

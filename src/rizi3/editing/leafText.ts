@@ -1,0 +1,6 @@
+import type { Node } from '@tiptap/pm/model'
+
+/** What a leaf inside text reads as: a line break, a name, a date. Each node type says so itself. */
+export function leafText(leaf: Node): string {
+  return leaf.type.spec.toText?.({ node: leaf }) ?? ''
+}

@@ -1,0 +1,64 @@
+import { NodeSelection } from '@tiptap/pm/state'
+import { afterEach, expect, test } from 'vitest'
+import { openMemo } from '../../app/testMemo.ts'
+import { isSelectionOfTypes } from './isSelectionOfTypes.ts'
+import { moveCaretAfterSelection } from './moveCaretAfterSelection.ts'
+import { selectEnclosingBlockText } from './selectEnclosingBlockText.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+test('a selection is told by the lines in it, a card by itself, and cells are no text', () => {
+  const memo = openMemo(
+    '<ul><li><p>a</p></li><li><p>b</p></li></ul><h1>c</h1><hr><table><tr><td>d</td></tr></table>',
+  )
+  const { doc } = memo.state
+  const select = (from: number, to: number) => memo.commands.setTextSelection({ from, to })
+  select(1, 8)
+  expect(isSelectionOfTypes(memo, ['paragraph'])).toBe(true)
+  select(1, 14)
+  expect(isSelectionOfTypes(memo, ['paragraph'])).toBe(false)
+  expect(isSelectionOfTypes(memo, ['paragraph', 'heading'])).toBe(true)
+  let line = 0
+  let table = 0
+  doc.forEach((node, position) => {
+    if (node.type.name === 'horizontalRule') line = position
+    if (node.type.name === 'table') table = position
+  })
+  memo.commands.setNodeSelection(line)
+  expect(isSelectionOfTypes(memo, ['horizontalRule'])).toBe(true)
+  memo.commands.setCellSelection({ anchorCell: table + 2 })
+  expect(isSelectionOfTypes(memo, ['paragraph'])).toBe(false)
+})
+
+test.each([
+  ['its own line', '<p>one |two</p><p>three</p>', 'one two'],
+  ['the whole item around an empty line', '<ul><li><p>one</p><p>|</p></li><li><p>two</p></li></ul>', 'one'],
+  ['nothing from an empty line of the memo', '<p>one</p><p>|</p><p>two</p>', ''],
+])('the text around the caret is %s', (_what, content, selected) => {
+  const memo = openMemo(content)
+  let caret = 0
+  memo.state.doc.descendants((node, position) => {
+    const at = node.text?.indexOf('|') ?? -1
+    if (at >= 0) caret = position + at
+  })
+  memo.view.dispatch(memo.state.tr.delete(caret, caret + 1))
+  memo.commands.setTextSelection(caret)
+  selectEnclosingBlockText(memo)
+  const { from, to } = memo.state.selection
+  expect(memo.state.doc.textBetween(from, to)).toBe(selected)
+})
+
+test('writing goes on below a card, on a new line when it is the last one', () => {
+  const memo = openMemo('<hr><p>one</p><hr>')
+  const last = memo.state.doc.content.size - 1
+  for (const [card, line] of [
+    [0, 'one'],
+    [last, ''],
+  ] as const) {
+    memo.view.dispatch(memo.state.tr.setSelection(NodeSelection.create(memo.state.doc, card)))
+    expect(moveCaretAfterSelection(memo)).toBe(true)
+    expect(memo.state.selection.$from.parent.textContent).toBe(line)
+    expect(memo.state.selection.$from.parentOffset).toBe(0)
+  }
+  expect(memo.state.doc.childCount).toBe(4)
+})
