@@ -13,13 +13,15 @@ export default defineConfig({
   ...shared,
   test: {
     silent: 'passed-only',
+    // These only end what hangs: on a busy machine whole pages and random histories take their time.
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
         test: {
           name: 'plain',
-          // Random histories take their time on a busy machine.
-          testTimeout: 30_000,
           include: ['**/*.test.ts'],
           exclude: ['**/*.{browser,host}.test.ts', '**/node_modules/**'],
         },
@@ -47,10 +49,6 @@ export default defineConfig({
           name: 'host',
           include: ['**/*.host.test.ts'],
           globalSetup: './devhost/testing/startForTests.ts',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          // Whole pages take their time on a busy machine.
-          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

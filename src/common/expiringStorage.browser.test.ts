@@ -1,12 +1,14 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CookieStorage, ExpiringLocalStorage } from './expiringStorage.ts'
 
 const DAY = 86_400_000
 
+// Files that ran before in the same browser leave what they stored.
+beforeEach(() => localStorage.clear())
+
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
-  localStorage.clear()
 })
 
 test('local storage forgets a text when its days are over', () => {

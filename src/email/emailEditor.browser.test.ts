@@ -18,7 +18,10 @@ function openEditor() {
   return { editor, root, heights, tops }
 }
 
-afterEach(() => document.body.replaceChildren())
+afterEach(() => {
+  vi.useRealTimers()
+  document.body.replaceChildren()
+})
 
 const WIDE = '<table width="750" height="400" cellspacing="0"><tbody><tr><td>a</td></tr></tbody></table>'
 
@@ -83,20 +86,24 @@ test.each([mails['One that means harm'], 'a'])(
   },
 )
 
-test('one picture that never comes holds up nothing, and each that comes fits the mail again', async () => {
+test('a mail is there at once, and every picture that comes fits it again, until another mail is shown', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { editor, root, heights } = openEditor()
-  const picture = (height: number) =>
-    `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='50' height='${height}'/>`
-  editor.setHtmlContent('<div>a<img id="late"><img src="/hanging.png"></div>')
+  const drawing = encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="50" height="300"/>')
+  editor.setHtmlContent(`<div>a<img src="data:image/svg+xml,${drawing}"><img src="/hanging.png"></div>`)
   expect(heights).toHaveLength(1)
-  const late = root.querySelector<HTMLImageElement>('#late')!
-  late.src = picture(300)
-  await expect.poll(() => late.complete).toBe(true)
-  late.dispatchEvent(new Event('load'))
+  const height = () => {
+    vi.runAllTimers()
+    return heights.at(-1)
+  }
+  await expect.poll(height).toBeGreaterThan(300)
+
+  const picture = root.querySelector('img')!
   editor.setHtmlContent('<div style="height:10px"></div>')
-  late.dispatchEvent(new Event('load'))
-  await new Promise(resolve => setTimeout(resolve, 50))
-  expect(heights.slice(1)).toEqual([15])
+  const { length } = heights
+  picture.dispatchEvent(new Event('load'))
+  expect(height()).toBe(15)
+  expect(heights).toHaveLength(length)
 })
 
 test('tells where the caret stands, also on an empty line, and leaves all as it was', () => {
@@ -117,13 +124,14 @@ test('tells where the caret stands, also on an empty line, and leaves all as it 
 test('reports the caret as it moves, once for each place, until that is turned off', async () => {
   const { editor, root, tops } = openEditor()
   editor.changeEditorMode('edit')
-  editor.setHtmlContent('<div>a</div><div><br></div>')
+  editor.setHtmlContent('<div>a</div><div><br></div><div>b</div>')
   editor.setCursorToStart()
   getSelection()!.setPosition(root.children[1], 0)
   await vi.waitFor(() => expect(tops).toHaveLength(1))
-  await new Promise(resolve => setTimeout(resolve, 50))
-  expect(tops).toHaveLength(1)
+  getSelection()!.setPosition(root.children[2], 0)
+  await vi.waitFor(() => expect(tops.at(-1)).toBeGreaterThan(tops[0]))
+  expect(tops).toHaveLength(2)
   editor.addChangeListener(false)
   await userEvent.keyboard('x')
-  expect(tops).toHaveLength(1)
+  expect(tops).toHaveLength(2)
 })

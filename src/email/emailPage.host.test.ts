@@ -12,11 +12,10 @@ test('loads each picture of a mail once, however often it is fitted', async () =
   const pictures: string[] = []
   page.on('request', request => request.resourceType() === 'image' && pictures.push(request.url()))
   await send(2000, { content: heavyMail() })
-  await page.waitForLoadState('networkidle')
-  expect(pictures).toHaveLength(200)
-  expect(new Set(pictures).size).toBe(200)
   const heights = () => sent.filter(message => message.cmdId === 2009).length
   await expect.poll(heights).toBeGreaterThan(1)
+  await expect.poll(() => new Set(pictures).size).toBe(200)
+  expect(pictures).toHaveLength(200)
   await close()
 })
 

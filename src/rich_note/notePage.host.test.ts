@@ -103,14 +103,13 @@ test('tells what is selected, and selects it again after the app took the focus'
     getSelection()!.selectAllChildren(document.querySelector('b')!)
   })
   await expect.poll(() => told.onSelectedHTML?.[0]).toBe('two')
-  const selected = await page.evaluate(async () => {
-    getSelection()!.removeAllRanges()
-    await new Promise(resolve => setTimeout(resolve, 50))
+  await page.evaluate(() => getSelection()!.removeAllRanges())
+  await expect.poll(() => told.onSelectedHTML).toContain('')
+  const selected = await page.evaluate(() => {
     ;(window as unknown as { restoreSelection(): void }).restoreSelection()
     return String(getSelection())
   })
   expect(selected).toBe('two')
-  expect(told.onSelectedHTML).toContain('')
 })
 
 test.each([
