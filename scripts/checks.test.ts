@@ -24,18 +24,18 @@ test.each([
 
 test('a text must exist in every language, whether the code or a language names it', () => {
   const asked = new Map(
-    keysAskedFor("translate('common.copy') + translate(\n  'common.new', { count })").map(key => [
-      key,
-      'a.ts',
-    ]),
+    keysAskedFor("translate(\n  'other', { count }) + translate(isNew ? 'common.new' : 'common.copy')").map(
+      key => [key, 'a.ts'],
+    ),
   )
   const texts = {
-    en: { 'common.copy': 'Copy' },
+    en: { 'common.copy': 'Copy', other: 'Other' },
     zh: { 'common.copy': '复制', 'common.old': '旧' },
     ja: { 'common.copy': 'コピー' },
   }
   expect(textFaults(texts, asked)).toEqual([
     'The text common.new is missing in en, zh, ja (asked for in a.ts)',
     'The text common.old is missing in en, ja',
+    'The text other is missing in zh, ja (asked for in a.ts)',
   ])
 })

@@ -23,7 +23,14 @@ export function textFaults(
   })
 }
 
-/** The keys that a source text asks `translate` for. Keys put together at run time are found by their language files. */
+/**
+ * What `translate` is asked for, and what looks like the key of a text wherever else it stands. The names of the desktop
+ * update's settings look like one, too.
+ */
+const KEYS =
+  /\btranslate\(\s*'([^']+)'|'((?:memo|common)\.(?!desktopUpdate)[\w.]*\w|[\w.]+\.(?:label|title|placeholder))'/g
+
+/** The keys that a source text names. Keys put together at run time are found by their language files. */
 export function keysAskedFor(source: string): string[] {
-  return [...source.matchAll(/\btranslate\(\s*'([^']+)'/g)].map(match => match[1])
+  return [...source.matchAll(KEYS)].map(match => match[1] ?? match[2])
 }
