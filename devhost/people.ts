@@ -1,3 +1,5 @@
+import { DEVELOPMENT } from '../src/rizi3/shell/devUrlHostProps.ts'
+
 /** Somebody who can open memos in this host, or be mentioned in them. */
 export interface Person {
   userId: string
@@ -22,6 +24,9 @@ export const people: readonly Person[] = [
   { userId: 'bot', name: 'Release notes 2.0', color: '#68707c' },
 ]
 
+/** Whoever opens the editor's page by itself, with `?user_name=` in its address. */
+const developer: Person = { userId: DEVELOPMENT.userId, name: DEVELOPMENT.userName, color: '#68707c' }
+
 const TOKEN = /^dev-([\w-]+)-\w+$/
 
 /** A fresh access token. Every token of a person stays good for as long as the host runs. */
@@ -31,6 +36,7 @@ export function newToken(person: Person): string {
 
 /** Whose access token this is, for the simulated servers. */
 export function personOfToken(token: string): Person | undefined {
+  if (token === DEVELOPMENT.token) return developer
   const userId = TOKEN.exec(token)?.[1]
   return people.find(person => person.userId === userId)
 }

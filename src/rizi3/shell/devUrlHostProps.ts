@@ -1,8 +1,10 @@
 import { isDevelopment } from './environment.ts'
 
-const DEVELOPMENT = {
+export const DEVELOPMENT = {
   userName: 'Developer',
-  wsUrl: 'ws://127.0.0.1:5180/collaboration',
+  get wsUrl() {
+    return `${location.origin}/collaboration`.replace(/^http/, 'ws')
+  },
   device: 'PC',
   userUniId: 'developer_browser',
   docLocalId: 'development-memo',
