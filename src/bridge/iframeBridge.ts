@@ -64,7 +64,11 @@ export class IframeBridge {
     this.observer.disconnect()
     clearTimeout(this.timer)
     this.timer = setTimeout(() => {
-      this.reportHeight()
+      try {
+        this.reportHeight()
+      } catch (error) {
+        console.warn('[IframeBridge] The height could not be measured', error)
+      }
       this.isResizing = false
       this.watchContent()
     }, MEASURING_TIME)

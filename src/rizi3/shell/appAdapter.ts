@@ -1,5 +1,6 @@
 import type { NativeMessage } from '../../bridge/messages.ts'
 import { postCopyToNative } from '../../bridge/postCopyToNative.ts'
+import { getOrAdd } from '../../common/getOrAdd.ts'
 import { getEventTypeByCommandId } from './commandRouting.ts'
 import { logDispatch } from './dispatchLog.ts'
 import type { HostEventBus, Listener } from './hostEvents.ts'
@@ -13,8 +14,7 @@ export const AppAdapter: HostEventBus = {
   emit: (name, payload) =>
     window.vesk.sendMessage({ cmdId: name, params: payload as Record<string, unknown> }),
   on(name, listener) {
-    if (!listeners.has(name)) listeners.set(name, new Set())
-    listeners.get(name)!.add(listener)
+    getOrAdd(listeners, name, () => new Set()).add(listener)
     return () => AppAdapter.off(name, listener)
   },
   off: (name, listener) => void listeners.get(name)?.delete(listener),

@@ -1,3 +1,4 @@
+import { getOrAdd } from '../../common/getOrAdd.ts'
 import { getContainer, getSubAppName, listenInContainer } from './container.ts'
 import type { HostEventBus, Listener } from './hostEvents.ts'
 import { readMessage } from './receivedMessage.ts'
@@ -9,8 +10,7 @@ const endings = new Map<string, Map<Listener<never>, () => void>>()
 export const EmbeddedHostBus: HostEventBus = {
   emit: (name, payload) => getContainer()?.bus?.emit(name, stamped(payload)),
   on(name, listener) {
-    const ofEvent = endings.get(name) ?? new Map<Listener<never>, () => void>()
-    endings.set(name, ofEvent)
+    const ofEvent = getOrAdd(endings, name, () => new Map())
     if (!ofEvent.has(listener)) {
       const hear = (message: unknown) =>
         listener(...(readMessage(name, message) as Parameters<typeof listener>))

@@ -64,7 +64,7 @@ export function followHostProps(offline?: OfflineIntake): () => void {
 function followContainer(offline?: OfflineIntake): () => void {
   return withContainerBus(() => {
     const endUpdates = listenInContainer(scopedEvent('props:update'), props =>
-      updateHostProps(props as RawProps),
+      updateHostProps((props ?? {}) as RawProps),
     )
     const endFlushes = listenInContainer(scopedEvent('editor.offline.flush.request'), (request, reply) =>
       offline?.handleOfflineFlushRequest(getSubAppName(), request, reply),

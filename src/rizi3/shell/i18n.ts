@@ -36,9 +36,10 @@ function textsIn(language: AppLocale): Record<string, string> {
 export function resolveLng(): AppLocale {
   const ofContainer = getContainer()?.props?.lang
   const ofAddress = new URLSearchParams(globalThis.location?.search).get('lang')
-  const language = toAppLocale(ofContainer ?? ofAddress)
-  const source = ofContainer ? 'container props' : ofAddress ? 'URL' : 'default'
-  console.log('[rizi3-i18n][sub]', language, ofContainer ?? ofAddress, source)
+  const given = ofContainer || ofAddress
+  const language = toAppLocale(given)
+  const source = ofContainer ? 'container props' : given ? 'URL' : 'default'
+  console.log('[rizi3-i18n][sub]', language, given, source)
   return language
 }
 
