@@ -178,7 +178,13 @@ function Menus() {
               <MenuGroup key={group} label={group}>
                 {people.map(person => (
                   <MenuEntry key={person.userId}>
-                    <Avatar name={person.name} picture={avatarOf(person)} color={person.color} size={22} />
+                    <Avatar
+                      name={person.name}
+                      picture={avatarOf(person)}
+                      color={person.color}
+                      size={22}
+                      decorative
+                    />
                     {person.name}
                   </MenuEntry>
                 ))}

@@ -14,10 +14,12 @@ interface AvatarProps {
   color?: string
   /** In px. */
   size?: number
+  /** Only for the eye: the name is written beside it. */
+  decorative?: boolean
 }
 
-/** A person's picture. Beside a written name it needs no text of its own. */
-export function Avatar({ name, picture, color = '#68707c', size = 28 }: AvatarProps) {
+/** A person's picture. */
+export function Avatar({ name, picture, color = '#68707c', size = 28, decorative }: AvatarProps) {
   const [broken, setBroken] = useState<string>()
   const style = {
     width: size,
@@ -26,13 +28,17 @@ export function Avatar({ name, picture, color = '#68707c', size = 28 }: AvatarPr
     background: color,
     color: readableOn(color),
   }
+  const label = decorative ? { 'aria-hidden': true } : { role: 'img', 'aria-label': name, title: name }
+  const isShown = picture && picture !== broken
   return (
-    <span className="richkit-avatar" style={style} role="img" aria-label={name} title={name}>
-      {picture && picture !== broken ? (
-        <img src={picture} alt="" draggable={false} onError={() => setBroken(picture)} />
-      ) : (
-        nameMark(name)
-      )}
+    // The mark is drawn by the style sheet: it is no text that a menu would search or a person copy.
+    <span
+      className="richkit-avatar"
+      style={style}
+      data-mark={isShown ? undefined : nameMark(name)}
+      {...label}
+    >
+      {isShown && <img src={picture} alt="" draggable={false} onError={() => setBroken(picture)} />}
     </span>
   )
 }

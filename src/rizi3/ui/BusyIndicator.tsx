@@ -1,3 +1,4 @@
+import { useTranslate } from '../shell/i18n.ts'
 import busyStyles from './BusyIndicator.css?inline'
 import { addStyles } from './styleRoot.ts'
 
@@ -5,9 +6,10 @@ addStyles(busyStyles)
 
 /** Stands where something is still loading. It shows itself only when that takes a moment. */
 export function BusyIndicator() {
+  const translate = useTranslate()
   return (
     <div className="richkit-busy" aria-busy="true">
-      <progress />
+      <progress aria-label={translate('common.loading.label')} />
     </div>
   )
 }
