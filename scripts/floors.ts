@@ -17,6 +17,7 @@ const FLOORS: readonly (readonly string[])[] = [
     'src/rizi3/tools',
     'src/rizi3/grid/ui',
     'src/rizi3/recording',
+    'src/rizi3/kits',
   ],
   ['src/rizi3/app'],
   ['src/memo2', 'src/rich_note', 'src/email', 'src/pdf_viewer'],

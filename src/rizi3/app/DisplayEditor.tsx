@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useRef, useState } from 'react'
+import { DisplayExtensionKit } from '../kits/displayKit.ts'
 import { hostBus } from '../shell/hostBus.ts'
 import { translate } from '../shell/i18n.ts'
 import { createPageEditor } from './createPageEditor.ts'
-import { DisplayExtensionKit } from './displayKit.ts'
 import { MemoContent } from './MemoContent.tsx'
 
 declare module '../shell/hostEvents.ts' {

@@ -3,13 +3,13 @@ import type * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import { remoteCarets } from '../collab/carets/remoteCarets.ts'
 import { localIdOf } from '../editing/sharedDocument.ts'
+import { EditorExtensionKit } from '../kits/documentKit.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { translate } from '../shell/i18n.ts'
 import { Platform } from '../shell/platform.ts'
 import { markMilestone } from '../shell/telemetry.ts'
 import { createPageEditor } from './createPageEditor.ts'
-import { EditorExtensionKit } from './documentKit.ts'
 
 /**
  * Builds the editor of a shared memo, outside the page still. It lasts as long as the memo is open, over any number of

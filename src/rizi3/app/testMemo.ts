@@ -3,8 +3,8 @@ import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import { presenceIn } from '../editing/sharedDocument.ts'
+import { type DocumentKitOptions, EditorExtensionKit } from '../kits/documentKit.ts'
 import { createPageEditor } from './createPageEditor.ts'
-import { type DocumentKitOptions, EditorExtensionKit } from './documentKit.ts'
 
 /** For tests: a memo editor in the page, with the whole document kit. */
 export function openMemo(content = '', options?: DocumentKitOptions): Editor {

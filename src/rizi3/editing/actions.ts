@@ -40,7 +40,7 @@ function leaveSelectedText({ tr }: CommandProps): boolean {
   return true
 }
 
-const isOutsideTables = (editor: Editor) => !editor.isActive('table')
+const mayHoldTable = (editor: Editor) => 'table' in editor.schema.nodes && !editor.isActive('table')
 
 /** All that a person can do to the text and blocks of a memo. A new block joins with one line. */
 export const MEMO_ACTIONS = {
@@ -74,7 +74,7 @@ export const MEMO_ACTIONS = {
   table: {
     text: 'editor.table.label',
     icon: 'table',
-    isAllowed: isOutsideTables,
+    isAllowed: mayHoldTable,
     run: chain => chain.command(leaveSelectedText).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
   },
   alignLeft: alignment('left'),

@@ -1,4 +1,5 @@
 import type { Editor, Range } from '@tiptap/core'
+import { Platform } from '../shell/platform.ts'
 import { pageSelection } from './pageSelection.ts'
 
 interface EditGrant {
@@ -10,10 +11,11 @@ interface EditGrant {
 const grants = new WeakMap<Editor, EditGrant>()
 
 /**
- * Lets the page be written in only while the host grants it, so that a touch brings up no keyboard. The editor stays
- * editable: the host's own buttons go on working.
+ * Lets the page be written in only while the app grants it, so that a touch brings up no keyboard. The editor stays
+ * editable: the app's own buttons go on working. Other hosts grant nothing and forbid nothing.
  */
 export function installEditGrantGuard(editor: Editor, grant: EditGrant): () => void {
+  if (!Platform.isApp() || !(Platform.isIOS() || Platform.isAndroid())) return () => {}
   const { dom } = editor.view
   const set = (isWritable: boolean) => {
     if (dom.contentEditable !== String(isWritable)) dom.contentEditable = String(isWritable)

@@ -1,10 +1,15 @@
 import { Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { translate } from '../shell/i18n.ts'
 
 export interface PlaceholderOptions {
   /** Stands in an empty document. */
   text: () => string
+  /** Whether an empty heading says its level. */
+  namesHeadings: boolean
+  /** Whether that goes for headings inside of other blocks, too. */
+  includesNested: boolean
   showsWhenReadOnly: boolean
 }
 
@@ -15,7 +20,12 @@ export interface PlaceholderOptions {
 export const Placeholder = Extension.create<PlaceholderOptions>({
   name: 'placeholder',
 
-  addOptions: () => ({ text: () => '', showsWhenReadOnly: false }),
+  addOptions: () => ({
+    text: () => translate('memo.write.something.down'),
+    namesHeadings: true,
+    includesNested: true,
+    showsWhenReadOnly: false,
+  }),
 
   addProseMirrorPlugins() {
     const { editor, options } = this
@@ -27,7 +37,8 @@ export const Placeholder = Extension.create<PlaceholderOptions>({
             const { $anchor } = selection
             const block = $anchor.parent
             if (!block.isTextblock || block.content.size > 0) return null
-            const isHeading = block.type.name === 'heading'
+            if ($anchor.depth > 1 && !options.includesNested) return null
+            const isHeading = options.namesHeadings && block.type.name === 'heading'
             const text = isHeading
               ? `Heading ${block.attrs.level}`
               : doc.childCount === 1 && doc.firstChild === block

@@ -43,14 +43,7 @@ export function followEditGrant(editor: Editor): () => void {
     clearSelection: () => clearEditorSelection(editor),
     cancelPending: reportSelectionChange.cancel,
   })
-  if (!Platform.isIOS() && !Platform.isAndroid()) return endTaps
-  const endWriting = installEditGrantGuard(editor, {
-    isGranted,
-    subscribe: changed =>
-      useEditorStore.subscribe((now, before) => {
-        if (now.editGranted !== before.editGranted) changed()
-      }),
-  })
+  const endWriting = installEditGrantGuard(editor, { isGranted, subscribe: useEditorStore.subscribe })
   return () => {
     endTaps()
     endWriting()

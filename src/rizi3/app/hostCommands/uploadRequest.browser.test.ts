@@ -1,8 +1,8 @@
 import { Editor, Node } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
+import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { openTestContainer } from '../../shell/testContainer.ts'
-import { EditorExtensionKit } from '../documentKit.ts'
 import { listenForUploadRequests } from './uploadRequest.ts'
 
 const host = openTestContainer({ _name: 'memo' })

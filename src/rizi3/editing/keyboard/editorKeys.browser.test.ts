@@ -5,8 +5,8 @@ import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { createPageEditor } from '../../app/createPageEditor.ts'
-import { EditorExtensionKit } from '../../app/documentKit.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { takeCaret, withCaret } from '../testCaret.ts'
 
 afterEach(() => document.body.replaceChildren())

@@ -1,19 +1,14 @@
 import type { Extensions } from '@tiptap/core'
-import { Highlight } from '@tiptap/extension-highlight'
-import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
-import { TextAlign } from '@tiptap/extension-text-align'
-import { Color, TextStyle } from '@tiptap/extension-text-style'
 import { Selection } from '@tiptap/extensions'
-import { StarterKit } from '@tiptap/starter-kit'
 import { AnchorFlash } from '../editing/anchorFlash.ts'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
-import { Indent } from '../editing/indent.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SharedTable } from '../tables/sharedTable.ts'
+import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
 export interface DocumentKitOptions {
   /** Off where a shared document keeps the history. */
@@ -33,19 +28,13 @@ export interface DocumentKitOptions {
  * first; of two that take the same key, the lower one. A new block or behaviour joins with one line.
  */
 export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions {
-  const { undoRedo = true, isPreview = false, placeholder = () => '' } = options
+  const { undoRedo = true, isPreview = false, placeholder } = options
   const { selectionDecoration = true, docKey = null } = options
   return [
-    StarterKit.configure({ link: false, trailingNode: false, ...(undoRedo ? {} : { undoRedo }) }),
-    Placeholder.configure({ text: placeholder }),
-    TextStyle,
-    Color,
-    TaskList,
-    TaskItem.configure({ nested: true }),
-    Highlight.configure({ multicolor: true }),
+    ...textBlocks(undoRedo ? {} : { undoRedo }),
+    ...TEXT_LOOKS,
+    Placeholder.configure(placeholder ? { text: placeholder } : {}),
     ...(selectionDecoration ? [Selection] : []),
-    TextAlign.configure({ types: ['paragraph', 'heading'] }),
-    Indent,
     SharedTable.configure({
       resizable: true,
       allowTableNodeSelection: true,

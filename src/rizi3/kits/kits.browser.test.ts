@@ -1,0 +1,93 @@
+import { Editor, type Extensions, getSchema } from '@tiptap/core'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { useEditorStore } from '../shell/editorStore.ts'
+import { CommentExtensionKit } from './commentKit.ts'
+import { DisplayExtensionKit } from './displayKit.ts'
+import { EditorExtensionKit } from './documentKit.ts'
+import { MeetingNoteExtensionKit } from './meetingNoteKit.ts'
+import { setSubmitShortcutHandler } from './submitShortcut.ts'
+
+const editors: Editor[] = []
+
+afterEach(() => {
+  for (const editor of editors.splice(0)) editor.destroy()
+  useEditorStore.setState({ editGranted: true })
+  vi.restoreAllMocks()
+})
+
+function open(extensions: Extensions, content = ''): Editor {
+  const editor = new Editor({ element: document.body, extensions, content })
+  editors.push(editor)
+  editor.commands.focus('end')
+  return editor
+}
+
+const invitation = ({ view }: Editor) =>
+  view.dom.querySelector('[data-placeholder]')?.getAttribute('data-placeholder')
+
+test('what a memo can hold can be displayed, with every detail', () => {
+  const displayed = getSchema(DisplayExtensionKit())
+  const { nodes, marks } = getSchema(EditorExtensionKit())
+  for (const { name, spec } of [...Object.values(nodes), ...Object.values(marks)]) {
+    const { attrs = {} } = (displayed.nodes[name] ?? displayed.marks[name]).spec
+    // Its id names a block for edits only.
+    const details = Object.keys(spec.attrs ?? {}).filter(attribute => attribute !== 'id')
+    expect(Object.keys(attrs), name).toEqual(expect.arrayContaining(details))
+  }
+})
+
+test.each([
+  ['a memo', EditorExtensionKit, 'Write something down', 'Heading 2', 'Heading 2'],
+  ['meeting notes', MeetingNoteExtensionKit, 'Write something down', 'Heading 2', undefined],
+  ['a comment', CommentExtensionKit, 'Add a comment…', undefined, undefined],
+])('an empty line in %s says what it is for', (_name, kit, inEmpty, inHeading, inQuote) => {
+  expect(invitation(open(kit()))).toBe(inEmpty)
+  expect(invitation(open(kit(), '<p>one</p><h2></h2>'))).toBe(inHeading)
+  expect(invitation(open(kit(), '<p>one</p><blockquote><h2></h2></blockquote>'))).toBe(inQuote)
+})
+
+test('meeting notes invite readers too, and take no keyboard before the host grants writing', () => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla (Linux; Android 14) Orvik/3')
+  const isEditGranted = () => useEditorStore.getState().editGranted
+  const notes = open(MeetingNoteExtensionKit({ placeholder: () => 'Notes', isEditGranted }))
+  const isWritable = () => notes.view.dom.contentEditable
+  expect(isWritable()).toBe('true')
+  useEditorStore.setState({ editGranted: false })
+  expect(isWritable()).toBe('false')
+  useEditorStore.setState({ editGranted: true })
+  expect(isWritable()).toBe('true')
+  notes.setEditable(false)
+  expect(invitation(notes)).toBe('Notes')
+})
+
+test('keys for what notes cannot hold do nothing there', async () => {
+  const notes = open(MeetingNoteExtensionKit(), '<p>one</p>')
+  await userEvent.keyboard('{Control>}{Alt>}t8{/Alt}{/Control}!')
+  expect(notes.getHTML()).toBe('<p>one!</p>')
+})
+
+test('a comment takes so many characters, and one that is longer already loses none', async () => {
+  const comment = open(CommentExtensionKit({ charLimit: 5 }), '<p>four</p>')
+  await userEvent.keyboard('56')
+  expect(comment.getText()).toBe('four5')
+  const longer = open(CommentExtensionKit({ charLimit: 5 }), '<p>longer</p>')
+  await userEvent.keyboard('!')
+  expect(longer.getText()).toBe('longer')
+  await userEvent.keyboard('{Backspace}')
+  expect(longer.getText()).toBe('longe')
+})
+
+test('Mod-Enter sends a comment the way its owner said last', async () => {
+  const comment = open(CommentExtensionKit(), '<p>done</p>')
+  const [first, second] = [vi.fn(), vi.fn()]
+  const send = () => userEvent.keyboard('{Control>}{Enter}{/Control}')
+  setSubmitShortcutHandler(comment, first)
+  setSubmitShortcutHandler(comment, second)
+  await send()
+  expect([first, second].map(submit => submit.mock.calls.length)).toEqual([0, 1])
+  expect(comment.getHTML()).toBe('<p>done</p>')
+  setSubmitShortcutHandler(comment, null)
+  await send()
+  expect(second).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,43 @@
+import { Extension, type Extensions } from '@tiptap/core'
+import { Selection } from '@tiptap/extensions'
+import { Plugin } from '@tiptap/pm/state'
+import { installEditGrantGuard } from '../editing/editGrant.ts'
+import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
+import { Placeholder } from '../editing/placeholder.ts'
+import { useEditorStore } from '../shell/editorStore.ts'
+import { TEXT_LOOKS, textBlocks } from './textParts.ts'
+
+interface MeetingNoteKitOptions {
+  /** Invites to write in empty notes. */
+  placeholder?: () => string
+  /** Whether the host lets this person write now, as the editor store knows it. */
+  isEditGranted?: () => boolean
+}
+
+/** Everything that the notes of a meeting card can hold and do, in the order of the document kit. */
+export function MeetingNoteExtensionKit(options: MeetingNoteKitOptions = {}): Extensions {
+  const { placeholder, isEditGranted } = options
+  return [
+    ...textBlocks({ codeBlock: false }),
+    ...TEXT_LOOKS,
+    Placeholder.configure({
+      ...(placeholder && { text: placeholder }),
+      includesNested: false,
+      showsWhenReadOnly: true,
+    }),
+    Selection,
+    EditorKeys,
+    ...(isEditGranted ? [editGrant(isEditGranted)] : []),
+  ]
+}
+
+/** A touch into the notes brings up no keyboard while the host doesn't grant writing. */
+function editGrant(isGranted: () => boolean) {
+  const grant = { isGranted, subscribe: useEditorStore.subscribe }
+  return Extension.create({
+    name: 'editGrant',
+    addProseMirrorPlugins() {
+      return [new Plugin({ view: () => ({ destroy: installEditGrantGuard(this.editor, grant) }) })]
+    },
+  })
+}

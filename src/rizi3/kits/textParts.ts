@@ -1,0 +1,25 @@
+import type { Extensions } from '@tiptap/core'
+import { Highlight } from '@tiptap/extension-highlight'
+import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { TextAlign } from '@tiptap/extension-text-align'
+import { Color, TextStyle } from '@tiptap/extension-text-style'
+import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
+import { Indent } from '../editing/indent.ts'
+
+/** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
+export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
+  return [
+    StarterKit.configure({ link: false, trailingNode: false, ...options }),
+    TaskList,
+    TaskItem.configure({ nested: true }),
+  ]
+}
+
+/** How lines and words may look in memos and meeting notes. */
+export const TEXT_LOOKS: Extensions = [
+  TextStyle,
+  Color,
+  Highlight.configure({ multicolor: true }),
+  TextAlign.configure({ types: ['paragraph', 'heading'] }),
+  Indent,
+]
