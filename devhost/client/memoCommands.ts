@@ -28,7 +28,6 @@ export function memoCommands(
       ...languages.map(([language, label]) => ({ label, run: () => send('host:lang-change', language) })),
     ],
     'Its menus': [
-      { label: 'Search', cmdId: 'editor.search.input.search', params: { keyword: 'memo' } },
       { label: 'To the start', cmdId: 'editor.scroll.toPosition', params: { position: 'start' } },
       { label: 'To the end', cmdId: 'editor.scroll.toPosition', params: { position: 'end' } },
       // A touch in the page begins again.

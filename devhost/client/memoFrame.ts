@@ -3,6 +3,7 @@ import { scopedEvent } from '../../src/rizi3/shell/container.ts'
 import { showToast } from '../../src/rizi3/ui/showToast.ts'
 import { avatarOf, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
+import { hostSearch } from './hostSearch.ts'
 import { hostToolbar } from './hostToolbar.ts'
 import { make } from './make.ts'
 import type { MemoAddress } from './memoAddress.ts'
@@ -30,7 +31,11 @@ export function openMemoFrame(
   const isWeb = view === 'web' || view === 'shadow'
   let configuration = firstConfiguration(address, person)
   const toolbar = hostToolbar(language, (command, payload) => host.send(command, payload))
-  const seat = make('div', { className: isWeb ? 'seat' : 'seat handheld' }, [toolbar.element])
+  const search = hostSearch(
+    (command, payload) => host.send(command, payload),
+    () => host.page().editor,
+  )
+  const seat = make('div', { className: isWeb ? 'seat' : 'seat handheld' }, [toolbar.element, search.element])
   stage.append(seat)
   const answers: Answers = {
     ...usualAnswers(person, language),
@@ -43,6 +48,10 @@ export function openMemoFrame(
     'editor.package.switch': () => ({ code: 0, data: { status: 'done' } }),
     'editor.selection.change': selection => {
       toolbar.show(selection as never)
+      return undefined
+    },
+    'editor.search.change': found => {
+      search.show(found as never)
       return undefined
     },
   }
@@ -80,6 +89,7 @@ export function openMemoFrame(
         page.send(event, event === command ? payload : { commandId: command, payload })
       },
       configure: () => page.send(scopedEvent('props:update', configuration._name), configuration),
+      page: () => page.frame.contentWindow!,
       close: page.close,
     }
   }
@@ -107,7 +117,7 @@ export function openMemoFrame(
         if (!isWriting) send('editor.editable', { editable: true, top, left })
       })
     })
-    return { send, configure, close: page.close }
+    return { send, configure, page: () => page.view, close: page.close }
   }
 }
 

@@ -46,6 +46,7 @@ const ratio = ({ whole, bare }: Times) => undisturbed(whole) / undisturbed(bare)
 export const figures: Figure[] = [
   figure('memo-keystroke', 1.5, 'keystroke', ratio),
   figure('memo-keystroke-time', 16, 'keystroke', time, ' ms'),
+  figure('memo-searched-keystroke', 1.5, 'searchedKeystroke', ratio),
   figure('memo-remote-keystroke', 1.5, 'remoteKeystroke', ratio),
   figure('memo-opening', 1.5, 'opening', ratio),
   figure('memo-opening-time', 1000, 'opening', time, ' ms'),

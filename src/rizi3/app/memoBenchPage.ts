@@ -5,6 +5,8 @@ import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protoc
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '../../common/base64.ts'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
+import { foldPluginKey } from '../editing/headings/foldState.ts'
+import { buildHeadingOutline } from '../editing/headings/headingOutline.ts'
 import { presenceIn } from '../editing/sharedDocument.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { normalizeHostProps } from '../shell/hostProps.ts'
@@ -108,7 +110,25 @@ async function compare(rounds: number, time: (open: typeof openWhole) => number)
 
 const pause = () => new Promise(over => setTimeout(over, 20))
 
-export async function measureMemo(): Promise<Record<'opening' | 'keystroke' | 'remoteKeystroke', Times>> {
+/** Makes every hundredth line a heading, so that a memo has sections. */
+function addHeadings({ state, view }: Editor) {
+  const transaction = state.tr
+  state.doc.forEach((_block, position, index) => {
+    if (index % 100 === 0) transaction.setNodeMarkup(position, state.schema.nodes.heading, { level: 1 })
+  })
+  view.dispatch(transaction)
+}
+
+/** Folds ten sections and searches for what stands in every line. */
+function foldAndSearch({ state, view, commands }: Editor) {
+  const ids = buildHeadingOutline(state.doc).map(heading => heading.id)
+  view.dispatch(state.tr.setMeta(foldPluginKey, { type: 'set', ids: ids.slice(0, 10) }))
+  commands.setSearchTerm('somebody else')
+}
+
+type Kind = 'opening' | 'keystroke' | 'remoteKeystroke' | 'searchedKeystroke'
+
+export async function measureMemo(): Promise<Record<Kind, Times>> {
   assembleEditorStore()
   startSaveReports()
   console.log = () => {}
@@ -138,7 +158,11 @@ export async function measureMemo(): Promise<Record<'opening' | 'keystroke' | 'r
       void editor.view.dom.offsetHeight
     })
   })
-  return { opening, keystroke, remoteKeystroke }
+
+  for (const { editor } of openedBy.values()) addHeadings(editor)
+  foldAndSearch(openedBy.get(openWhole)!.editor)
+  const searchedKeystroke = await compare(80, open => timeOf(() => typeLetter(openedBy.get(open)!)))
+  return { opening, keystroke, remoteKeystroke, searchedKeystroke }
 }
 
 function longMemo(): string {

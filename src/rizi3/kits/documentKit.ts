@@ -7,6 +7,7 @@ import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { Placeholder } from '../editing/placeholder.ts'
+import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
 import { SharedTable } from '../tables/sharedTable.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
@@ -35,6 +36,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     ...TEXT_LOOKS,
     Placeholder.configure(placeholder ? { text: placeholder } : {}),
     ...(selectionDecoration ? [Selection] : []),
+    SearchAndReplace,
     SharedTable.configure({
       resizable: true,
       allowTableNodeSelection: true,

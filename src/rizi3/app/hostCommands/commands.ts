@@ -67,6 +67,10 @@ const COMMANDS: Record<string, Command> = {
     focusEditor(editor, position === 'all' || position === 'start' ? position : 'end'),
   'editor.content.blur': blurEditor,
   'editor.range.clear': clearEditorSelection,
+  'editor.search.input.search': (editor, { keyword }) => editor.commands.setSearchTerm(String(keyword ?? '')),
+  'editor.search.input.next': editor => editor.commands.searchNext(),
+  'editor.search.input.prev': editor => editor.commands.searchPrevious(),
+  'editor.search.input.exit': editor => editor.commands.exitSearch(),
   'editor.content.copy': (editor, { selectionOnly }) =>
     hostBus.emit('editor.content.copy', buildContentCopyPayload(editor, selectionOnly === true)),
   'editor.scroll.toPosition': scrollToPosition,

@@ -8,18 +8,7 @@ import {
 import { flashBlock } from '../../editing/anchorFlash.ts'
 import { positionInId } from '../../editing/headings/headingOutline.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
-import { hostBus } from '../../shell/hostBus.ts'
-import { getHostProps } from '../../shell/hostConfiguration.ts'
-
-declare module '../../shell/hostEvents.ts' {
-  interface ToHost {
-    /** The app moves its own view: `top` counts in px from the beginning of the page. */
-    'editor.content.scroll.to': { top: number }
-  }
-}
-
-/** What stays free above a place that the app scrolls to, for its own bar. */
-const MARGIN = 100
+import { scrollToPlace } from '../../editing/scrollToPlace.ts'
 
 const FLASH_DURATION = 2000
 
@@ -74,15 +63,7 @@ function findHeading(doc: Node, id: string): number | null {
 
 function showBlock(editor: Editor, { pos, blockPos, flash }: ScrollTarget, edge: ScrollLogicalPosition) {
   revealFoldedPos(editor, blockPos)
-  const { view } = editor
-  if (getHostProps()?.isPC) {
-    const block = view.nodeDOM(blockPos)
-    if (block instanceof Element) block.scrollIntoView({ behavior: 'smooth', block: edge })
-  } else {
-    // A page that is as high as its content, inside a view that scrolls, has no scroll of its own.
-    const top = view.coordsAtPos(pos).top + window.scrollY
-    hostBus.emit('editor.content.scroll.to', { top: Math.max(0, top - MARGIN) })
-  }
+  scrollToPlace(editor.view, pos, editor.view.nodeDOM(blockPos), edge)
   if (flash) flashBlock(editor, blockPos, FLASH_DURATION)
 }
 

@@ -1,46 +1,45 @@
 import type { Node } from '@tiptap/pm/model'
-import { Decoration, type DecorationSet } from '@tiptap/pm/view'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { decorateByBlock } from '../decorateByBlock.ts'
 import { createFoldControl } from './foldControl.ts'
-import type { HiddenRanges } from './foldState.ts'
-import { buildHeadingOutline } from './headingOutline.ts'
+import { type HiddenRanges, isInRanges } from './foldState.ts'
+import { outlineIdOf } from './headingOutline.ts'
 
-/**
- * Hides the blocks of folded sections and gives each heading that can be folded its control. Only what differs from
- * the given decorations is made anew: building them all would cost more than any edit.
- */
-export function showFolds(present: DecorationSet, doc: Node, hidden: HiddenRanges): DecorationSet {
-  const wanted = new Map<number, Decoration>()
-  const ranges = [...hidden.values()]
-  const isHidden = (index: number) => ranges.some(([first, last]) => first <= index && index <= last)
-  doc.forEach((block, from, index) => {
-    if (isHidden(index)) wanted.set(from, hide(from, from + block.nodeSize))
-  })
-  for (const { id, index, pos, node, foldable } of buildHeadingOutline(doc)) {
-    const end = pos + node.nodeSize - 1
-    if (foldable && !isHidden(index)) wanted.set(end, control(end, hidden.has(id)))
+/** Hides the blocks of folded sections and gives each heading that can be folded its control. */
+export function showFolds(doc: Node, hidden: HiddenRanges, foldable: ReadonlySet<string>): DecorationSet {
+  if (!foldable.size) return DecorationSet.empty
+  const hiddenBlocks: Decoration[] = []
+  if (hidden.size) {
+    doc.forEach((block, from, index) => {
+      if (isInRanges(hidden, index)) hiddenBlocks.push(hide(from, from + block.nodeSize))
+    })
   }
-
-  const stale = present.find().filter(({ from, spec }) => {
-    if (wanted.get(from)?.spec.key !== spec.key) return true
-    wanted.delete(from)
-    return false
+  return decorateByBlock(hiddenBlocks, (block, position) => {
+    const id = block.type.name === 'heading' && outlineIdOf(block, position, foldable)
+    return id ? controlFor(block, hidden.has(id)) : DecorationSet.empty
   })
-  return present.remove(stale).add(doc, [...wanted.values()])
 }
+
+const HIDING = [{ class: 'richkit-folded' }, { foldHidden: true }] as const
 
 function hide(from: number, to: number): Decoration {
-  return Decoration.node(from, to, { class: 'richkit-folded' }, { key: 'hidden', foldHidden: true })
+  return Decoration.node(from, to, ...HIDING)
 }
 
-function control(position: number, isFolded: boolean): Decoration {
-  return Decoration.widget(position, (view, place) => createFoldControl(view, place, isFolded), {
-    key: isFolded ? 'folded' : 'open',
-    side: 1,
-    // The view would make it uneditable.
-    raw: true,
-    marks: [],
-    ignoreSelection: true,
-    stopEvent: () => true,
-    foldWidget: true,
-  })
+const controls = { open: new WeakMap<Node, DecorationSet>(), folded: new WeakMap<Node, DecorationSet>() }
+
+function controlFor(heading: Node, isFolded: boolean): DecorationSet {
+  const key = isFolded ? 'folded' : 'open'
+  let control = controls[key].get(heading)
+  if (!control) {
+    const widget = Decoration.widget(
+      heading.content.size,
+      (view, place) => createFoldControl(view, place, isFolded),
+      // `raw`: the view would make it uneditable.
+      { key, side: 1, raw: true, marks: [], ignoreSelection: true, stopEvent: () => true, foldWidget: true },
+    )
+    control = DecorationSet.create(heading, [widget])
+    controls[key].set(heading, control)
+  }
+  return control
 }

@@ -20,6 +20,10 @@ export interface SectionDragState {
 
 export interface FoldState extends Folds {
   hidden: HiddenRanges
+  /** The headings that can be folded, by outline id. */
+  foldable: ReadonlySet<string>
+  /** Some of them are named by their positions, which change with every edit before them. */
+  hasPositionIds: boolean
   /** The folded heading that is being dragged together with its section. */
   drag: SectionDragState | null
   decos: DecorationSet
@@ -72,10 +76,13 @@ export function reduceFoldState(folds: Folds, action: FoldAction): Folds {
   return { folded, boundaries }
 }
 
-export function computeHiddenRanges(doc: Node, { folded, boundaries }: Folds): HiddenRanges {
+export function computeHiddenRanges(
+  outline: readonly HeadingOutlineEntry[],
+  doc: Node,
+  { folded, boundaries }: Folds,
+): HiddenRanges {
   const hidden = new Map<string, readonly [number, number]>()
-  if (!folded.size) return hidden
-  for (const { id, childIndexRange } of buildHeadingOutline(doc)) {
+  for (const { id, childIndexRange } of outline) {
     if (!childIndexRange || !folded.has(id)) continue
     const [first, last] = childIndexRange
     const boundary = boundaries.get(id)
@@ -85,6 +92,11 @@ export function computeHiddenRanges(doc: Node, { folded, boundaries }: Folds): H
     hidden.set(id, [first, end < first ? last : end])
   }
   return hidden
+}
+
+export function isInRanges(hidden: HiddenRanges, index: number): boolean {
+  for (const [first, last] of hidden.values()) if (first <= index && index <= last) return true
+  return false
 }
 
 /** The folded headings that hide the position, in document order. */

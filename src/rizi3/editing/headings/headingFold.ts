@@ -8,7 +8,6 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
-import { DecorationSet } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { comesFromSharedDocument } from '../repairDocument.ts'
@@ -58,8 +57,9 @@ export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState
     state: {
       init(_config, { doc }) {
         const folds = { folded: docKey ? loadFolded(docKey) : new Set<string>(), boundaries: new Map() }
-        const hidden = computeHiddenRanges(doc, folds)
-        return { ...folds, hidden, drag: null, decos: showFolds(DecorationSet.empty, doc, hidden) }
+        const sections = lookAtSections(doc, folds)
+        const decos = showFolds(doc, sections.hidden, sections.foldable)
+        return { ...folds, ...sections, drag: null, decos }
       },
       apply: followChange,
     },
@@ -68,7 +68,7 @@ export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState
       if (!fold.hidden.size) return null
       const actions = unfoldsAfter(transactions, before, state)
       const hidden = actions.length
-        ? computeHiddenRanges(state.doc, actions.reduce<Folds>(reduceFoldState, fold))
+        ? lookAtSections(state.doc, actions.reduce<Folds>(reduceFoldState, fold)).hidden
         : fold.hidden
       const selection = visibleSelection(state, hidden, before.selection.from)
       if (!actions.length && !selection) return null
@@ -100,16 +100,20 @@ function followChange(transaction: Transaction, fold: FoldState, { doc: before }
     if (action.type === 'beginSectionDrag') next.drag = { headingId: action.id }
     if (action.type === 'endSectionDrag') next.drag = null
   }
-  const isSame = !actions.length && next.folded === fold.folded && hasSameSections(before, doc)
-  if (!isSame) next.hidden = computeHiddenRanges(doc, next)
-  // A replaced block takes its decorations with it.
-  let hasLostSome = false
-  const onRemove = () => {
-    hasLostSome = true
-  }
-  if (docChanged) next.decos = fold.decos.map(transaction.mapping, doc, { onRemove })
-  if (!isSame || hasLostSome) next.decos = showFolds(next.decos, doc, next.hidden)
+  const isSame = !actions.length && !fold.hasPositionIds && hasSameSections(before, doc)
+  if (!isSame) Object.assign(next, lookAtSections(doc, next))
+  if (!isSame || docChanged) next.decos = showFolds(doc, next.hidden, next.foldable)
   return next
+}
+
+function lookAtSections(doc: Node, folds: Folds): Pick<FoldState, 'hidden' | 'foldable' | 'hasPositionIds'> {
+  const outline = buildHeadingOutline(doc)
+  const foldable = new Set(outline.filter(heading => heading.foldable).map(heading => heading.id))
+  return {
+    hidden: computeHiddenRanges(outline, doc, folds),
+    foldable,
+    hasPositionIds: [...foldable].some(id => positionInId(id) !== undefined),
+  }
 }
 
 /** Whether a change left the headings, their sections and the blocks in them as they were. It is asked at every letter. */

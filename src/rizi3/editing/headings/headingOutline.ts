@@ -58,6 +58,15 @@ export function headingIdAt(doc: Node, position: number): string | undefined {
   return buildHeadingOutline(doc).find(heading => heading.index === index)?.id
 }
 
+/** The outline id of a heading: the one of its two names that stands among the known ids. */
+export function outlineIdOf(
+  heading: Node,
+  position: number,
+  known: { has(id: string): boolean },
+): string | undefined {
+  return [heading.attrs.id, positionId(position)].find(id => known.has(id))
+}
+
 function positionId(position: number): string {
   return `h-${position}`
 }

@@ -1,0 +1,33 @@
+import type { Node } from '@tiptap/pm/model'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { decorateByBlock } from '../decorateByBlock.ts'
+import type { FindMatches, SearchResult } from './searchMatches.ts'
+
+/** Marks everything that a search finds, and the current result more than the others. */
+export type MarkResults = (current: SearchResult | undefined) => DecorationSet
+
+export function marksFor(find: FindMatches): MarkResults {
+  const known = new WeakMap<Node, DecorationSet>()
+
+  function marksIn(block: Node): DecorationSet {
+    const marks = known.get(block) ?? createMarks(block)
+    known.set(block, marks)
+    return marks
+  }
+
+  function createMarks(block: Node, current?: number): DecorationSet {
+    const marks = find(block).map(({ from, to }) => {
+      const name = from === current ? 'richkit-search-current' : 'richkit-search-result'
+      return Decoration.inline(from, to, { class: name })
+    })
+    return DecorationSet.create(block, marks)
+  }
+
+  return current =>
+    current
+      ? decorateByBlock([], (block, position) => {
+          const place = current.from - position - 1
+          return place >= 0 && place < block.content.size ? createMarks(block, place) : marksIn(block)
+        })
+      : DecorationSet.empty
+}

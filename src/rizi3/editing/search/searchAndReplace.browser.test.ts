@@ -1,0 +1,122 @@
+import type { Editor } from '@tiptap/core'
+import fc from 'fast-check'
+import { afterEach, expect, test } from 'vitest'
+import * as Y from 'yjs'
+import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const found = ({ view }: Editor) =>
+  [...view.dom.querySelectorAll('.richkit-search-result, .richkit-search-current')].map(
+    mark => mark.textContent,
+  )
+
+/** The word that the person was led to, with the letter behind it. */
+const current = ({ view }: Editor) => {
+  const mark = view.dom.querySelector('.richkit-search-current')
+  return mark && mark.textContent! + (mark.nextSibling?.textContent?.[0] ?? '')
+}
+
+test('a search leads from place to place and around, and ends without a trace', () => {
+  const memo = openMemo('<p>One fish</p><p>two FISH</p><p>red fish.</p>')
+  memo.commands.setSearchTerm('fish')
+  expect(found(memo)).toEqual(['fish', 'FISH', 'fish'])
+  const places = [current(memo)]
+  for (const go of ['searchPrevious', 'searchNext', 'searchNext'] as const) {
+    memo.commands[go]()
+    places.push(current(memo))
+  }
+  memo.commands.setSearchTerm('fish')
+  expect([...places, current(memo)]).toEqual(['fish', 'fish.', 'fish', 'FISH', 'fish.'])
+  memo.commands.insertContentAt(1, 'No fish, ')
+  expect([found(memo).length, current(memo)]).toEqual([4, 'fish.'])
+  memo.commands.exitSearch()
+  expect(found(memo)).toEqual([])
+})
+
+test('replacing keeps the formatting, opens what is folded, and can be undone place by place', () => {
+  const [memo] = openSharedMemo(
+    1,
+    '<p>fish <strong>fish</strong></p><h1 data-id="h">h</h1><p>fish</p>',
+  ).editors
+  const fold = memo.state.tr
+  toggleHeadingFold(fold, memo.state, 'h')
+  memo.view.dispatch(fold)
+  const html = () => memo.getHTML().replace(/ data-id="[^"]*"/g, '')
+  memo.commands.setSearchTerm('FISH')
+  memo.commands.replaceCurrent('bird')
+  memo.commands.replaceCurrent('bird')
+  expect(html()).toBe('<p>bird <strong>bird</strong></p><h1>h</h1><p>fish</p>')
+  expect(memo.view.dom.lastElementChild!.getClientRects()).toHaveLength(1)
+  memo.commands.undo()
+  expect(html()).toBe('<p>bird <strong>fish</strong></p><h1>h</h1><p>fish</p>')
+  memo.commands.replaceAll('fishing')
+  expect(html()).toBe('<p>bird <strong>fishing</strong></p><h1>h</h1><p>fishing</p>')
+  memo.setEditable(false)
+  expect([memo.commands.replaceCurrent('x'), memo.commands.replaceAll('x')]).toEqual([false, false])
+})
+
+test('whatever others do, the search stays on its word', () => {
+  const act = fc.record({
+    what: fc.constantFrom('type', 'enter', 'join', 'delete', 'move', 'next', 'receive'),
+    at: fc.nat(20),
+    to: fc.nat(20),
+  })
+  fc.assert(
+    fc.property(fc.array(act, { minLength: 5, maxLength: 25 }), acts => {
+      const lines = ['一', '二', '三', '四', '五'].map(word => `<p data-id="${word}">so fish${word}</p>`)
+      const { editors, copies } = openSharedMemo(2, lines.join(''))
+      const mail: Uint8Array[] = []
+      copies[1].on('update', (update, origin) => origin !== 'other' && mail.push(update))
+      const [reader, writer] = editors
+      reader.commands.setSearchTerm('fish')
+      for (const { what, at, to } of acts) {
+        if (what === 'next') reader.commands.searchNext()
+        if (what !== 'receive') {
+          edit(writer, what, at, to)
+          continue
+        }
+        for (const update of mail.splice(0)) {
+          const before = current(reader)
+          Y.applyUpdate(copies[0], update, 'other')
+          const text = reader.getText({ blockSeparator: '|' })
+          expect(found(reader)).toHaveLength(text.split('fish').length - 1)
+          if (before && text.includes(before)) expect(current(reader)).toBe(before)
+        }
+      }
+      for (const editor of editors) editor.destroy()
+    }),
+    { numRuns: 100 },
+  )
+})
+
+function edit(editor: Editor, what: string, at: number, to: number) {
+  const { doc, tr: transaction } = editor.state
+  const index = at % doc.childCount
+  const positionOf = (block: number) =>
+    doc.children.slice(0, block).reduce((sum, each) => sum + each.nodeSize, 0)
+  const start = positionOf(index)
+  const line = doc.child(index)
+  if (what === 'type') editor.commands.insertContentAt(start + 1 + (to % (line.content.size + 1)), 'x')
+  if (what === 'enter')
+    editor
+      .chain()
+      .setTextSelection(start + 1 + Math.min(3, line.content.size))
+      .splitBlock()
+      .run()
+  if (what === 'join')
+    editor
+      .chain()
+      .setTextSelection(start + 1)
+      .joinBackward()
+      .run()
+  if (doc.childCount === 1) return
+  if (what === 'delete') editor.commands.deleteRange({ from: start, to: start + line.nodeSize })
+  if (what === 'move') {
+    const target = transaction.mapping.map(positionOf(to % doc.childCount))
+    transaction.insert(target, line)
+    const old = transaction.mapping.map(start, 1)
+    editor.view.dispatch(transaction.delete(old, old + line.nodeSize))
+  }
+}

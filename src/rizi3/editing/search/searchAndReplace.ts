@@ -1,0 +1,191 @@
+import { type CommandProps, Extension } from '@tiptap/core'
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { DecorationSet, type EditorView } from '@tiptap/pm/view'
+import { hostBus } from '../../shell/hostBus.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { beginStep } from '../asOneStep.ts'
+import { revealIn } from '../headings/revealFoldedPos.ts'
+import { comesFromSharedDocument } from '../repairDocument.ts'
+import { scrollToPlace } from '../scrollToPlace.ts'
+import { findKept, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
+import { type MarkResults, marksFor } from './markResults.ts'
+import styles from './searchAndReplace.css?inline'
+import { type FindMatches, type SearchResult, searchFor } from './searchMatches.ts'
+
+addStyles(styles)
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    searchAndReplace: {
+      /** Searches the memo and leads to the first place. The same term again leads to the next one. */
+      setSearchTerm: (term: string) => ReturnType
+      searchNext: () => ReturnType
+      searchPrevious: () => ReturnType
+      resetIndex: () => ReturnType
+      exitSearch: () => ReturnType
+      replaceCurrent: (text: string) => ReturnType
+      replaceAll: (text: string) => ReturnType
+    }
+  }
+}
+
+declare module '../../shell/hostEvents.ts' {
+  interface ToHost {
+    /** How many places the search found, and at which of them the person is, counted from 0. */
+    'editor.search.change': { keyword: string; count: number; index: number }
+  }
+}
+
+interface SearchState {
+  /** Empty while nothing is searched. */
+  searchTerm: string
+  find: FindMatches
+  mark: MarkResults
+  results: readonly SearchResult[]
+  resultIndex: number
+  /** Counts how often the person was led to a result. */
+  visits: number
+  decos: DecorationSet
+}
+
+/** What a command changes. Each one leads to a result. */
+type SearchAction = Partial<Pick<SearchState, 'searchTerm' | 'resultIndex'>>
+
+const searchKey = new PluginKey<SearchState>('searchAndReplace')
+
+/** Finds text in the memo, marks it, leads from one place to the next and replaces it. */
+export const SearchAndReplace = Extension.create({
+  name: 'searchAndReplace',
+
+  addCommands: () => ({
+    setSearchTerm:
+      term =>
+      ({ state, tr, commands }) => {
+        if (term && term === searchKey.getState(state)?.searchTerm) return commands.searchNext()
+        return act(tr, { searchTerm: term })
+      },
+    exitSearch:
+      () =>
+      ({ tr }) =>
+        act(tr, { searchTerm: '' }),
+    searchNext: () => step(1),
+    searchPrevious: () => step(-1),
+    resetIndex:
+      () =>
+      ({ tr }) =>
+        act(tr, { resultIndex: 0 }),
+    replaceCurrent: text => props => {
+      const { results, resultIndex } = searchKey.getState(props.state)!
+      return replace(props, results.slice(resultIndex, resultIndex + 1), text) && act(props.tr, {})
+    },
+    replaceAll: text => props =>
+      replace(props, searchKey.getState(props.state)!.results, text) && act(props.tr, { resultIndex: 0 }),
+  }),
+
+  addProseMirrorPlugins: () => [createSearchPlugin()],
+})
+
+function act(transaction: Transaction, action: SearchAction): true {
+  transaction.setMeta(searchKey, action)
+  return true
+}
+
+function step(direction: 1 | -1) {
+  return ({ state, tr }: CommandProps): boolean => {
+    const { results, resultIndex } = searchKey.getState(state)!
+    const { length } = results
+    return !length || act(tr, { resultIndex: (resultIndex + direction + length) % length })
+  }
+}
+
+/** Puts the text in place of the results. A mention is never replaced. */
+function replace({ editor, state, tr, dispatch }: CommandProps, all: readonly SearchResult[], text: string) {
+  const results = all.filter(result => !result.isAtom)
+  if (!editor.isEditable || !results.length) return false
+  if (!dispatch) return true
+  beginStep(state)
+  for (const { from, to } of results.toReversed()) tr.insertText(text, from, to)
+  return true
+}
+
+function createSearchPlugin(): Plugin<SearchState> {
+  /** The current result, as `keepResult` remembers it: somebody else's edit replaces the blocks around it. */
+  let kept: KeptResult | null = null
+
+  function indexAfter(transaction: Transaction, state: EditorState, results: readonly SearchResult[]) {
+    if (comesFromSharedDocument(transaction))
+      return kept ? findKept(kept, state, transaction.doc, results) : 0
+    const search = searchKey.getState(state)!
+    const current = search.results[search.resultIndex]
+    return current ? indexFrom(transaction.mapping.map(current.from), results) : 0
+  }
+
+  return new Plugin<SearchState>({
+    key: searchKey,
+    state: {
+      init: () => ({
+        searchTerm: '',
+        find: () => [],
+        mark: () => DecorationSet.empty,
+        results: [],
+        resultIndex: 0,
+        visits: 0,
+        decos: DecorationSet.empty,
+      }),
+      apply(transaction, search, before) {
+        const action: SearchAction | undefined = transaction.getMeta(searchKey)
+        const { doc, docChanged } = transaction
+        if (!action && !(docChanged && search.searchTerm)) return search
+        const next = { ...search, ...action }
+        if (action) next.visits++
+        if (action?.searchTerm !== undefined) {
+          next.find = searchFor(action.searchTerm)
+          next.mark = marksFor(next.find)
+          next.resultIndex = 0
+        }
+        next.results = next.find(doc)
+        if (docChanged && action?.resultIndex === undefined)
+          next.resultIndex = indexAfter(transaction, before, next.results)
+        next.decos = next.mark(next.results[next.resultIndex])
+        return next
+      },
+    },
+    appendTransaction(_transactions, before, state) {
+      const result = visited(before, state)
+      const transaction = state.tr
+      return result && revealIn(transaction, state, result.from) ? transaction : null
+    },
+    props: {
+      decorations: state => searchKey.getState(state)?.decos,
+    },
+    view: () => ({
+      update(view, before) {
+        const search = searchKey.getState(view.state)!
+        if (search === searchKey.getState(before)) return
+        const current = search.results[search.resultIndex]
+        kept = current ? keepResult(view.state, current) : null
+        if (visited(before, view.state)) scrollToResult(view, current)
+        publishSearchState(search, searchKey.getState(before)!)
+      },
+    }),
+  })
+}
+
+/** The result that the person was led to between two states. */
+function visited(before: EditorState, state: EditorState): SearchResult | undefined {
+  const { results, resultIndex, visits } = searchKey.getState(state)!
+  return visits === searchKey.getState(before)!.visits ? undefined : results[resultIndex]
+}
+
+function scrollToResult(view: EditorView, { from }: SearchResult) {
+  scrollToPlace(view, from, view.dom.querySelector('.richkit-search-current'), 'center')
+}
+
+function publishSearchState(
+  { searchTerm: keyword, results, resultIndex: index }: SearchState,
+  before: SearchState,
+) {
+  const count = results.length
+  if (keyword === before.searchTerm && count === before.results.length && index === before.resultIndex) return
+  hostBus.emit('editor.search.change', { keyword, count, index })
+}
