@@ -10,8 +10,13 @@ export function maskedText(value: unknown): string {
   return JSON.stringify(summary(value, DEPTH)) ?? ''
 }
 
+/** A text, such as an address or an error that names one, without the tokens in its parameters. */
+export function withoutTokens(text: string): string {
+  return text.replace(SECRET_PARAMETER, '$1***')
+}
+
 function summary(value: unknown, depth: number): unknown {
-  if (typeof value === 'string') return shortened(value.replace(SECRET_PARAMETER, '$1***'))
+  if (typeof value === 'string') return shortened(withoutTokens(value))
   if (typeof value !== 'object' || value === null) return value
   if (depth === 0) return '…'
   if (Array.isArray(value)) return value.slice(0, LONGEST_LIST).map(item => summary(item, depth - 1))

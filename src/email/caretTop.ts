@@ -15,17 +15,21 @@ export function caretTopIn(root: HTMLElement, container: HTMLElement): number | 
   return box.bottom - container.getBoundingClientRect().top
 }
 
-/** An empty line has no box of its own: a character without width gives it one for a moment. */
+/** An empty line, also one that ends a text, has no box of its own: a character without width gives it one for a moment. */
 function measureWithText({ anchorNode, anchorOffset, focusNode, focusOffset }: Selection): DOMRect {
   const character = document.createElement('span')
   character.textContent = '\u200B'
   character.style.cssText =
     'display:inline!important;margin:0!important;padding:0!important;border:0!important;'
-  // Beside a text, never inside it: a split text would stay split.
-  if (focusNode instanceof Text) focusNode.before(character)
+  const rest = focusNode instanceof Text ? focusNode.splitText(focusOffset) : undefined
+  if (rest) rest.before(character)
   else focusNode!.insertBefore(character, focusNode!.childNodes[focusOffset] ?? null)
   const box = character.getBoundingClientRect()
   character.remove()
+  if (rest) {
+    ;(focusNode as Text).appendData(rest.data)
+    rest.remove()
+  }
   getSelection()!.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
   return box
 }

@@ -31,7 +31,7 @@ export const figures: Figure[] = [
           if (!plain.offsetHeight) throw new Error('The mail takes no room')
           const middle = performance.now()
           document.body.replaceChildren(editor.element)
-          editor.setHtmlContent(mail)
+          await editor.setHtmlContent(mail)
           const end = performance.now()
           if (!reported) throw new Error('No height was reported')
           // The first round pays for reading the programs.

@@ -25,9 +25,9 @@ afterEach(() => {
 
 const WIDE = '<table width="750" height="400" cellspacing="0"><tbody><tr><td>a</td></tr></tbody></table>'
 
-test('draws a part that is wider than the screen scaled down to it, and tells the height', () => {
+test('draws a part that is wider than the screen scaled down to it, and tells the height', async () => {
   const { editor, root, heights } = openEditor()
-  editor.setHtmlContent(`${WIDE}<div style="height:50px;width:375px">b</div><div hidden>c</div>`)
+  await editor.setHtmlContent(`${WIDE}<div style="height:50px;width:375px">b</div><div hidden>c</div>`)
   const box = root.querySelector<HTMLElement>('[data-scale]')!
   expect([box.offsetWidth, box.offsetHeight]).toEqual([375, 200])
   expect(box.querySelector('table')!.getBoundingClientRect().width).toBe(375)
@@ -35,24 +35,24 @@ test('draws a part that is wider than the screen scaled down to it, and tells th
   expect(heights).toEqual([255])
 })
 
-test('a part counts as wide as what is seen of it', () => {
+test('a part counts as wide as what is seen of it', async () => {
   const { editor, root } = openEditor()
-  editor.setHtmlContent(
+  await editor.setHtmlContent(
     `<div style="transform:scale(.5);transform-origin:0 0"><div style="width:700px;height:9px"></div></div>`,
   )
   expect(root.querySelector('[data-scale]')).toBeNull()
 })
 
-test('keeps bare text in its lines', () => {
+test('keeps bare text in its lines', async () => {
   const { editor, heights } = openEditor()
-  editor.setHtmlContent('one <b>two</b> three<br>four')
+  await editor.setHtmlContent('one <b>two</b> three<br>four')
   expect(editor.getTextContent()).toBe('one two three\nfour')
   expect(heights[0]).toBeLessThan(60)
 })
 
-test.each(Object.entries(mails))('gives a mail back as it came: %s', (_name, mail) => {
+test.each(Object.entries(mails))('gives a mail back as it came: %s', async (_name, mail) => {
   const { editor } = openEditor()
-  editor.setHtmlContent(mail)
+  await editor.setHtmlContent(mail)
   expect(editor.getHtmlContent()).toBe(mail)
   editor.changeEditorMode('edit')
   expect(editor.getHtmlContent()).toBe(mail)
@@ -60,7 +60,7 @@ test.each(Object.entries(mails))('gives a mail back as it came: %s', (_name, mai
 
 test('fitting is gone while a mail is edited, and takes the edits in after it', async () => {
   const { editor, root } = openEditor()
-  editor.setHtmlContent(WIDE)
+  await editor.setHtmlContent(WIDE)
   editor.changeEditorMode('edit')
   expect(root.innerHTML).toBe(WIDE)
   editor.insertRichTextInBegin('new')
@@ -90,7 +90,7 @@ test('a mail is there at once, and every picture that comes fits it again, until
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { editor, root, heights } = openEditor()
   const drawing = encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="50" height="300"/>')
-  editor.setHtmlContent(`<div>a<img src="data:image/svg+xml,${drawing}"><img src="/hanging.png"></div>`)
+  await editor.setHtmlContent(`<div>a<img src="data:image/svg+xml,${drawing}"><img src="/hanging.png"></div>`)
   expect(heights).toHaveLength(1)
   const height = () => {
     vi.runAllTimers()
@@ -99,11 +99,39 @@ test('a mail is there at once, and every picture that comes fits it again, until
   await expect.poll(height).toBeGreaterThan(300)
 
   const picture = root.querySelector('img')!
-  editor.setHtmlContent('<div style="height:10px"></div>')
+  await editor.setHtmlContent('<div style="height:10px"></div>')
   const { length } = heights
   picture.dispatchEvent(new Event('load'))
   expect(height()).toBe(15)
   expect(heights).toHaveLength(length)
+})
+
+test('only the last of mails that follow at once tells its height, also when it is empty', async () => {
+  const { editor, heights } = openEditor()
+  editor.setHtmlContent('<p>a</p>')
+  await editor.setHtmlContent('')
+  expect(heights).toEqual([5])
+})
+
+test.each([
+  ['its attributes', 'width="1200" height="800"', 250],
+  ['its style', 'style="width: 1200px; height: 800px"', 250],
+  ['both, in other units', 'width="1200" height="800" style="width: 12.5in; height: 8.3333in"', 250],
+  ['the mail as a thin line', 'width="750" height="2"', 1],
+])('a picture too wide for the screen keeps the proportions of %s', async (_name, size, height) => {
+  const { editor, root, heights } = openEditor()
+  const square = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAAAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw=='
+  const mail = `<div style="line-height: 30px">a<br><img src="${square}" ${size}></div>`
+  for (const mode of ['read', 'edit'] as const) {
+    editor.changeEditorMode(mode)
+    await editor.setHtmlContent(mail)
+    const picture = root.querySelector('img')!
+    await picture.decode()
+    expect([picture.offsetWidth, picture.offsetHeight]).toEqual([375, height])
+    expect(root.innerHTML).toBe(mail)
+  }
+  // The text beside it stays as large as it is, also while the picture is on its way.
+  expect(heights[0]).toBeGreaterThan(30 + height)
 })
 
 test('tells where the caret stands, also on an empty line, and leaves all as it was', () => {
@@ -119,6 +147,18 @@ test('tells where the caret stands, also on an empty line, and leaves all as it 
   expect(editor.getCursorPositionToTop()).toBeCloseTo(40, -1)
   expect(root.innerHTML).toBe(html)
   expect(getSelection()!.focusNode).toBe(root.children[1])
+})
+
+test('tells where the caret stands in the empty line that ends a text', () => {
+  const { editor, root } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<div style="line-height:20px;white-space:pre-line">a\nb\n</div>')
+  const text = root.firstChild!.firstChild!
+  root.focus()
+  getSelection()!.setPosition(text, 4)
+  expect(editor.getCursorPositionToTop()).toBeCloseTo(60, -1)
+  expect(root.firstChild!.childNodes).toHaveLength(1)
+  expect(getSelection()!.focusOffset).toBe(4)
 })
 
 test('reports the caret as it moves, once for each place, until that is turned off', async () => {

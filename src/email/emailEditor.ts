@@ -4,6 +4,7 @@ import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
 import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
 import { GivenContent } from './givenContent.ts'
+import { keepProportions } from './pictureProportions.ts'
 import { composeReplyHtml, type ReplyParts, replyTextHtml } from './reply.ts'
 
 export type EditorMode = 'read' | 'edit'
@@ -25,7 +26,7 @@ export class EmailEditor {
   private readonly events: EditorEvents
   private mode: EditorMode = 'read'
   /** Ends the waiting for the pictures of the mail that is shown. */
-  private rendering = new AbortController()
+  private rendering: AbortController | undefined
   private refitTimer = 0
   private fittedWidth = 0
   private reportsCaret = true
@@ -65,18 +66,24 @@ export class EmailEditor {
   }
 
   setEmailContent({ content, replyHeader }: ReplyParts) {
-    this.setHtmlContent(replyHeader ? composeReplyHtml({ content, replyHeader }) : (content ?? ''))
+    return this.setHtmlContent(replyHeader ? composeReplyHtml({ content, replyHeader }) : (content ?? ''))
   }
 
-  setHtmlContent(html: string) {
-    console.log('signal abort is: %c%s', HIGHLIGHT, this.rendering.signal.aborted)
-    this.rendering.abort()
+  /** Shows a mail; it has its height when the promise is fulfilled. */
+  async setHtmlContent(html: string) {
+    if (this.rendering) {
+      console.log('signal abort is: %c%s', HIGHLIGHT, this.rendering.signal.aborted)
+      this.rendering.abort()
+    }
     this.rendering = new AbortController()
+    const { signal } = this.rendering
     const body = this.content.show(html)
     // The look of a quoted mail isn't that of the reply around it.
     wearBodyLook(this.root, this.mode === 'read' ? body : document.createElement('body'))
-    if (this.mode === 'read') this.refitMailContent()
-    this.refitAfterImageLoad()
+    this.refitAfterImageLoad(signal)
+    // Another mail may follow at once: then this one has no height to tell.
+    await undefined
+    if (!signal.aborted) this.refitMailContent()
   }
 
   replyEmail(parts: ReplyParts) {
@@ -122,8 +129,7 @@ export class EmailEditor {
   }
 
   /** Pictures give a mail its final size as they come; one that never comes holds up nothing. */
-  private refitAfterImageLoad() {
-    const { signal } = this.rendering
+  private refitAfterImageLoad(signal: AbortSignal) {
     for (const picture of this.root.querySelectorAll('img')) {
       if (picture.complete) continue
       picture.addEventListener('load', () => this.refitSoon(), { signal })
@@ -138,7 +144,10 @@ export class EmailEditor {
   private refitMailContent() {
     clearTimeout(this.refitTimer)
     this.refitTimer = 0
-    if (this.mode !== 'read' || !this.root.hasChildNodes()) return
+    // There may be no mail yet; an empty one has a height, too.
+    if (!this.rendering) return
+    keepProportions(this.root)
+    if (this.mode !== 'read') return
     this.fittedWidth = this.root.clientWidth
     this.events['height-change'](fitMailContentToWidth(this.root))
   }

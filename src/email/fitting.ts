@@ -60,9 +60,7 @@ const ownBoxes = new WeakSet<Element>()
 
 function measureParts(root: HTMLElement) {
   const parts = [...root.children] as HTMLElement[]
-  const pictures = [...root.querySelectorAll('img')].filter(picture => !picture.complete)
-  const restoreStyles = rememberStyles([...parts, ...pictures])
-  pictures.forEach(pinToOwnSize)
+  const restoreStyles = rememberStyles(parts)
   // A floating part is as wide as its content wants to be. All float at once, so that the page is laid out once.
   for (const { style } of parts) {
     style.float = 'left'
@@ -82,17 +80,6 @@ function rememberStyles(elements: readonly HTMLElement[]): () => void {
       if (style === null) element.removeAttribute('style')
     }
   }
-}
-
-/** Gives a picture that still loads the size that its attributes promise. */
-function pinToOwnSize(picture: HTMLImageElement) {
-  const width = picture.getAttribute('width')
-  if (!width || width.includes('%') || Number.isNaN(Number.parseFloat(width))) return
-  for (const property of ['width', 'min-width', 'max-width']) {
-    picture.style.setProperty(property, `${Number.parseFloat(width)}px`, 'important')
-  }
-  const height = pixels(picture.getAttribute('height') ?? '')
-  if (height) picture.style.setProperty('height', `${height}px`, 'important')
 }
 
 function wrapInScaleBox(part: HTMLElement, { width, height }: Extent, surfaceWidth: number) {

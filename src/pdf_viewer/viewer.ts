@@ -1,4 +1,5 @@
 import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import { withoutTokens } from '../common/maskedText.ts'
 import { type OpeningPdf, openPdf } from './openPdf.ts'
 import { calculatePixelRatio, quantizeZoom } from './pixelBudget.ts'
 
@@ -363,5 +364,6 @@ function reportUnlessCancelled(reason: unknown, what: string) {
 function describeError(error: unknown): string {
   if (!error) return 'unknown'
   const { name = 'Error', message = String(error) } = error as Partial<Error>
-  return `${name}: ${message}`
+  // The renderer's messages name the address of the document.
+  return withoutTokens(`${name}: ${message}`)
 }

@@ -1,3 +1,4 @@
+import { handleSetScale } from './mediaSize.ts'
 import { showOnly } from './ownState.ts'
 import { FAILED_PICTURE } from './placeholders.ts'
 
@@ -39,4 +40,13 @@ function showPlaceholder(img: HTMLImageElement) {
   img.style.background = `#f2f3f5 url(${FAILED_PICTURE}) center / 48px no-repeat`
   // Else the browser draws its sign for a broken picture over the placeholder.
   img.style.content = 'var(--nothing)'
+  img.addEventListener('load', () => showLatePicture(img), { once: true })
+}
+
+/** The app may get hold of a picture after all, and give it another address. */
+function showLatePicture(img: HTMLImageElement) {
+  showOnly(img, ['style'], () => {
+    img.style.cssText = 'background: #ffffff'
+  })
+  handleSetScale()
 }

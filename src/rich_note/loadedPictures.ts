@@ -17,7 +17,7 @@ function whiten(picture: HTMLElement) {
   const isSame = (element: HTMLElement) => element.id === id || element.dataset.id === id
   for (const element of id ? inNote('[id], [data-id]').filter(isSame) : []) {
     showOnly(element, ['style'], () => {
-      element.style.backgroundColor = '#ffffff'
+      element.style.background = '#ffffff'
     })
   }
 }

@@ -1,10 +1,13 @@
 import './page.css'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
+import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
-import { handleRichTextInit } from './initialise.ts'
+import { handleConvertFileIcon } from './fileIcon.ts'
+import { handleContentedEdit, handleRichTextInit } from './initialise.ts'
 import { keepLinksTappable } from './linkEditing.ts'
-import { handleImgHeight, keepMediaFitted } from './mediaSize.ts'
+import { handleImgBackgroundColor } from './loadedPictures.ts'
+import { handleImgHeight, handleSetScale, keepMediaFitted } from './mediaSize.ts'
 import { callApp } from './nativeApp.ts'
 import { inNote, noteRoot } from './noteRoot.ts'
 import { showOnly } from './ownState.ts'
@@ -23,6 +26,10 @@ const pageFunctions = {
   handleRichTextInit,
   handleSearch,
   handleTextLink: () => handleTextLink(),
+  handleContentedEdit,
+  handleSetScale,
+  handleImgBackgroundColor,
+  handleConvertFileIcon,
   errorImg,
   handlePlayEnd,
   handleImgHeight,
@@ -53,6 +60,7 @@ reportSelections()
 keepMediaFitted()
 keepLinksTappable()
 answerTaps()
+showPlaceholderWhenEmptied()
 takeDrops(root, data => paste(data, editor))
 root.addEventListener('click', event => editor.enabledEditingItems(event))
 root.addEventListener('paste', event => {
@@ -67,10 +75,6 @@ root.addEventListener('keyup', event => {
 root.addEventListener('input', event => {
   // Soft keyboards don't name their keys.
   if ((event as InputEvent).inputType === 'deleteContentBackward') clearEmptyLines()
-})
-root.addEventListener('blur', () => {
-  // What an emptied note still holds would hide its placeholder.
-  if (!editor.getText().trim() && !root.querySelector('[class], img, hr, table, li')) root.replaceChildren()
 })
 
 /** A line that somebody has emptied is no longer a piece of a message. */

@@ -89,6 +89,36 @@ test('files, mails and audio tell what they are, and one audio plays at a time',
   expect(await page.locator('.ico-pause').count()).toBe(0)
 })
 
+test('a link in a piece is left to both, one around a piece to the piece', async () => {
+  const { page, told } = await openNote(
+    `<div class="is-file no-editable" src="/f"><div class="file-block"><div class="file-name">www.a.test-b.pdf</div></div></div>
+    <a href="https://a.test"><img class="is-picture preview-goal" src="/files/picture/90x90/a.svg"></a>`,
+  )
+  await page.getByText('www.a.test-b.pdf').tap()
+  await expect.poll(() => told.onHandleRichText).toHaveLength(1)
+  await page.locator('.is-picture').tap()
+  await expect.poll(() => told.onHandleRichText).toHaveLength(2)
+  expect(told.onOpenBrowser).toEqual(['http://www.a.test-b.pdf'])
+})
+
+test('the app can prepare alone what it adds to a note later', async () => {
+  const { page } = await openNote('')
+  const added = await page.evaluate(() => {
+    const { RE, ...app } = window as unknown as Record<string, CallableFunction> & {
+      RE: { insertHTML(html: string): void }
+    }
+    RE.insertHTML(
+      '<div class="is-file no-editable"><i class="file-img"></i><b class="file-block"><b class="file-name">a.pdf</b></b></div>',
+    )
+    app.handleContentedEdit()
+    app.handleSetScale(5)
+    app.handleImgBackgroundColor(5)
+    app.handleConvertFileIcon()
+    return document.querySelector('.is-file[contenteditable=false] > .file-img')!.className
+  })
+  expect(added).toBe('file-img h5-image-pdf')
+})
+
 test('the app opens a tapped link, and the note stays', async () => {
   const { page, told } = await openNote('<p>Go to https://a.test/b now</p>')
   await page.getByText('https://a.test/b').tap()

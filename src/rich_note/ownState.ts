@@ -24,6 +24,11 @@ export function showOnly(element: Element, names: readonly string[], change: () 
   element.setAttribute(MEMORY, JSON.stringify({ order, values }))
 }
 
+/** What an attribute held before the page showed something else in it. */
+export function ownValue(element: Element, name: string): string | null | undefined {
+  return memoryOf(element)?.values[name]?.own
+}
+
 /** Gives every element of an inert copy its own values back, wherever it still shows what the page put there. */
 export function restoreOwn(copy: ParentNode) {
   for (const element of copy.querySelectorAll(`[${MEMORY}]`)) {

@@ -7,7 +7,8 @@ export function paste(data: DataTransfer, editor: RichEditor) {
   const pasted = parseInertly(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
   // Linked before it joins the note, so that it can be undone as one step.
   handleTextLink(pasted)
-  editor.appendHtmlByNoDecode(pasted.innerHTML)
+  // A picture alone leaves nothing to insert, and nothing may take the place of what is selected.
+  if (/\S/.test(pasted.innerHTML)) editor.appendHtmlByNoDecode(pasted.innerHTML)
   handleTextLink()
   window.webkit?.messageHandlers?.jsMessage?.postMessage('paste')
 }
@@ -26,14 +27,21 @@ export function convertPasteHtml(html: string): string {
     for (const name of element.getAttributeNames()) element.removeAttribute(name)
     if (!/^(p|br)$/.test(element.localName)) element.replaceWith(...element.childNodes)
   }
+  // Paragraphs in paragraphs, as which nested blocks arrive, are parsed with empty ones around them.
+  for (const paragraph of result.querySelectorAll('p')) if (!paragraph.innerHTML.trim()) paragraph.remove()
   return result.innerHTML
 }
 
+const TAG = /<\/?[\s\S][^>]*>/g
+
 /** A text without its tags, except for those of the allowed names. The text between tags stays. */
 export function strip_tags(text: string, allowed: string): string {
-  const names = allowed.match(/[a-z\d]+/gi)!.join('|')
-  const isAllowed = new RegExp(`^<(?:(?:${names})[> ]|/(?:${names})>)`, 'i')
-  return text.replace(/<\/?[\s\S][^>]*>/g, tag => (isAllowed.test(tag) ? tag : ''))
+  const names = allowed.match(/[a-z\d]+/gi)!
+  console.log('allowed_array:', names)
+  console.log(text.match(TAG))
+  const anyName = names.join('|')
+  const isAllowed = new RegExp(`^<(?:(?:${anyName})[> ]|/(?:${anyName})>)`, 'i')
+  return text.replace(TAG, tag => (isAllowed.test(tag) ? tag : ''))
 }
 
 const LINE_END = '<div class="rich-line"><br></div>'

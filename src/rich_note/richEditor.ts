@@ -22,7 +22,12 @@ export class RichEditor {
 
   /** Shows a note in place of the present one. */
   setHtml(html: string) {
+    const selection = getSelection()!
+    const isBeingEdited = document.activeElement === this.editor
+    // The caret of the note before would stand ahead of all that is appended to this one.
+    if (this.editor.contains(selection.focusNode)) selection.removeAllRanges()
     this.editor.innerHTML = cleanNote(html)
+    if (isBeingEdited) this.placeCaret()
     this.given = html
     this.readAs = readNote(this.editor)
   }
@@ -50,8 +55,8 @@ export class RichEditor {
 
   /** Opens the keyboard, with the caret where it was, else at the end. */
   focus() {
-    this.editor.focus()
     this.placeCaret()
+    this.editor.focus()
   }
 
   blurFocus() {
@@ -90,9 +95,9 @@ export class RichEditor {
 
   setCursorsParentLast() {
     const selection = getSelection()
-    if (!selection?.focusNode) return
-    selection.selectAllChildren(selection.focusNode)
-    selection.collapseToEnd()
+    const node = selection?.focusNode
+    if (!node) return
+    selection.setPosition(node, node instanceof Text ? node.length : node.childNodes.length)
   }
 
   reFresh() {

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { notes } from '../../devhost/content/notes.ts'
+import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
 import { handleRichTextInit } from './initialise.ts'
 import { handleSetScale } from './mediaSize.ts'
 import { inNote } from './noteRoot.ts'
-import { convertPasteHtml } from './paste.ts'
+import { convertPasteHtml, paste } from './paste.ts'
 import { RichEditor } from './richEditor.ts'
 import { handleSearch } from './search.ts'
 import { handleTextLink } from './textLinks.ts'
@@ -126,14 +127,49 @@ test('a failing picture is tried three times, its thumbnail three times, and the
   }
   expect(addresses).toEqual(['/a.png', '/a.png', '/a.png', '/small.png', '/small.png', '/small.png'])
   expect(picture.style.background).toContain('ico_img_error_bg.png')
+  picture.dispatchEvent(new Event('load'))
+  expect(picture.style.cssText).toBe('background: rgb(255, 255, 255); width: 350px;')
 })
 
 test.each([
   ['paragraphs of a list', '<div style="a"><span>a</span></div><ul><li>b</li></ul>', '<p>a</p><p>b</p>'],
+  ['nested blocks without empty ones', '<div> <div>a</div><div><br></div></div>', '<p>a</p><p><br></p>'],
   ['no styles or scripts', '<style>p{}</style><script>x</script>a<br class="b">b', 'a<br>b'],
   ['text that names a style', '<p>a style="b" c</p>', '<p>a style="b" c</p>'],
   ['no tags put together from pieces', '<<x>img src=a onerror=b>', '&lt;img src=a onerror=b&gt;'],
 ])('pastes %s', (_name, html, pasted) => expect(convertPasteHtml(html)).toBe(pasted))
+
+test('a paste that holds no text takes nothing away', () => {
+  editor.setHtml('<p>one</p>')
+  getSelection()!.selectAllChildren(inNote('p')[0])
+  const data = new DataTransfer()
+  paste(data, editor)
+  data.setData('text/html', '<img src="a.png">')
+  paste(data, editor)
+  expect(editor.getHtml()).toBe('<p>one</p>')
+})
+
+test('an emptied note counts as empty, until somebody comes back and undoes that', () => {
+  showPlaceholderWhenEmptied()
+  editor.setHtml('<p>one</p><p>two</p>')
+  editor.focus()
+  document.execCommand('selectAll')
+  document.execCommand('delete')
+  editor.blurFocus()
+  expect(editor.getHtml()).toBe('')
+  editor.focus()
+  document.execCommand('undo')
+  expect(editor.getHtml()).toBe('<p>one</p><p>two</p>')
+})
+
+test('what is added to a new note goes to its end, wherever the caret was in the one before', () => {
+  editor.setHtml('<p>one</p>')
+  editor.focus()
+  editor.blurFocus()
+  editor.setHtml('<p>two</p><p>three</p>')
+  editor.insertHTML('<p>four</p><p>five</p>')
+  expect(editor.getText().match(/\w+/g)).toEqual(['two', 'threefour', 'five'])
+})
 
 test('inserts a picture with escaped values and the type of its file', () => {
   editor.insertImage('/a.png?b="c"', '7', 'Photo.PNG', 2)

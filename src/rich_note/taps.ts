@@ -1,6 +1,7 @@
 import { toggleAudio } from './audio.ts'
 import { callApp } from './nativeApp.ts'
 import { inNote, noteRoot } from './noteRoot.ts'
+import { ownValue } from './ownState.ts'
 import { pieceData, pieceNumber } from './pieceData.ts'
 
 const LINKS = 'a, area, .message-link, .message-file, .custom-link'
@@ -48,11 +49,16 @@ export function answerTaps() {
     const target = event.target as Element
     if (target.closest(KEYBOARD_CLOSERS)) (document.activeElement as HTMLElement | null)?.blur()
     if (target.closest('a, area')) event.preventDefault()
-    const tapped = target.closest<HTMLElement>([LINKS, ...Object.keys(PIECES)].join())
-    if (!tapped || !noteRoot().contains(tapped)) return
-    const kind = Object.keys(PIECES).find(selector => tapped.matches(selector))
-    if (tapped.matches(LINKS)) callApp('onOpenBrowser', tapped.getAttribute('href') ?? undefined)
-    if (kind) handleRichText(PIECES[kind](tapped))
+    const link = target.closest(LINKS)
+    const piece = target.closest<HTMLElement>(Object.keys(PIECES).join())
+    // A piece keeps a tap from the link around it, but a link in a piece leaves it to both.
+    if (link && (!piece || piece.contains(link))) {
+      callApp('onOpenBrowser', link.getAttribute('href') ?? undefined)
+    }
+    if (piece) {
+      const kind = Object.keys(PIECES).find(selector => piece.matches(selector))!
+      handleRichText(PIECES[kind](piece))
+    }
   })
 }
 
@@ -82,6 +88,7 @@ function messageFields(piece: Element): RichNoteClickInfo {
   }
 }
 
+/** A failed picture has no address until it's tried again: what counts then is its own. */
 function addressOf(piece: Element): string | undefined {
-  return piece.getAttribute('src') ?? undefined
+  return piece.getAttribute('src') ?? ownValue(piece, 'src') ?? undefined
 }
