@@ -40,6 +40,7 @@ async function openPagesAndServices(http: Server, port: number, storageFolder: s
     ...shared,
     plugins: [...(shared.plugins ?? []), hostAroundPage()],
     configFile: false,
+    logLevel: 'warn',
     cacheDir: `.cache/host-${port}`,
     // A library that a page needs only later would reload the page under whoever writes in it.
     optimizeDeps: { entries: ['*.html', 'devhost/**/*.html', 'src/**/*.{ts,tsx}', '!**/*.{test,bench}.*'] },

@@ -17,7 +17,9 @@ function enter() {
   const [id] = location.hash.slice(1).split('/')
   const room = rooms.find(each => each.id === id) ?? rooms[0]
   for (const link of list.querySelectorAll('a')) {
-    link.ariaCurrent = link.hash === `#${room.id}` ? 'page' : null
+    const isHere = link.hash === `#${room.id}`
+    link.ariaCurrent = isHere ? 'page' : null
+    if (isHere) link.scrollIntoView({ block: 'nearest', inline: 'center' })
   }
   // One after the other: a room that is still opening is left as soon as it is open.
   leave = leave.then(async leaveLast => {
