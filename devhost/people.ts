@@ -27,6 +27,9 @@ export const people: readonly Person[] = [
 /** Whoever opens the editor's page by itself, with `?user_name=` in its address. */
 const developer: Person = { userId: DEVELOPMENT.userId, name: DEVELOPMENT.userName, color: '#68707c' }
 
+/** Somebody without an account, who reads what everybody may see. */
+export const guest: Person = { userId: 'guest', name: 'Anonymous reader', color: '' }
+
 const TOKEN = /^dev-([\w-]+)-\w+$/
 
 /** A fresh access token. Every token of a person stays good for as long as the host runs. */

@@ -1,4 +1,4 @@
-import { type Person, people } from '../people.ts'
+import { guest, type Person, people } from '../people.ts'
 
 /** The hosts that can stand around a memo. */
 export const VIEWS = {
@@ -25,7 +25,8 @@ export interface MemoAddress {
 /** Reads `#memo/NAME/VIEW/PERSON,PERSON/LANGUAGE`. What is missing at its end has a usual value. */
 export function readMemoAddress(hash: string): MemoAddress {
   const [, memo, view, writers = '', language] = hash.slice(1).split('/').map(decodeURIComponent)
-  const named = writers.split(',').flatMap(id => people.find(person => person.userId === id) ?? [])
+  const known = [...people, guest]
+  const named = writers.split(',').flatMap(id => known.find(person => person.userId === id) ?? [])
   return {
     memo: memo || FIRST_MEMO,
     view: view in VIEWS ? (view as MemoAddress['view']) : 'web',

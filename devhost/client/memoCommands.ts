@@ -1,9 +1,10 @@
+import { guest } from '../people.ts'
 import type { PanelButton } from './commandPanel.ts'
 import { LANGUAGES, type MemoAddress } from './memoAddress.ts'
 
 /** What the host and the server can do to an open memo. Each area of the editor adds the commands that it understands. */
 export function memoCommands(
-  { memo, view }: MemoAddress,
+  { memo, view, writers }: MemoAddress,
   send: (command: string, payload?: unknown) => void,
 ): Record<string, readonly PanelButton[]> {
   const isWeb = view === 'web' || view === 'shadow'
@@ -25,6 +26,9 @@ export function memoCommands(
       { label: 'Editable', cmdId: 'editor.config', params: { forceReadonly: false } },
       { label: 'No newer build', cmdId: 'editor.config', params: { hasNewerBuild: false } },
       { label: 'New token', run: () => send('auth.token.update') },
+      ...(writers.includes(guest)
+        ? [{ label: 'Leave the public memo', cmdId: 'editor.public.memo.leave', params: { localId: memo } }]
+        : []),
       ...languages.map(([language, label]) => ({ label, run: () => send('host:lang-change', language) })),
     ],
     'Its menus': [
@@ -50,6 +54,8 @@ export function memoCommands(
       steer('Link up', 'conditions', { linkDown: false }),
       steer('Hold acknowledgements', 'conditions', { holdAcknowledgements: true }),
       steer('Acknowledge', 'conditions', { holdAcknowledgements: false }),
+      steer('End public access', 'conditions', { publicAccessRevoked: true }),
+      steer('Allow public access', 'conditions', { publicAccessRevoked: false }),
       steer('Add a block of a newer build', 'seed', { content: [{ type: 'hologram' }] }),
     ],
   }

@@ -1,7 +1,7 @@
 import { getEventTypeByCommandId } from '../../src/rizi3/shell/commandRouting.ts'
 import { scopedEvent } from '../../src/rizi3/shell/container.ts'
 import { showToast } from '../../src/rizi3/ui/showToast.ts'
-import { avatarOf, newToken, type Person } from '../people.ts'
+import { avatarOf, guest, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
 import { hostSearch } from './hostSearch.ts'
 import { hostToolbar } from './hostToolbar.ts'
@@ -21,21 +21,25 @@ export interface MemoFrame {
   close(): void
 }
 
+/** `stateBase64` is the memo as the host knows it; those without an account begin with that. */
 export function openMemoFrame(
   stage: HTMLElement,
   address: MemoAddress,
   person: Person,
+  stateBase64: string,
   onTraffic: TrafficLog['add'],
 ): MemoFrame {
   const { view, language } = address
   const isWeb = view === 'web' || view === 'shadow'
   let configuration = firstConfiguration(address, person)
+  if (person === guest) configuration = { ...configuration, ...ofPublicMemo(stateBase64) }
   const toolbar = hostToolbar(language, (command, payload) => host.send(command, payload))
   const search = hostSearch(
     (command, payload) => host.send(command, payload),
     () => host.page().editor,
   )
-  const seat = make('div', { className: isWeb ? 'seat' : 'seat handheld' }, [toolbar.element, search.element])
+  const seat = make('div', { className: isWeb ? 'seat' : 'seat handheld' })
+  if (person !== guest) seat.append(toolbar.element, search.element)
   stage.append(seat)
   const answers: Answers = {
     ...usualAnswers(person, language),
@@ -139,5 +143,18 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     lang: language,
     /** Known to the host alone. */
     hasNewerBuild: true,
+  }
+}
+
+/** What differs for somebody without an account. */
+function ofPublicMemo(stateBase64: string) {
+  return {
+    route: '/preview',
+    publicReadOnly: true,
+    stateBase64,
+    userId: '',
+    orgId: '',
+    avatar: '',
+    token: '',
   }
 }

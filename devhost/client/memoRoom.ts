@@ -1,4 +1,5 @@
 import { welcome } from '../content/welcome.ts'
+import type { MemoReport } from '../services/collaboration/server.ts'
 import { commandPanel } from './commandPanel.ts'
 import { divideRoom } from './divideRoom.ts'
 import { hostAnswers } from './hostAnswers.ts'
@@ -11,7 +12,7 @@ import { trafficLog } from './trafficLog.ts'
 /** A memo, open for as many people side by side as the address names. */
 export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   const address = readMemoAddress(location.hash)
-  if (address.memo === FIRST_MEMO) await writeWelcome()
+  const stateBase64 = await readMemo(address.memo)
   const { writers } = address
   const log = trafficLog()
   const sendToAll = (command: string, payload?: unknown) => {
@@ -25,7 +26,7 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   stage.classList.add('side-by-side')
 
   const pages = writers.map(person =>
-    openMemoFrame(stage, address, person, (direction, message) => {
+    openMemoFrame(stage, address, person, stateBase64, (direction, message) => {
       const from = writers.length > 1 ? `${person.userId}: ` : ''
       log.add(direction, { ...message, cmdId: `${from}${message.cmdId}` })
       if (direction === 'to app') answers.hear(person.name, message)
@@ -36,9 +37,11 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   }
 }
 
-async function writeWelcome() {
-  const server = `/collaboration/${FIRST_MEMO}`
-  const { stateBase64 } = await (await fetch(server)).json()
-  if (!stateBase64)
-    await fetch(`${server}/seed`, { method: 'POST', body: JSON.stringify({ content: welcome }) })
+/** The memo as the server has it. The first one is written when it is opened for the first time. */
+async function readMemo(memo: string): Promise<string> {
+  const server = `/collaboration/${encodeURIComponent(memo)}`
+  const read = async (response: Response) => ((await response.json()) as MemoReport).stateBase64
+  const stateBase64 = await read(await fetch(server))
+  if (stateBase64 || memo !== FIRST_MEMO) return stateBase64
+  return read(await fetch(`${server}/seed`, { method: 'POST', body: JSON.stringify({ content: welcome }) }))
 }

@@ -1,4 +1,4 @@
-import { people } from '../people.ts'
+import { guest, people } from '../people.ts'
 import { make } from './make.ts'
 import { LANGUAGES, type MemoAddress, VIEWS, writeMemoAddress } from './memoAddress.ts'
 
@@ -17,8 +17,8 @@ export function memoSettings(address: MemoAddress): HTMLElement {
     make('label', {}, ['Language', choice(LANGUAGES, address.language, language => go({ language }))]),
     make(
       'div',
-      { className: 'whole people', role: 'group', ariaLabel: 'Who writes here' },
-      people.slice(0, 6).map(person => {
+      { className: 'whole people', role: 'group', ariaLabel: 'Who is here' },
+      [...people.slice(0, 6), guest].map(person => {
         const isHere = writers.includes(person)
         const others = writers.filter(each => each !== person)
         const change = { writers: isHere ? others : [...writers, person] }

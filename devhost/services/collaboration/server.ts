@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { type Document, Hocuspocus } from '@hocuspocus/server'
+import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server'
 import type { WebSocket } from 'ws'
 import * as Y from 'yjs'
 import { personOfToken } from '../../people.ts'
@@ -42,6 +42,8 @@ const FAIR: Conditions = {
 
 /** The token of readers who have no account. */
 const ANONYMOUS = 'anonymous'
+
+const isGuest = ({ context }: Connection) => context.userId === ANONYMOUS
 
 export type CollaborationServer = ReturnType<typeof createCollaborationServer>
 
@@ -107,6 +109,11 @@ export function createCollaborationServer(storageFolder: string) {
     await connection.disconnect()
   }
 
+  function closeFor(memo: string, reason: string, isMeant = (_person: Connection) => true) {
+    const connections = server.documents.get(memo)?.getConnections() ?? []
+    for (const connection of connections.filter(isMeant)) connection.close({ code: 4403, reason })
+  }
+
   const isHeld = (memo: string, kind: Holdable) =>
     kind === 'acknowledgements' ? conditionsOf(memo).holdAcknowledgements : conditionsOf(memo).holdFirstSync
 
@@ -144,6 +151,7 @@ export function createCollaborationServer(storageFolder: string) {
       const next = { ...conditionsOf(memo), ...change }
       conditions.set(memo, next)
       if (next.linkDown) this.dropLinks(memo)
+      if (next.publicAccessRevoked) closeFor(memo, 'memo-access-revoked', isGuest)
       for (const link of linksOf(memo)) {
         if (!next.holdAcknowledgements) link.release('acknowledgements')
         if (!next.holdFirstSync) link.release('first sync')
@@ -156,10 +164,7 @@ export function createCollaborationServer(storageFolder: string) {
     },
 
     /** Ends the memo for everybody who has it open, with a reason that their pages are told. */
-    close(memo: string, reason: string) {
-      const connections = server.documents.get(memo)?.getConnections() ?? []
-      for (const connection of connections) connection.close({ code: 4403, reason })
-    },
+    close: (memo: string, reason: string) => closeFor(memo, reason),
 
     /** Adds content to a memo: blocks as JSON, a state in Base64, or both. */
     seed: (memo: string, seed: { content?: readonly ContentNode[]; stateBase64?: string }) =>

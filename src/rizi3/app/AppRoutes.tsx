@@ -1,7 +1,8 @@
-import { Suspense, useEffect } from 'react'
-import { Navigate, Route, Routes, useNavigate } from 'react-router'
+import { Suspense, useEffect, useState } from 'react'
+import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { BusyIndicator } from '../ui/BusyIndicator.tsx'
+import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 import { EditorPage } from './EditorPage.tsx'
 import { EmptyEditor } from './EmptyEditor.tsx'
 import { registerLayoutCommands } from './layoutCommands.ts'
@@ -9,25 +10,32 @@ import { DisplayEditor, PurePreview } from './pagesOnDemand.ts'
 
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {
-  const route = useHostProps()?.route
+  const { route, docLocalId } = useHostProps() ?? {}
   const navigate = useNavigate()
+  const { pathname } = useLocation()
+  const [lastRoute, setLastRoute] = useState<string>()
 
   useEffect(registerLayoutCommands, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have gone elsewhere since
   useEffect(() => {
     if (route) void navigate(route)
+    setLastRoute(route)
   }, [route])
+  // A memo that is only to be previewed must not open for writing on the way there.
+  if (route && route !== lastRoute && route !== pathname) return null
 
   return (
-    <Suspense fallback={<BusyIndicator />}>
-      <Routes>
-        <Route path="/" element={<HomeRoute />} />
-        <Route path="/display" element={<DisplayEditor />} />
-        <Route path="/preview" element={<PurePreview />} />
-        <Route path="/blank" element={null} />
-        <Route path="*" element={<Navigate to="/" replace />} />
-      </Routes>
-    </Suspense>
+    <ErrorBoundary resetKey={`${pathname} ${docLocalId}`}>
+      <Suspense fallback={<BusyIndicator />}>
+        <Routes>
+          <Route path="/" element={<HomeRoute />} />
+          <Route path="/display" element={<DisplayEditor />} />
+          <Route path="/preview" element={<PreviewRoute />} />
+          <Route path="/blank" element={null} />
+          <Route path="*" element={<Navigate to="/" replace />} />
+        </Routes>
+      </Suspense>
+    </ErrorBoundary>
   )
 }
 
@@ -37,4 +45,9 @@ function HomeRoute() {
   const { displayEditor, docLocalId } = hostProps
   if (displayEditor === 'edit' && !docLocalId) return <EmptyEditor />
   return <EditorPage key={docLocalId} />
+}
+
+function PreviewRoute() {
+  const hostProps = useHostProps()
+  return hostProps && <PurePreview key={hostProps.docLocalId} />
 }

@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffect, useRef } from 'react'
+import { measureContentHeight } from '../editing/measureContentHeight.ts'
 import { hostBus } from '../shell/hostBus.ts'
 import { Platform } from '../shell/platform.ts'
 
@@ -17,11 +18,9 @@ type HeightObserverProps = ComponentProps<'div'> & {
   initialDelay?: number
 }
 
-const REPORT = (height: number) => hostBus.emit('editor.content.height', { height })
-
 /** Tells the native app how high its content is, whenever that changes. Elsewhere it does nothing. */
 export function HeightObserver({
-  onHeightChange = REPORT,
+  onHeightChange,
   disabled = false,
   initialDelay = 100,
   ...props
@@ -31,12 +30,15 @@ export function HeightObserver({
   useEffect(() => {
     if (disabled || !Platform.isApp()) return
     let last: number | undefined
-    const observer = new ResizeObserver(([{ target }]) => {
-      if (target.scrollHeight === last) return
-      last = target.scrollHeight
-      onHeightChange(last)
+    const observed = element.current!
+    const observer = new ResizeObserver(() => {
+      const height = onHeightChange ? observed.scrollHeight : measureContentHeight(observed)
+      if (height === last) return
+      last = height
+      if (onHeightChange) onHeightChange(height)
+      else hostBus.emit('editor.content.height', { height })
     })
-    const start = setTimeout(() => observer.observe(element.current!), initialDelay)
+    const start = setTimeout(() => observer.observe(observed), initialDelay)
     return () => {
       clearTimeout(start)
       observer.disconnect()

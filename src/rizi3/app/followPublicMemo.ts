@@ -1,6 +1,6 @@
 import type * as Y from 'yjs'
 import { presenceRecords } from '../collab/presence/collabPresence.ts'
-import { collectPresenceUsers } from '../collab/presence/presenceUsers.ts'
+import { collectPresenceUsers, type PresenceUser } from '../collab/presence/presenceUsers.ts'
 import { connectPublicMemo, type PublicMemoEvent } from '../collab/presence/publicMemo.ts'
 import { hostBus } from '../shell/hostBus.ts'
 
@@ -30,16 +30,16 @@ export function followPublicMemo(memo: PublicMemo): () => void {
     onProvider({ awareness }, guestId) {
       if (!awareness) return
       let last = ''
-      const report = () => {
-        const users = collectPresenceUsers(presenceRecords(awareness), guestId)
+      const tell = (users: PresenceUser[]) => {
         if (JSON.stringify(users) !== last) hostBus.emit('editor.collab.presence', { localId, users })
         last = JSON.stringify(users)
       }
+      const report = () => tell(collectPresenceUsers(presenceRecords(awareness), guestId))
       awareness.on('update', report)
       report()
       return () => {
         awareness.off('update', report)
-        hostBus.emit('editor.collab.presence', { localId, users: [] })
+        tell([])
       }
     },
   })

@@ -7,7 +7,6 @@ import { getContainer } from '../shell/container.ts'
 import { HostPropsProvider } from '../shell/HostPropsProvider.tsx'
 import { Platform } from '../shell/platform.ts'
 import { startHost } from '../shell/startHost.ts'
-import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 import { addStyles } from '../ui/styleRoot.ts'
 import { AppRoutes } from './AppRoutes.tsx'
 import { assembleEditorStore } from './memoOpening.ts'
@@ -25,11 +24,9 @@ const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter
 
 createRoot(findPlace()).render(
   <HostPropsProvider>
-    <ErrorBoundary>
-      <Router>
-        <AppRoutes />
-      </Router>
-    </ErrorBoundary>
+    <Router useTransitions={false}>
+      <AppRoutes />
+    </Router>
   </HostPropsProvider>,
 )
 

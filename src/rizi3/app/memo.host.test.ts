@@ -2,6 +2,7 @@ import type { Frame, Page } from 'playwright'
 import { expect, inject, test } from 'vitest'
 import { newToken, people } from '../../../devhost/people.ts'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
+import type { PresenceUser } from '../collab/presence/presenceUsers.ts'
 import { CONTAINER_GLOBAL, type Container } from '../shell/container.ts'
 
 const browser = browserForTests()
@@ -13,9 +14,12 @@ async function open(view: string, names: string, memo = `test-${view}-${++memos}
   const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
   await page.goto(`${hostUrl}devhost/#memo/${memo}/${view}/${names}`)
   const frames: Frame[] = []
-  for (const [at] of names.split(',').entries()) {
+  for (const [at, name] of names.split(',').entries()) {
     const place = page.locator('iframe').nth(at)
-    await place.contentFrame().locator('.ProseMirror[contenteditable=true]').waitFor()
+    await place
+      .contentFrame()
+      .locator(`.ProseMirror[contenteditable=${name !== 'guest'}]`)
+      .waitFor()
     frames.push((await (await place.elementHandle())!.contentFrame())!)
   }
   return { page, frames, memo }
@@ -162,3 +166,40 @@ test('a memo that is still on its way says so, and invites to write only when it
   expect(await frame.getByRole('progressbar').count()).toBe(0)
   await later.close()
 })
+
+test.each(['web', 'Android'])(
+  'somebody without an account follows a public memo until access ends (%s)',
+  async view => {
+    const memo = `public-${view}`
+    const draft = await open(view, 'anna', memo)
+    await write(draft.page, draft.frames[0], 'For all')
+    await draft.page.close()
+
+    const { page, frames } = await open(view, 'anna,guest', memo)
+    const [anna, guest] = frames
+    /** What a person's page told the host, newest first. */
+    const told = async (event: string) => {
+      await page.getByPlaceholder('Filter').fill(event)
+      const reports = await page.locator('.traffic li:not([hidden]) pre').allTextContents()
+      return reports.map(text => JSON.parse(text))
+    }
+    const peopleSeen = async (reader: string) =>
+      (await told(`${reader}: editor.collab.presence`)).map(({ users }) => users.map(nameOf).join())
+    const nameOf = (user: PresenceUser) => (user.anonymous ? 'a guest' : user.id)
+
+    await write(page, anna, ' of you')
+    await guest.getByText('For all of you').waitFor()
+    await expect.poll(() => peopleSeen('anna')).toEqual(['a guest', ''])
+    await expect.poll(() => peopleSeen('guest')).toEqual(['anna', ''])
+    await steer(page, memo, 'conditions', { publicAccessRevoked: true })
+    await expect
+      .poll(() => told('guest: editor.public.memo.event'))
+      .toEqual([expect.objectContaining({ type: 'memo:access_revoked', memoId: `server-${memo}` })])
+    expect(await peopleSeen('guest')).toEqual(['', 'anna', ''])
+    await expect.poll(() => peopleSeen('anna')).toEqual(['', 'a guest', ''])
+    await write(page, anna, ' no more')
+    await expect.poll(() => textIn(anna)).toBe('For all of you no more')
+    expect(await guest.locator('.ProseMirror').innerText()).toBe('For all of you')
+    await page.close()
+  },
+)

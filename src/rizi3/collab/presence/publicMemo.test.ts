@@ -79,13 +79,13 @@ test('without the known state of the memo nothing is opened', async () => {
 })
 
 test.each<[string, () => void]>([
-  ['the end of the memo', () => server.close('memo', 'memo-access-revoked')],
+  ['the end of the memo', () => server.setConditions('memo', { publicAccessRevoked: true })],
   ['the end of the socket', () => network.cut(undefined, 4403, 'memo-access-revoked')],
   ['a notification', () => server.notify('memo', { type: 'memo:access_revoked', payload: { memoId: 'id' } })],
   [
     'a refused login',
     () => {
-      server.setConditions('memo', { publicAccessRevoked: true })
+      server.setConditions('memo', { refusedTokens: ['*'] })
       server.dropLinks('memo')
     },
   ],

@@ -1,0 +1,48 @@
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { useEditorStore } from '../shell/editorStore.ts'
+import { HostPropsProvider } from '../shell/HostPropsProvider.tsx'
+import { openTestContainer } from '../shell/testContainer.ts'
+import { AppRoutes } from './AppRoutes.tsx'
+
+const initFn = vi.fn(() => new Promise<void>(() => {}))
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  useEditorStore.setState({ initFn, resetFn: () => {} })
+})
+
+afterEach(() => vi.restoreAllMocks())
+
+const openPage = () =>
+  render(
+    <HostPropsProvider>
+      <MemoryRouter useTransitions={false}>
+        <AppRoutes />
+      </MemoryRouter>
+    </HostPropsProvider>,
+  )
+
+test('a memo is never opened for writing on the way to its preview', async () => {
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first', route: '/preview' })
+  const page = await openPage()
+  await expect.element(page.getByLabelText('Memo, read only')).toBeVisible()
+  expect(initFn).not.toHaveBeenCalled()
+  host.send('props:update:memo', { docLocalId: 'second', route: '/' })
+  await expect.poll(() => initFn.mock.calls.length).toBe(1)
+})
+
+test('a memo that breaks the page leaves the next one alone', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  initFn.mockImplementationOnce(() => {
+    throw new Error('broken')
+  })
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first' })
+  const page = await openPage()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  host.send('props:update:memo', { docLocalId: 'second' })
+  await expect.poll(() => initFn.mock.calls.length).toBe(2)
+  expect(page.getByRole('alert').query()).toBeNull()
+})
