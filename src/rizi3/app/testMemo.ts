@@ -2,9 +2,14 @@ import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import documentStyles from '../editing/document.css?inline'
 import { presenceIn } from '../editing/sharedDocument.ts'
 import { type DocumentKitOptions, EditorExtensionKit } from '../kits/documentKit.ts'
+import { addStyles } from '../ui/styleRoot.ts'
 import { createPageEditor } from './createPageEditor.ts'
+
+// Without them, browsers write other blanks than those that are typed.
+addStyles(documentStyles)
 
 /** For tests: a memo editor in the page, with the whole document kit. */
 export function openMemo(content = '', options?: DocumentKitOptions): Editor {

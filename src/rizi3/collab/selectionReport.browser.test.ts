@@ -30,7 +30,7 @@ function reported(memo: Editor) {
 const BOLD_LINK = '<p><strong><em><a href="https://a.example">word</a></em></strong></p>'
 
 test.each<[string, string, string[]]>([
-  ['bold italic text', BOLD_LINK, ['bold', 'indent', 'italic', 'justifyLeft', 'paragraph']],
+  ['bold italic text', BOLD_LINK, ['bold', 'indent', 'italic', 'link', 'justifyLeft', 'paragraph']],
   ['a centred heading', '<h2 style="text-align: center">word</h2>', ['justifyCenter', 'h2']],
   ['a quote', '<blockquote><p>word</p></blockquote>', ['indent', 'justifyLeft', 'blockquote']],
   ['a list', '<ul><li><p>word</p></li></ul>', ['outdent', 'bullet', 'justifyLeft']],

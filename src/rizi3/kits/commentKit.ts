@@ -1,6 +1,8 @@
 import type { Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { CharacterCount } from '@tiptap/extensions'
+import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
+import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SubmitShortcut } from './submitShortcut.ts'
 import { textBlocks } from './textParts.ts'
@@ -23,6 +25,8 @@ export function CommentExtensionKit(options: CommentKitOptions = {}): Extensions
     // A longer comment of old stays whole: it can only become shorter.
     CharacterCount.configure({ limit: charLimit, autoTrim: false }),
     ...textBlocks(undoRedo ? {} : { undoRedo }),
+    DocumentLink.configure({ context: 'COMMENT' }),
+    SelectOnlyCode,
     SubmitShortcut,
     Table.configure({ cellMinWidth: 50, handleWidth: 0, renderWrapper: previewTableScroll }),
     TableRow,

@@ -1,6 +1,8 @@
 import type { Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { Selection } from '@tiptap/extensions'
+import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
+import { DocumentLink } from '../editing/links/documentLink.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
 /**
@@ -9,8 +11,10 @@ import { TEXT_LOOKS, textBlocks } from './textParts.ts'
  */
 export function DisplayExtensionKit({ selectable = true } = {}): Extensions {
   return [
-    ...textBlocks({ undoRedo: false, link: { openOnClick: true } }),
+    ...textBlocks({ undoRedo: false }),
     ...TEXT_LOOKS,
+    DocumentLink,
+    SelectOnlyCode,
     ...(selectable ? [Selection] : []),
     Table.configure({ cellMinWidth: 50, handleWidth: 0, renderWrapper: true }),
     TableRow,

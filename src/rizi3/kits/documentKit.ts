@@ -6,6 +6,8 @@ import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
+import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
+import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
 import { SharedTable } from '../tables/sharedTable.ts'
@@ -36,6 +38,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     ...TEXT_LOOKS,
     Placeholder.configure(placeholder ? { text: placeholder } : {}),
     ...(selectionDecoration ? [Selection] : []),
+    DocumentLink,
     SearchAndReplace,
     SharedTable.configure({
       resizable: true,
@@ -49,6 +52,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     CopyAsJson,
     AnchorFlash,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
+    SelectOnlyCode,
     EditorKeys,
     HeadingFold.configure({ docKey }),
   ]

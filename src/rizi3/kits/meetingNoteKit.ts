@@ -3,6 +3,7 @@ import { Selection } from '@tiptap/extensions'
 import { Plugin } from '@tiptap/pm/state'
 import { installEditGrantGuard } from '../editing/editGrant.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
+import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
@@ -25,6 +26,7 @@ export function MeetingNoteExtensionKit(options: MeetingNoteKitOptions = {}): Ex
       includesNested: false,
       showsWhenReadOnly: true,
     }),
+    DocumentLink.configure({ context: 'AI_MEETING' }),
     Selection,
     EditorKeys,
     ...(isEditGranted ? [editGrant(isEditGranted)] : []),

@@ -5,6 +5,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { Color, TextStyle } from '@tiptap/extension-text-style'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { Indent } from '../editing/indent.ts'
+import { ExtraInputRules } from '../editing/inputRules.ts'
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
@@ -15,11 +16,12 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
   ]
 }
 
-/** How lines and words may look in memos and meeting notes. */
+/** How lines and words may look in memos and meeting notes, and what typing makes of them. */
 export const TEXT_LOOKS: Extensions = [
   TextStyle,
   Color,
   Highlight.configure({ multicolor: true }),
   TextAlign.configure({ types: ['paragraph', 'heading'] }),
   Indent,
+  ExtraInputRules,
 ]

@@ -104,7 +104,7 @@ function replace({ editor, state, tr, dispatch }: CommandProps, all: readonly Se
   if (!editor.isEditable || !results.length) return false
   if (!dispatch) return true
   beginStep(state)
-  for (const { from, to } of results.toReversed()) tr.insertText(text, from, to)
+  for (const { from, to } of results.reverse()) tr.insertText(text, from, to)
   return true
 }
 

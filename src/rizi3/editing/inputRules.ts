@@ -1,0 +1,45 @@
+import { Extension, InputRule, wrappingInputRule } from '@tiptap/core'
+import type { Schema } from '@tiptap/pm/model'
+
+/** Turns what is typed into lists, formulas and strong text, beside what the editing framework knows. */
+export const ExtraInputRules = Extension.create({
+  name: 'extraInputRules',
+
+  addInputRules() {
+    const { schema } = this.editor
+    const { bulletList, katex, katexBlock } = schema.nodes
+    const { bold, italic } = schema.marks
+    return [
+      // The dots that Chinese and Japanese keyboards have.
+      ...(bulletList ? [wrappingInputRule({ find: /^[・·]\s$/, type: bulletList })] : []),
+      ...(katexBlock || katex ? [formula(/^\$\$\s$/, katexBlock ? 'createBlockKatex' : 'createKatex')] : []),
+      ...(katex ? [formula(/^\$\s$/, 'createKatex')] : []),
+      ...(bold && italic ? [boldItalic(schema)] : []),
+    ]
+  },
+})
+
+type CreateFormula = (attributes: object, asksHost: boolean) => boolean
+
+function formula(find: RegExp, command: 'createKatex' | 'createBlockKatex'): InputRule {
+  return new InputRule({
+    find,
+    handler({ range, commands }) {
+      commands.deleteRange(range)
+      const create = (commands as unknown as Record<string, CreateFormula>)[command]
+      create({}, true)
+    },
+  })
+}
+
+function boldItalic(schema: Schema): InputRule {
+  return new InputRule({
+    find: /(?:\*\*\*|___)([^*_]+)(?:\*\*\*|___)(\s*)$/,
+    handler({ state, range, match: [, words, blanks] }) {
+      const looks = [schema.marks.bold.create(), schema.marks.italic.create()]
+      state.tr.replaceWith(range.from, range.to, schema.text(words + blanks, looks))
+      // Writing goes on as before.
+      for (const look of looks) state.tr.removeStoredMark(look)
+    },
+  })
+}

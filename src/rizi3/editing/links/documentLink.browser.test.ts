@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { forgetHostProps, updateHostProps } from '../../shell/hostConfiguration.ts'
+import { takeCaret, withCaret } from '../testCaret.ts'
+
+const open = vi.fn()
+
+beforeEach(() => {
+  open.mockReset()
+  vi.spyOn(window, 'open').mockImplementation(open)
+  useEditorStore.setState(createInitialEditorState())
+})
+
+afterEach(() => {
+  document.body.replaceChildren()
+  forgetHostProps()
+  vi.restoreAllMocks()
+})
+
+const MEMO_ADDRESS = 'https://a.example/docs/0123456789abcdef01234567'
+
+test.each([
+  ['an address', '<p>see |</p>', 'example.com/x ', ['https://example.com/x']],
+  ['an address in brackets', '<p>|</p>', '(https://a.example) ', ['https://a.example']],
+  ['a mail address', '<p>|</p>', 'a@example.com ', ['mailto:a@example.com']],
+  ['no code', '<p><code>x|</code></p>', 'https://a.example ', []],
+  ['no file name', '<p>|</p>', 'notes.txt ', []],
+])('typing links %s', async (_what, content, keys, links) => {
+  const memo = takeCaret(openMemo(content))
+  await userEvent.keyboard(keys)
+  const found = [...memo.view.dom.querySelectorAll('a')].map(link => link.getAttribute('href'))
+  expect(found).toEqual(links)
+})
+
+test('an address that somebody took the link from stays plain, for others and after undo', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p></p>')
+  const [anna, mei] = editors
+  anna.view.focus()
+  await userEvent.keyboard('https://a.example ')
+  synchronise()
+  expect(mei.view.dom.querySelectorAll('a')).toHaveLength(1)
+  anna.chain().setTextSelection(3).unsetLink().run()
+  synchronise()
+  expect(mei.view.dom.querySelectorAll('a')).toHaveLength(0)
+  anna.commands.insertContentAt(anna.state.doc.content.size - 1, 'word')
+  anna.commands.undo()
+  synchronise()
+  for (const memo of editors) expect(memo.view.dom.querySelectorAll('a')).toHaveLength(0)
+})
+
+test('a link has no colour of its own, keeps other styles, and knows a memo', () => {
+  const memo = openMemo(`<p><a href="${MEMO_ADDRESS}">memo</a> <a href="https://a.example">other</a></p>`)
+  memo.chain().selectAll().setColor('#ff0000').run()
+  const colors = memo.state.doc.firstChild!.children.map(text =>
+    memo.schema.marks.textStyle.isInSet(text.marks),
+  )
+  expect(colors.map(Boolean)).toEqual([false, true, false])
+  const types = memo.state.doc.firstChild!.children.map(
+    text => memo.schema.marks.link.isInSet(text.marks)?.attrs.linkType,
+  )
+  expect(types).toEqual(['MEMO', undefined, 'NORMAL'])
+})
+
+test.each([
+  ['a phone', 'Android', true, ''],
+  ['a memo that is only read', 'PC', false, ''],
+  ['a desk, with Ctrl held', 'PC', true, 'Control'],
+])('a click opens a link on %s', async (_where, device, isEditable, key) => {
+  updateHostProps({ device })
+  const memo = openMemo('<p>see <a href="https://a.example">this</a></p>')
+  memo.setEditable(isEditable)
+  if (key) await userEvent.keyboard(`{${key}>}`)
+  await userEvent.click(memo.view.dom.querySelector('a')!)
+  if (key) await userEvent.keyboard(`{/${key}}`)
+  expect(open.mock.calls).toEqual([['https://a.example/', '_blank', 'noopener,noreferrer']])
+  expect(useEditorStore.getState().linkManager.linkClickMenuShow).toBeFalsy()
+})
+
+test('at a desk, a click selects the link and shows its menu', async () => {
+  updateHostProps({ device: 'PC' })
+  const memo = openMemo('<p>see <a href="https://a.example">th<strong>is</strong></a></p>')
+  await userEvent.click(memo.view.dom.querySelector('a')!)
+  expect(withCaret(memo)).toContain('see |<a')
+  expect(useEditorStore.getState().linkManager.linkClickMenuShow).toBe(true)
+  expect(open).not.toHaveBeenCalled()
+})
+
+test('an address that could run something is no link', () => {
+  const memo = openMemo('<p><a href="javascript:alert(1)">a</a></p>')
+  expect(memo.commands.setLink({ href: 'data:text/html,x' })).toBe(false)
+  expect(memo.view.dom.querySelector('a')).toBeNull()
+})

@@ -1,0 +1,70 @@
+import { Link, type LinkOptions } from '@tiptap/extension-link'
+import { Plugin } from '@tiptap/pm/state'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import type { EditorContext } from '../editorContext.ts'
+import { comesFromSharedDocument, repairDocument } from '../repairDocument.ts'
+import { createLinkClickPlugin } from './linkClick.ts'
+import { linkTypeOf } from './linkType.ts'
+import { linkTarget } from './openLink.ts'
+import { tidyLinks } from './tidyLinks.ts'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    newLink: {
+      /** Opens the form for a link at the selection. */
+      setNewLink: () => ReturnType
+    }
+  }
+}
+
+/** Links in memos, notes and comments. Typed and pasted addresses become links, and `openLink` alone opens them. */
+export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }>({
+  addOptions() {
+    return {
+      ...this.parent!(),
+      context: 'DOCUMENT' as const,
+      defaultProtocol: 'https',
+      isAllowedUri: (url: string) => linkTarget(url) !== null,
+    }
+  },
+
+  // How a link opens is no business of whoever wrote it, so it isn't kept with the link.
+  addAttributes: () => ({
+    href: { default: null },
+    linkType: {
+      default: 'NORMAL',
+      parseHTML: element => linkTypeOf(element.getAttribute('href')),
+      renderHTML: () => ({}),
+    },
+  }),
+
+  addCommands() {
+    return {
+      ...this.parent?.(),
+      setNewLink: () => () => {
+        useEditorStore.getState().setLinkManager({ linkCreateShow: true })
+        return true
+      },
+    }
+  },
+
+  addProseMirrorPlugins() {
+    const plugins = (this.parent?.() ?? []).filter(plugin => !plugin.props.handleClick)
+    return [
+      ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
+      createLinkClickPlugin(this),
+      repairDocument('tidyLinks', tidyLinks),
+    ]
+  },
+})
+
+/** What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. */
+function linkOwnTextOnly({ spec }: Plugin): Plugin {
+  return new Plugin({
+    ...spec,
+    appendTransaction(transactions, before, state) {
+      if (transactions.some(comesFromSharedDocument)) return null
+      return spec.appendTransaction?.call(this, transactions, before, state)
+    },
+  })
+}
