@@ -3,6 +3,8 @@ import { translate } from '../../shell/i18n.ts'
 import { headingIdAt } from './headingOutline.ts'
 import { toggleHeadingFold } from './toggleHeadingFold.ts'
 
+const KEYS_FOR_MOVING_ON = ['Tab', 'Shift', 'Control', 'Alt', 'Meta']
+
 /**
  * The button behind a heading's text that folds its section and opens it again. It is an empty inline element, drawn by
  * styles alone: browsers stop the caret at anything else, and the arrow keys would never get past it.
@@ -37,10 +39,13 @@ export function createFoldControl(
   control.addEventListener('mousedown', event => event.preventDefault())
   control.addEventListener('click', toggle)
   control.addEventListener('keydown', event => {
-    if (event.key === 'Tab') return
-    event.preventDefault()
-    if (event.key === 'Enter' || event.key === ' ') toggle()
-    else view.focus()
+    if (event.key === 'Enter' || event.key === ' ') {
+      event.preventDefault()
+      toggle()
+    } else if (!KEYS_FOR_MOVING_ON.includes(event.key)) {
+      // Whoever types means the text.
+      view.focus()
+    }
   })
   return control
 }

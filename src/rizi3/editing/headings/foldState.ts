@@ -77,9 +77,9 @@ export function reduceFoldState(folds: Folds, action: FoldAction): Folds {
 }
 
 export function computeHiddenRanges(
-  outline: readonly HeadingOutlineEntry[],
   doc: Node,
   { folded, boundaries }: Folds,
+  outline: readonly HeadingOutlineEntry[] = buildHeadingOutline(doc),
 ): HiddenRanges {
   const hidden = new Map<string, readonly [number, number]>()
   for (const { id, childIndexRange } of outline) {

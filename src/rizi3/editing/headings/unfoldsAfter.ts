@@ -1,5 +1,32 @@
 import type { Node } from '@tiptap/pm/model'
-import type { FoldAction, FoldState } from './foldState.ts'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
+import { comesFromSharedDocument } from '../repairDocument.ts'
+import { type FoldAction, type FoldState, getFoldState, isInRanges } from './foldState.ts'
+
+/** What has to be unfolded, in whole or in part, after a change. */
+export function unfoldsAfter(
+  transactions: readonly Transaction[],
+  before: EditorState,
+  state: EditorState,
+): FoldAction[] {
+  const fold = getFoldState(state)!
+  const foldBefore = getFoldState(before)!
+  const isUndo = transactions.some(each => each.getMeta(ySyncPluginKey)?.isUndoRedoOperation)
+  const isOwnChange = isUndo || !transactions.some(comesFromSharedDocument)
+  const actions: FoldAction[] = []
+  if (fold.hidden !== foldBefore.hidden)
+    actions.push(...keepShown({ doc: before.doc, fold: foldBefore }, { doc: state.doc, fold }, isOwnChange))
+  if (isUndo) {
+    // A person must see what undo does.
+    const unchanged = new Set(before.doc.children)
+    const hidesChange = ([first, last]: readonly [number, number]) =>
+      state.doc.children.slice(first, last + 1).some(block => !unchanged.has(block))
+    const ids = [...fold.hidden].filter(([, range]) => hidesChange(range)).map(([id]) => id)
+    if (ids.length) actions.push({ type: 'unfold', ids })
+  }
+  return actions
+}
 
 interface FoldedMemo {
   doc: Node
@@ -11,7 +38,7 @@ interface FoldedMemo {
  * goes, when its own heading moves or gains rank, or when text is moved into it: it then ends with what it hid already,
  * or opens when that is gone. New blocks can be seen by whoever makes them; those of others inside the section can't.
  */
-export function keepShown(before: FoldedMemo, after: FoldedMemo, isOwnChange: boolean): FoldAction[] {
+function keepShown(before: FoldedMemo, after: FoldedMemo, isOwnChange: boolean): FoldAction[] {
   const actions: FoldAction[] = []
   let mayHide: ((block: Node) => boolean) | undefined
   for (const [id, [first, last]] of after.fold.hidden) {
@@ -28,12 +55,11 @@ export function keepShown(before: FoldedMemo, after: FoldedMemo, isOwnChange: bo
 }
 
 function rememberWhatWasHidden(before: FoldedMemo, docAfter: Node, isOwnChange: boolean) {
-  const ranges = [...before.fold.hidden.values()]
   const unchanged = new Set(docAfter.children)
   const earlier = new Map<unknown, { block: Node; isHidden: boolean }>()
   const changedTexts: string[] = []
   before.doc.forEach((block, _position, index) => {
-    const isHidden = ranges.some(([first, last]) => first <= index && index <= last)
+    const isHidden = isInRanges(before.fold.hidden, index)
     earlier.set(keyOf(block), { block, isHidden })
     if (!isHidden && !unchanged.has(block) && block.textContent) changedTexts.push(block.textContent)
   })

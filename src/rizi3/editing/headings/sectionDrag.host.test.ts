@@ -1,0 +1,31 @@
+import { expect, inject, test } from 'vitest'
+import { browserForTests } from '../../../../devhost/testing/browser.ts'
+
+const browser = browserForTests()
+
+test('a folded section follows the mouse as a whole while somebody else writes in it', async () => {
+  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
+  await page.goto(`${inject('hostUrl')}devhost/#memo/section-drag/web/anna,mei`)
+  const [anna, mei] = [0, 1].map(at => page.frameLocator('iframe').nth(at).locator('.ProseMirror'))
+  await expect.poll(() => anna.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
+  await anna.pressSequentially('## Plan\nhidden\n## Last\nend')
+  const heading = anna.getByRole('heading', { name: 'Plan' })
+  await heading.getByRole('button', { name: 'Fold section' }).click()
+  await expect.poll(() => mei.locator('p').count()).toBe(2)
+
+  await heading.click({ modifiers: ['Control'], position: { x: 10, y: 10 } })
+  const from = (await heading.boundingBox())!
+  const to = (await anna.getByText('end').boundingBox())!
+  await page.mouse.move(from.x + 10, from.y + 10)
+  await page.mouse.down()
+  await page.mouse.move(from.x + 30, from.y + 40, { steps: 4 })
+  await mei.getByText('hidden').evaluate(() => window.editor!.commands.insertContentAt(7, 'still '))
+  await expect.poll(() => anna.locator('p').first().textContent()).toBe('still hidden')
+  await page.mouse.move(to.x + to.width - 5, to.y + to.height - 4, { steps: 6 })
+  await page.mouse.up()
+
+  const text = () => mei.evaluate(() => window.editor!.getText({ blockSeparator: '|' }))
+  await expect.poll(text).toBe('Last|end|Plan|still hidden')
+  expect(await anna.getByText('still hidden').isVisible()).toBe(false)
+  await page.close()
+})
