@@ -57,6 +57,21 @@ const trip = new Delta()
   })
   .insert('\n')
 
+  .insert({
+    'embedded-editor': {
+      title: 'Rooms',
+      msgId: 'note-1',
+      dataType: 'note',
+      padVo: {
+        atext: { text: 'Three doubles\nFive singles\n', attribs: '+d*0|1+1+c*0|1+1' },
+        apool: { numToAttrib: { 0: ['list', 'bullet'] }, nextNum: 1 },
+      },
+    },
+  })
+  .insert('\n')
+  .insert({ 'unsupported-blot': { kind: 'poll' } })
+  .insert(' is a poll.\n')
+
 const long = new Delta()
 for (let line = 1; line <= 5000; line++) {
   long.insert(`${line}. The quick brown fox jumps over the lazy dog, again and again.`)

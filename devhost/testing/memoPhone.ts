@@ -38,6 +38,8 @@ export async function openMemoPhone(browser: Browser, hostUrl: string): Promise<
     userAgent: 'Mozilla/5.0 (Linux; Android 14) Mobile Orvik/1.0',
   })
   const page = await context.newPage()
+  // Measurements run through a compiler that wraps the functions which it sends to the page.
+  await page.addInitScript('globalThis.__name = each => each')
   await page.addInitScript(() => {
     window.heard = []
     window.android = { onMessage: text => void window.heard.push(JSON.parse(text)) }

@@ -27,7 +27,8 @@ editor.on('selection-change', (range: Range | null) => {
   sendMemoCaretPosition(editor)
 })
 editor.root.addEventListener('input', () => {
-  editor.root.dataset.placeholder = ''
+  // Every change of the element has the editor compare the whole memo.
+  if (editor.root.dataset.placeholder) editor.root.dataset.placeholder = ''
 })
 box.addEventListener('click', event => {
   const link = (event.target as Element).closest('a')
@@ -44,18 +45,14 @@ setupTodoToggle(editor)
 setupTableSelectEvents(editor)
 new ImageResizeMobile(editor)
 
-observeImageLoads({
-  container: box,
-  onLoad(image) {
-    console.log('图片加载完成:', image.src)
-    sendMemoContentHeight(editor)
-    if (editor.hasFocus()) sendMemoCaretPosition(editor)
-  },
-  onError(image) {
+observeImageLoads(box, (image, hasLoaded) => {
+  if (hasLoaded) console.log('图片加载完成:', image.src)
+  else {
     console.warn('图片加载失败:', image.src)
     window.errorImg?.(image)
-    sendMemoContentHeight(editor)
-  },
+  }
+  sendMemoContentHeight(editor)
+  if (editor.hasFocus()) sendMemoCaretPosition(editor)
 })
 
 // Whatever waits for its time leaves now: the page may never come back.

@@ -7,7 +7,7 @@ import { MemoCommand } from './commands.ts'
 import { changesetToDelta } from './conversion/changesetToDelta.ts'
 import { deltaToChangeset } from './conversion/deltaToChangeset.ts'
 import { createEditor } from './editor/createEditor.ts'
-import { addDivider } from './editor/divider.ts'
+import { turnHyphensIntoDivider } from './editor/divider.ts'
 import type { MemoEditor } from './editor/memoEditor.ts'
 import { updatePlaceholder } from './editor/placeholder.ts'
 import { sendCursorAttributes } from './formatting/cursorAttributes.ts'
@@ -65,7 +65,8 @@ export class MemoPage {
   /** Lets the user edit, unless what is shown is no memo to edit. */
   setEditable(mayEdit: boolean): void {
     this.mayEdit = mayEdit
-    this.editor.enable(mayEdit && !this.isFixed)
+    const enabled = mayEdit && !this.isFixed
+    if (this.editor.isEnabled() !== enabled) this.editor.enable(enabled)
   }
 
   /** Shows another text. A fixed one, such as a comparison of versions, stays as it is whatever the app allows. */
@@ -122,7 +123,7 @@ export class MemoPage {
     if (!isTodoToggle(delta)) sendMemoLayout(editor)
     const { undo, redo } = editor.history.stack
     sendMemoCommand({ cmdId: 3017, params: { code: 0, undo: undo.length > 0, redo: redo.length > 0 } })
-    addDivider(editor, 'textchange')
+    turnHyphensIntoDivider(editor, delta)
   }
 
   private showRemote(changeset: string, pool: AttributePool) {

@@ -76,7 +76,7 @@ const COMMANDS: Readonly<Record<number, Command>> = {
   [MemoCommand.TABLE_COL_ADD_DEL]({ editor }, { index = 0, type }) {
     changeTable(editor, 'column', index, type === 0)
   },
-  [MemoCommand.INSERT_DIVIDER]: ({ editor }) => addDivider(editor, 'toolbar'),
+  [MemoCommand.INSERT_DIVIDER]: ({ editor }) => addDivider(editor),
   [MemoCommand.INSERT_QUOTE]({ editor }) {
     const range = editor.getSelection()
     if (range) editor.format('blockquote', !editor.getFormat(range.index).blockquote, 'user')

@@ -133,7 +133,7 @@ test('links open through the app, unless they would run something', async () => 
 test('rows and columns are selected at the edges of a table and changed by the app', async () => {
   await phone.write('before')
   await phone.command(3053)
-  await phone.page.keyboard.type('a')
+  for (const key of ['Tab', 'Tab', 'Shift+Tab', 'Shift+Tab', 'a']) await phone.page.keyboard.press(key)
   const texts = () =>
     editor
       .locator('tr:not(.table-columns)')

@@ -23,14 +23,21 @@ const SETTLE_DELAY = 10
 
 /** Tells where the caret is, once the page has settled. */
 export function sendMemoCaretPosition(editor: Quill): void {
-  setTimeout(() => {
-    const top = getMemoCaretTop(editor)
-    sendMemoCommand({ cmdId: MemoCommand.CURSOR_POSITION_CHANGE, params: { code: 0, top } })
+  setTimeout(() => reportCaret(editor), SETTLE_DELAY)
+}
+
+let layoutTimer: ReturnType<typeof setTimeout> | undefined
+
+/** After edits: tells where the caret is and how high the memo has become. */
+export function sendMemoLayout(editor: Quill): void {
+  clearTimeout(layoutTimer)
+  layoutTimer = setTimeout(() => {
+    reportCaret(editor)
+    sendMemoContentHeight(editor)
   }, SETTLE_DELAY)
 }
 
-/** After an edit: tells where the caret is and how high the memo has become. */
-export function sendMemoLayout(editor: Quill): void {
-  sendMemoCaretPosition(editor)
-  setTimeout(() => sendMemoContentHeight(editor), SETTLE_DELAY)
+function reportCaret(editor: Quill) {
+  const top = getMemoCaretTop(editor)
+  sendMemoCommand({ cmdId: MemoCommand.CURSOR_POSITION_CHANGE, params: { code: 0, top } })
 }

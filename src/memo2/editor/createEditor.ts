@@ -1,9 +1,7 @@
 import Quill from 'quill/core.js'
 import { AlignClass } from 'quill/formats/align.js'
-import { BackgroundStyle } from 'quill/formats/background.js'
 import Blockquote from 'quill/formats/blockquote.js'
 import Bold from 'quill/formats/bold.js'
-import { ColorStyle } from 'quill/formats/color.js'
 import Header from 'quill/formats/header.js'
 import Indent from 'quill/formats/indent.js'
 import Italic from 'quill/formats/italic.js'
@@ -15,7 +13,8 @@ import { MemoAudio, MemoFile, MemoPicture, MemoVideo } from '../blots/mediaBlots
 import { SearchMark } from '../formatting/search.ts'
 import { linkAddressesOnBlur } from '../links/autoLink.ts'
 import { TABLE_BLOTS } from '../table/tableBlots.ts'
-import { setupTableSelection } from '../table/tableTools.ts'
+import { setupTableSelection, walkCellsByTab } from '../table/tableTools.ts'
+import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
 import { deleteAtEmbedEdges } from './embedEdges.ts'
 import { MemoEditor } from './memoEditor.ts'
@@ -23,7 +22,7 @@ import { MemoLink } from './memoLink.ts'
 import { hearScreenKeyboard } from './screenKeyboard.ts'
 import { TodoListItem } from './todoListItem.ts'
 
-const TEXT_FORMATS = [Bold, Italic, Underline, Strike, ColorStyle, BackgroundStyle, MemoLink, SearchMark]
+const TEXT_FORMATS = [Bold, Italic, Underline, Strike, TextColour, GroundColour, MemoLink, SearchMark]
 const LINE_FORMATS = [Header, Blockquote, TodoListItem, AlignClass, Indent]
 const EMBEDS = [
   MemoPicture,
@@ -49,6 +48,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   deleteAtEmbedEdges(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
+  walkCellsByTab(editor)
   linkAddressesOnBlur(editor)
   return editor
 }

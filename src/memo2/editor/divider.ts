@@ -3,20 +3,32 @@ import Delta from 'quill-delta'
 
 const DIVIDER = { 'divider-blot': { class: 'ql-divider-container' } }
 
-/** Puts a horizontal line at the caret: for the toolbar, or in place of a line of "---" that the user has written. */
-export function addDivider(editor: Quill, trigger: 'toolbar' | 'textchange'): void {
+/** Puts a horizontal line at the caret. */
+export function addDivider(editor: Quill): void {
   const index = editor.getSelection()?.index
   if (index === undefined) return
   const [line, offset] = editor.getLine(index)
-  if (!line) return
-  const start = index - offset
-  const text = editor.getText(start, line.length() - 1)
-  if (trigger === 'toolbar') {
-    if (text.trim()) insert(editor, new Delta().retain(index).insert('\n').insert(DIVIDER), index + 2)
-    else insert(editor, new Delta().retain(index).insert(DIVIDER), index + 1)
-  } else if (text === '---' && line.length() === 4) {
-    insert(editor, new Delta().retain(start).delete(3).insert(DIVIDER), start + 1)
-  }
+  const text = line && editor.getText(index - offset, line.length() - 1)
+  if (text?.trim()) insert(editor, new Delta().retain(index).insert('\n').insert(DIVIDER), index + 2)
+  else insert(editor, new Delta().retain(index).insert(DIVIDER), index + 1)
+}
+
+const HYPHENS = '---'
+
+/** Puts a horizontal line in place of the three hyphens that the user's edit has made a line of. */
+export function turnHyphensIntoDivider(editor: Quill, edit: Delta): void {
+  const last = edit.ops.findLast(op => !op.retain)
+  if (!last?.delete && !String(last?.insert).endsWith('-')) return
+  const [line, offset] = editor.getLine(endOf(edit))
+  if (line?.length() !== HYPHENS.length + 1 || !editor.getSelection()) return
+  const start = endOf(edit) - offset
+  if (editor.getText(start, HYPHENS.length) !== HYPHENS) return
+  insert(editor, new Delta().retain(start).delete(HYPHENS.length).insert(DIVIDER), start + 1)
+}
+
+/** Where an edit ends in the changed memo. */
+function endOf(edit: Delta): number {
+  return edit.length() - edit.ops.reduce((sum, op) => sum + (op.delete ?? 0), 0)
 }
 
 function insert(editor: Quill, change: Delta, caret: number) {

@@ -1,6 +1,6 @@
 import Delta, { type Op } from 'quill-delta'
 import { memoLinkPatterns } from '../../common/linkPatterns.ts'
-import { findMemoLinkCandidates, findMemoLinkMatches, type MemoLinkMatch } from './findLinks.ts'
+import { findMemoLinkMatches, type MemoLinkMatch } from './findLinks.ts'
 
 const ALL_KINDS: readonly MemoLinkMatch['type'][] = ['url', 'www', 'email', 'domain']
 
@@ -16,14 +16,6 @@ export function normalizeURL(text: string): string {
 }
 
 const WHOLE_MAIL_ADDRESS = new RegExp(`^${memoLinkPatterns.match.email.source}$`, 'i')
-
-/** Whether the delta holds a link, or a text that may be one. */
-export function memoDeltaHasLinks(delta: Delta): boolean {
-  return delta.ops.some(
-    ({ insert, attributes }) =>
-      typeof insert === 'string' && (attributes?.link || findMemoLinkCandidates(insert.trim()).length > 0),
-  )
-}
 
 function linkifyOp(op: Op, kinds: typeof ALL_KINDS): Op | Op[] {
   const { insert: text, attributes } = op

@@ -1,7 +1,7 @@
 import Delta from 'quill-delta'
 import { expect, test } from 'vitest'
 import { findMemoLinkCandidates, findMemoLinkMatches } from './findLinks.ts'
-import { linkifyMemoDelta, memoDeltaHasLinks, normalizeURL } from './linkifyDelta.ts'
+import { linkifyMemoDelta, normalizeURL } from './linkifyDelta.ts'
 import { enhanceMemoUrlPreview, linkifyMemoHtml } from './linkifyHtml.ts'
 import { formatMemoLinkText } from './linkText.ts'
 
@@ -84,8 +84,6 @@ test('a text is split at its addresses and keeps its formats', () => {
       .insert('b.test', { link: 'http://c.test' })
       .insert({ customImage: {} }),
   )
-  expect(memoDeltaHasLinks(delta)).toBe(true)
-  expect(memoDeltaHasLinks(new Delta().insert({ customImage: { src: 'http://a.test' } }))).toBe(false)
 })
 
 test('a long hostile text does not hold up the page', () => {

@@ -78,3 +78,19 @@ export function setupTableSelection(editor: MemoEditor): void {
     )
   }
 }
+
+/** Moves the caret from cell to cell with the Tab key. */
+export function walkCellsByTab(editor: MemoEditor): void {
+  const walk = (event: KeyboardEvent) => {
+    const node = document.getSelection()?.anchorNode
+    const cell = (node instanceof Element ? node : node?.parentElement)?.closest('td')
+    if (event.key !== 'Tab' || !cell) return
+    event.preventDefault()
+    const cells = [...cell.closest('table')!.querySelectorAll('td:not(.ql-ui)')]
+    const line = cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)]?.firstElementChild
+    const blot = line && editor.scroll.find(line)
+    if (blot) editor.setSelection(editor.getIndex(blot))
+  }
+  // Ahead of the editor, which would write a tab.
+  editor.root.addEventListener('keydown', walk, { capture: true })
+}
