@@ -2,6 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { findRestored } from './findRestored.ts'
 
 /**
  * Remembers a place in a shared document by what stands right behind it. A plain position, mapped through the editor's
@@ -23,7 +24,10 @@ export function keepEnd(state: EditorState, position: number): Y.RelativePositio
 /** Where a remembered place is now; null when it is gone. */
 export function findPlace(state: EditorState, place: Y.RelativePosition, doc = state.doc): number | null {
   const binding = ySyncPluginKey.getState(state)?.binding
-  const found = binding && Y.createAbsolutePositionFromRelativePosition(place, binding.doc)
+  if (!binding) return null
+  const item = place.item && (findRestored(binding.doc, place.item) ?? place.item)
+  const current = new Y.RelativePosition(place.type, place.tname, item, place.assoc)
+  const found = Y.createAbsolutePositionFromRelativePosition(current, binding.doc)
   if (!found) return null
 
   const path: Y.AbstractType<unknown>[] = []

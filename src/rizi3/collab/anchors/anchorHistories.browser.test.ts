@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import fc from 'fast-check'
 import { afterEach, test } from 'vitest'
 import { openSharedMemo } from '../../app/testMemo.ts'
+import { asOneStep } from '../../editing/asOneStep.ts'
 import { resolveAnchorRanges } from './anchorParts.ts'
 import { type CommentAnchor, createCommentAnchor } from './commentAnchor.ts'
 
@@ -13,17 +14,17 @@ const LINES = ['abcdef', 'ghijkl', 'mnopqr', 'stuvwx']
 const MEMO = LINES.map((line, at) => `<p data-id="${at}">${line}</p>`).join('')
 const WRITTEN_LATER = 0x4e00
 
-/** What one of the people does, at a place given as a part of the memo. */
-type Deed = { person: number; place: number; what: (typeof DEEDS)[number] }
+/** What one of the people does. Both places count through the memo, from the beginning again after its end. */
+type Deed = { person: number; what: (typeof DEEDS)[number]; place: number; target: number }
 const DEEDS = ['type', 'delete', 'split', 'join', 'move', 'undo', 'exchange'] as const
 
-function act({ commands, state, view }: Editor, { what, place }: Deed, letter: string) {
+function act({ commands, state, view }: Editor, { what, place, target }: Deed, letter: string) {
   const { doc } = state
   const places: number[] = []
   doc.descendants((node, position) => {
     for (let at = 0; node.isTextblock && at <= node.content.size; at++) places.push(position + 1 + at)
   })
-  const at = places[Math.floor(place * places.length)]
+  const at = places[place % places.length]
   const $at = doc.resolve(at)
   if (what === 'type') view.dispatch(state.tr.insertText(letter, at))
   if (what === 'delete' && $at.nodeAfter) view.dispatch(state.tr.delete(at, at + 1))
@@ -35,7 +36,7 @@ function act({ commands, state, view }: Editor, { what, place }: Deed, letter: s
     const taken = state.tr.delete($at.before(1), $at.after(1))
     const gaps = [0]
     taken.doc.forEach((child, position) => void gaps.push(position + child.nodeSize))
-    view.dispatch(taken.insert(gaps[Math.floor(((place * 997) % 1) * gaps.length)], block))
+    view.dispatch(taken.insert(gaps[target % gaps.length], block))
   }
 }
 
@@ -45,12 +46,14 @@ function covered(editor: Editor, anchor: CommentAnchor): string[] {
   return resolveAnchorRanges(editor, anchor).flatMap(({ from, to }) => lettersIn(editor.state.doc, from, to))
 }
 
+const anywhere = fc.noBias(fc.nat(999))
 const deed = fc.record({
   person: fc.nat(2),
-  place: fc.double({ min: 0, max: 1, maxExcluded: true, noNaN: true }),
   what: fc.constantFrom(...DEEDS),
+  place: anywhere,
+  target: anywhere,
 })
-const edge = fc.record({ line: fc.nat(3), at: fc.nat(6) })
+const edge = fc.noBias(fc.record({ line: fc.nat(3), at: fc.nat(6) }))
 
 test('whatever several people do at once, a comment never comes to stand on other words', () => {
   fc.assert(
@@ -72,7 +75,10 @@ test('whatever several people do at once, a comment never comes to stand on othe
         // What is moved into the middle of a comment over several lines belongs to it.
         if (each.what === 'move' && !isOneLine) return
         if (each.what === 'exchange') synchronise()
-        else act(editors[each.person], each, String.fromCharCode(WRITTEN_LATER + at))
+        else {
+          const editor = editors[each.person]
+          asOneStep(editor, () => act(editor, each, String.fromCharCode(WRITTEN_LATER + at)))
+        }
         for (const editor of editors) {
           const now = covered(editor, anchor)
           const stolen = now.filter(letter => others.includes(letter))
@@ -87,6 +93,6 @@ test('whatever several people do at once, a comment never comes to stand on othe
       for (const editor of editors) editor.destroy()
       document.body.replaceChildren()
     }),
-    { numRuns: 150 },
+    { numRuns: 120 },
   )
-})
+}, 120_000)

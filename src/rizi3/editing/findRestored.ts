@@ -1,0 +1,55 @@
+import * as Y from 'yjs'
+
+/**
+ * Where deleted text is that somebody has brought back with undo. It comes as new letters, and only the page in which
+ * that was done knows which ones they are; to all others, places in the old text would be lost. Null when the letter is
+ * still there or gone for good.
+ */
+export function findRestored(document: Y.Doc, letter: Y.ID): Y.ID | null {
+  if (Y.getState(document.store, letter.client) <= letter.clock) return null
+  const deleted = Y.getItem(document.store, letter)
+  if (!(deleted instanceof Y.Item) || !deleted.deleted || deleted.redone) return null
+  for (const copy of runsPutBefore(deleted, letter)) {
+    const offset = letter.clock - copy.original
+    if (offset >= copy.length || !isDeleted(document, letter.client, copy.original, copy.length)) continue
+    const id = Y.createID(copy.client, copy.clock + offset)
+    return findRestored(document, id) ?? id
+  }
+  return null
+}
+
+interface Run {
+  client: number
+  clock: number
+  length: number
+  /** The letter before which it was put. */
+  original: number
+}
+
+/** Undo puts text back right before the deleted one. Letters deleted or typed in the copy since have not changed its ids. */
+function runsPutBefore({ parent }: Y.Item, letter: Y.ID): Run[] {
+  const runs: Run[] = []
+  for (let item = (parent as Y.AbstractType<unknown>)._start; item; item = item.right) {
+    const { id, length, rightOrigin } = item
+    if (rightOrigin?.client !== letter.client || rightOrigin.clock > letter.clock) continue
+    const run = runs.find(
+      ({ client, clock, length, original }) =>
+        original === rightOrigin.clock && client === id.client && clock + length === id.clock,
+    )
+    if (run) run.length += length
+    else runs.push({ client: id.client, clock: id.clock, length, original: rightOrigin.clock })
+  }
+  return runs
+}
+
+/** A copy is made of nothing but deleted letters. Text that somebody typed there seldom is that short. */
+function isDeleted(document: Y.Doc, client: number, clock: number, length: number): boolean {
+  const end = clock + length
+  if (Y.getState(document.store, client) < end) return false
+  for (let at = clock; at < end; ) {
+    const item = Y.getItem(document.store, Y.createID(client, at)) as Y.AbstractStruct
+    if (!item.deleted) return false
+    at = item.id.clock + item.length
+  }
+  return true
+}
