@@ -69,6 +69,13 @@ export function openNoteRoom(room: HTMLElement): () => void {
       log.add('to app', { cmdId: name, params: { value } })
     const callbacks = new Proxy({}, { get: (_target, name) => receive(String(name)) })
     Object.assign(page(), { Orvik: callbacks })
+    // The app reads the editing state from the address, and stops the page from going there.
+    page().navigation?.addEventListener('navigate', event => {
+      const { url } = event.destination
+      if (!url.startsWith('re-state:')) return
+      event.preventDefault()
+      log.add('to app', { cmdId: decodeURI(url) })
+    })
     show(Object.values(notes)[0])
   }
   return view.close

@@ -24,10 +24,11 @@ async function openNote(html: string, address = `${hostUrl}rich_note.html`) {
     }
     const callbacks = { get: (_: object, name: string) => (value: unknown) => tellTest(name, value) }
     Object.assign(window, { Orvik: new Proxy({}, callbacks) })
-    const { navigation } = window as unknown as { navigation: EventTarget }
-    navigation.addEventListener('navigate', event => {
-      const { destination } = event as unknown as { destination: { url: string } }
-      tellTest('navigate', destination.url)
+    window.navigation.addEventListener('navigate', event => {
+      const { url } = event.destination
+      // As the app does. Left to itself, the browser hands on no more taps after some of them.
+      if (url.startsWith('re-state:')) event.preventDefault()
+      tellTest('navigate', url)
     })
     RE.setHtml(html)
     handleRichTextInit({ language: 'en-US' })
