@@ -134,6 +134,25 @@ test.each([
   expect(heights[0]).toBeGreaterThan(30 + height)
 })
 
+test('what is pasted takes the place of what is selected, unless nothing is left of it', () => {
+  const { editor, root } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<p>one</p>')
+  const paste = (html: string) => {
+    const clipboardData = new DataTransfer()
+    if (html) clipboardData.setData('text/html', html)
+    root.focus()
+    getSelection()!.selectAllChildren(root.firstElementChild!)
+    root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  }
+  paste('')
+  paste('<script>a</script>')
+  expect(editor.getTextContent()).toBe('one')
+  paste('<i>two</i><img src="data:," width="1200" height="800">')
+  expect(editor.getTextContent()).toBe('two')
+  expect(root.querySelector('img')!.offsetHeight).toBe(250)
+})
+
 test('tells where the caret stands, also on an empty line, and leaves all as it was', () => {
   const { editor, root } = openEditor()
   editor.changeEditorMode('edit')

@@ -40,10 +40,9 @@ export class EmailEditor {
     this.root.addEventListener('click', scrollToAnchor)
     this.root.addEventListener('paste', event => {
       event.preventDefault()
-      if (event.clipboardData) insertForeign(event.clipboardData)
+      if (event.clipboardData) this.insertForeign(event.clipboardData)
     })
-    takeDrops(this.root, insertForeign)
-    this.root.addEventListener('input', () => this.reportCaret())
+    takeDrops(this.root, data => this.insertForeign(data))
     document.addEventListener('selectionchange', () => {
       const { focusNode: node = null, focusOffset: offset = 0 } = getSelection() ?? {}
       // Measuring a caret can set the selection anew, at the same place.
@@ -152,16 +151,19 @@ export class EmailEditor {
     this.events['height-change'](fitMailContentToWidth(this.root))
   }
 
+  private insertForeign(data: DataTransfer) {
+    const html = cleanHtml(data.getData('text/html'), 'mail')
+    const text = data.getData('text/plain')
+    // Content that the page can't take must not delete what is selected.
+    if (html.trim()) document.execCommand('insertHTML', false, html)
+    else if (text) document.execCommand('insertText', false, text)
+    keepProportions(this.root)
+  }
+
   private reportCaret() {
     const top = this.reportsCaret && this.mode === 'edit' && this.getCursorPositionToTop()
     if (top) this.events['change-cursor-top'](top)
   }
-}
-
-function insertForeign(data: DataTransfer) {
-  const html = data.getData('text/html')
-  if (html) document.execCommand('insertHTML', false, cleanHtml(html, 'mail'))
-  else document.execCommand('insertText', false, data.getData('text/plain'))
 }
 
 /** Links open outside the page; those to a place in the mail itself scroll there. */
