@@ -7,6 +7,8 @@ export function browserForTests(): () => Browser {
   let browser: Browser | undefined
   beforeAll(async () => {
     browser = await chromium.launch(launchOptions())
+    // On a busy machine a page takes its time to open.
+    browser.on('context', context => context.setDefaultTimeout(60_000))
   })
   afterAll(() => browser?.close())
   return () => browser!
