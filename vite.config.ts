@@ -4,6 +4,7 @@ import react from '@vitejs/plugin-react'
 import type { InlineConfig, Plugin, UserConfig } from 'vite'
 import settings from './package.json' with { type: 'json' }
 import { bridgeInHead } from './scripts/bridgeInHead.ts'
+import { importedLibraries } from './scripts/libraries.ts'
 import type { PageName } from './scripts/pages.ts'
 import { pdfData } from './scripts/pdfData.ts'
 
@@ -16,6 +17,7 @@ export const shared: UserConfig = {
   cacheDir: '.cache/vite',
   define: { 'import.meta.env.VITE_VERSION': JSON.stringify(settings.version) },
   plugins: [react(), bridgeInHead(), pdfData()],
+  optimizeDeps: { include: importedLibraries() },
 }
 
 /**

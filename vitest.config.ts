@@ -29,8 +29,6 @@ export default defineConfig({
       {
         extends: true,
         cacheDir: '.cache/browser-tests',
-        // A library found late reloads the page under the running tests.
-        optimizeDeps: { entries: ['src/**/*.{ts,tsx}'] },
         test: {
           name: 'browser',
           include: ['**/*.browser.test.{ts,tsx}'],

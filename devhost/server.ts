@@ -42,8 +42,6 @@ async function openPagesAndServices(http: Server, port: number, storageFolder: s
     configFile: false,
     logLevel: 'warn',
     cacheDir: `.cache/host-${port}`,
-    // A library that a page needs only later would reload the page under whoever writes in it.
-    optimizeDeps: { entries: ['*.html', 'devhost/**/*.html', 'src/**/*.{ts,tsx}', '!**/*.{test,bench}.*'] },
     server: { middlewareMode: true, hmr: { server: http }, ws: undefined },
     appType: 'mpa',
   })
