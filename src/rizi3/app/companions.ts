@@ -63,7 +63,9 @@ function publish(editor: Editor) {
 /** The invitation to write comes when the memo is known to be empty, and speaks the host's language. */
 function keepInvitation(editor: Editor) {
   const redraw = () => editor.view.updateState(editor.state)
-  const endFollowing = followStore(({ loading }) => loading, redraw)
+  const endFollowing = useEditorStore.subscribe((now, before) => {
+    if (now.loading !== before.loading) redraw()
+  })
   i18n.on('languageChanged', redraw)
   return () => {
     endFollowing()

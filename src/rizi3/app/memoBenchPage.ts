@@ -134,7 +134,7 @@ export async function measureMemo(): Promise<Record<Kind, Times>> {
   console.log = () => {}
   const state = longMemo()
 
-  const opening = await compare(15, open => {
+  const opening = await compare(40, open => {
     let opened: Opened
     const time = timeOf(() => {
       opened = open(state)

@@ -10,6 +10,7 @@ import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
+import { SteadyBlocks } from '../editing/steadyBlocks.ts'
 import { SharedTable } from '../tables/sharedTable.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
@@ -49,6 +50,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     TableRow,
     TableCell,
     TableHeader,
+    SteadyBlocks,
     CopyAsJson,
     AnchorFlash,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
