@@ -43,6 +43,18 @@ test('a part counts as wide as what is seen of it', async () => {
   expect(root.querySelector('[data-scale]')).toBeNull()
 })
 
+test('what somebody selects stays selected when the mail is fitted again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { editor, root, heights } = openEditor()
+  await editor.setHtmlContent(WIDE)
+  getSelection()!.selectAllChildren(root.querySelector('td')!)
+  root.parentElement!.style.width = '300px'
+  dispatchEvent(new Event('resize'))
+  vi.runAllTimers()
+  expect(heights).toHaveLength(2)
+  expect(String(getSelection())).toBe('a')
+})
+
 test('keeps bare text in its lines', async () => {
   const { editor, heights } = openEditor()
   await editor.setHtmlContent('one <b>two</b> three<br>four')

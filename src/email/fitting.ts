@@ -3,11 +3,16 @@
  * the content. The parts stay the elements that they are, in boxes around them, so that no picture loads again.
  */
 export function fitMailContentToWidth(root: HTMLElement): number {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
   unfitMailContent(root)
   const width = root.clientWidth
   for (const { part, extent } of measureParts(root)) {
     // A surface may be a fraction wider than its client width says.
     if (extent.width >= width + 1) wrapInScaleBox(part, extent, width)
+  }
+  // Parts that move drop out of what somebody has selected to copy it, while pictures still come.
+  if (focusNode && root.contains(anchorNode) && root.contains(focusNode)) {
+    getSelection()!.setBaseAndExtent(anchorNode!, anchorOffset, focusNode, focusOffset)
   }
   return root.scrollHeight
 }
