@@ -135,3 +135,16 @@ test('the storage of other pages stays', async () => {
   await expect.poll(() => phone.heard(3000)).toHaveLength(1)
   expect(await phone.page.evaluate(() => ({ ...localStorage }))).toEqual({ app_lang: 'ja' })
 })
+
+test('changes of others wait while a word is being composed', async () => {
+  await phone.write('ab')
+  const keyboard = await phone.page.context().newCDPSession(phone.page)
+  await keyboard.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  const change = { newRev: 4, padId: 'pad', changeset: 'Z:3>2+2$o-', apool: { numToAttrib: {}, nextNum: 0 } }
+  await phone.command(3082, { data: change })
+  expect(await editor.innerText()).toBe('abに')
+  await keyboard.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
+  await keyboard.send('Input.insertText', { text: '日本' })
+  await expect.poll(() => editor.innerText()).toBe('o-ab日本')
+  expect(await phone.memo()).toEqual(new Delta().insert('o-ab日本\n'))
+})

@@ -6,7 +6,6 @@ const PICTURE_ATTRIBUTES = [
   'src',
   'class',
   'taskgroupid',
-  'contenteditable',
   'data-id',
   'data-name',
   'data-width',
@@ -23,9 +22,7 @@ const PICTURE_ATTRIBUTES = [
   'width',
 ]
 
-const PIECE_ATTRIBUTES = PICTURE_ATTRIBUTES.filter(
-  name => !['class', 'width', 'contenteditable'].includes(name),
-)
+const PIECE_ATTRIBUTES = PICTURE_ATTRIBUTES.filter(name => !['class', 'width'].includes(name))
 
 /** A picture on a line of its own, which can be previewed and resized. */
 export class MemoPicture extends createMemoSectionBlot('customImage', {

@@ -14,7 +14,7 @@ export class ImageResizeMobile {
   private picture?: HTMLImageElement
   private readonly frame = document.createElement('div')
   private drag?: { direction: Direction; startX: number; size: Size }
-  /** Set while a touch is about the frame: the click that ends it must not open the picture. */
+  /** Whether the last touch is about the frame. */
   private ownsClick = false
   private pressTimer?: ReturnType<typeof setTimeout>
   private hideTimer?: ReturnType<typeof setTimeout>
@@ -39,13 +39,9 @@ export class ImageResizeMobile {
     root.addEventListener('touchend', () => clearTimeout(this.pressTimer))
     // A long press is no wish for the menu that web views have for pictures.
     root.addEventListener('contextmenu', event => this.pictureAt(event) && event.preventDefault())
-    root.addEventListener(
-      'click',
-      event => {
-        if (this.ownsClick) event.stopPropagation()
-      },
-      { capture: true },
-    )
+    for (const emulated of ['mousedown', 'click']) {
+      root.addEventListener(emulated, event => this.keepToFrame(event), { capture: true })
+    }
     document.addEventListener('click', event => {
       if (!this.frame.contains(event.target as Node)) this.hide()
     })
@@ -55,7 +51,7 @@ export class ImageResizeMobile {
       clearTimeout(this.resizeTimer)
       this.resizeTimer = setTimeout(() => this.place(), RESIZE_DELAY)
     })
-    this.editor.on('text-change', () => (this.picture?.isConnected ? this.place() : this.hide()))
+    this.editor.on('editor-change', () => (this.picture?.isConnected ? this.place() : this.hide()))
 
     this.frame.addEventListener('pointerdown', event => this.startDrag(event))
     this.frame.addEventListener('pointermove', event => this.moveDrag(event))
@@ -70,6 +66,14 @@ export class ImageResizeMobile {
         this.hideTimer = setTimeout(() => this.hide(), HIDE_DELAY)
       }
     })
+  }
+
+  /** Neither the keyboard nor the picture opens at the end of a touch that was about the frame. */
+  private keepToFrame(event: Event) {
+    if (!this.ownsClick) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.type === 'click') this.ownsClick = false
   }
 
   private pictureAt({ target }: Event): HTMLImageElement | undefined {
