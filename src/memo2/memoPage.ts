@@ -3,8 +3,9 @@ import type { EmitterSource } from 'quill/core.js'
 import type Delta from 'quill-delta'
 import { cleanHtml } from '../common/cleanHtml.ts'
 import type { AttributePool } from './changeset/attributePool.ts'
+import { unpack } from './changeset/pack.ts'
 import { MemoCommand } from './commands.ts'
-import { changesetToDelta } from './conversion/changesetToDelta.ts'
+import { changesetToDelta, textToDelta } from './conversion/changesetToDelta.ts'
 import { deltaToChangeset } from './conversion/deltaToChangeset.ts'
 import { createEditor } from './editor/createEditor.ts'
 import { turnHyphensIntoDivider } from './editor/divider.ts'
@@ -17,6 +18,7 @@ import { sendMemoCommand, sendMemoLayout } from './senders.ts'
 import { cachedPadVo, getMemoSummaryText } from './sync/cacheReport.ts'
 import { MemoSync } from './sync/memoSync.ts'
 import type { ServerMessage } from './sync/messages.ts'
+import { currentText } from './sync/padState.ts'
 import { requestSaveMemo } from './sync/saveMemo.ts'
 
 /** The page with its one editor, and the memo that is open in it. */
@@ -106,16 +108,7 @@ export class MemoPage {
     if (source !== 'user') return
     const { editor, sync } = this
     // Whatever follows from an edit is an edit of its own: this one has to be taken in before.
-    const oldLength = oldContents.length()
-    const isKept = sync.record(
-      deltaToChangeset(
-        oldLength,
-        oldLength + delta.changeLength(),
-        delta,
-        oldContents,
-        sync.state.globalApool,
-      ).changeset,
-    )
+    const isKept = sync.record(this.changesetOf(delta, oldContents))
     updatePlaceholder(editor)
     if (delta.ops.some(op => op.insert === '\n')) startPlainLine(editor)
     linkNewAddresses(editor, delta)
@@ -124,6 +117,20 @@ export class MemoPage {
     const { undo, redo } = editor.history.stack
     sendMemoCommand({ cmdId: 3017, params: { code: 0, undo: undo.length > 0, redo: redo.length > 0 } })
     turnHyphensIntoDivider(editor, delta)
+  }
+
+  /** The edit as a changeset of the memo as it is known. */
+  private changesetOf(edit: Delta, oldContents: Delta): string {
+    const { state } = this.sync
+    const pool = state.globalApool
+    const convert = (change: Delta, old: Delta) => {
+      const length = old.length()
+      return deltaToChangeset(length, length + change.changeLength(), change, old, pool).changeset
+    }
+    if (oldContents.length() === unpack(state.composedChangeset).newLength) return convert(edit, oldContents)
+    // The screen showed something else, as with a memo that lacks its last newline. What the user sees now counts.
+    const known = linkifyMemoDelta(textToDelta(currentText(state), pool))
+    return convert(known.diff(this.editor.editor.delta), known)
   }
 
   private showRemote(changeset: string, pool: AttributePool) {

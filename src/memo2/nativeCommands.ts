@@ -103,10 +103,22 @@ const COMMANDS: Readonly<Record<number, Command>> = {
   [MemoCommand.SOCKET_MESSAGE_RESPONSE]: (page, { data }) => data && page.receive(data as ServerMessage),
 }
 
+/** Commands that do nothing while the memo can't be edited. */
+const EDITS: readonly number[] = [
+  MemoCommand.FORMAT_UNDO,
+  MemoCommand.FORMAT_REDO,
+  MemoCommand.INSERT_TABLE,
+  MemoCommand.INSERT_DIVIDER,
+  MemoCommand.INSERT_IMAGE,
+  MemoCommand.TABLE_ROW_ADD_DEL,
+  MemoCommand.TABLE_COL_ADD_DEL,
+]
+
 /** Takes what the native app asks for. */
 export function handleMemoNativeMessage(page: MemoPage, { cmdId, params = {}, id }: NativeMessage): void {
   const { editor } = page
   const command = Number(cmdId)
+  if (EDITS.includes(command) && !editor.isEnabled()) return
   // What a command does is a step of its own to undo.
   editor.history.cutoff()
   COMMANDS[command]?.(page, params, id)

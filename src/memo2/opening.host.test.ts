@@ -100,6 +100,16 @@ test('text that the app adds is saved like an edit', async () => {
   await save(1)
 })
 
+test('a memo without its last newline can be written on', async () => {
+  const atext = { text: '', attribs: '' }
+  await phone.command(3010, {
+    data: { id: 'memo', version: 2, padVo: { padId: 'pad', headRev: 1, baseRev: 1, atext } },
+  })
+  await phone.command(3003)
+  await phone.page.keyboard.type('ab')
+  expect(await phone.memo()).toEqual(new Delta().insert('ab\n'))
+})
+
 test('looking at a memo saves nothing', async () => {
   await phone.write('')
   const piece = { url: '/files/picture/20x20/a.svg', fileId: 'a' }

@@ -10,7 +10,11 @@ export function readStored(key: Key): string | null {
 }
 
 export function store(key: Key, value: string): void {
-  storage()?.setItem(key, value)
+  try {
+    storage()?.setItem(key, value)
+  } catch {
+    // The storage is full. Nothing that the page itself needs stands there.
+  }
 }
 
 export function clearStored(): void {

@@ -1,3 +1,4 @@
+import { text } from '../texts.ts'
 import { createMemoSectionBlot, type MediaValue } from './sectionBlot.ts'
 
 /** What a picture shows of its value. Its height follows from its width. */
@@ -48,14 +49,21 @@ export const MemoVideo = createMemoSectionBlot('customVideo', {
   childElements: [{ tag: 'img', attributes: ['src'] }],
 })
 
-export const MemoAudio = createMemoSectionBlot('customAudio', {
+/** A clip with a button to play it and its duration. */
+export class MemoAudio extends createMemoSectionBlot('customAudio', {
   attributes: [...PIECE_ATTRIBUTES, 'data-src', 'data-duration'],
   containerClass: 'is-audio',
   childElements: [
     { tag: 'button', key: 'audio-btn' },
     { tag: 'span', key: 'time', innerHTML: '00:00' },
   ],
-})
+}) {
+  static override create(value: MediaValue): HTMLElement {
+    const section = super.create(value)
+    section.querySelector('button')!.ariaLabel = text('play')
+    return section
+  }
+}
 
 export const MemoFile = createMemoSectionBlot('customFile', {
   attributes: [...PIECE_ATTRIBUTES, 'data-src'],

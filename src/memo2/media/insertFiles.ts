@@ -20,7 +20,6 @@ const EMBEDS: Readonly<Record<number, [name: string, read: (file: MemoNativeFile
 
 /** Puts the app's files at the caret, each on a line of its own behind the one before. */
 export function insertMemoMediaFiles(editor: Quill, files: readonly MemoNativeFile[]): void {
-  if (!editor.isEnabled()) return
   let { index } = editor.getSelection(true)
   let caret = index
   for (const file of files) {
