@@ -57,6 +57,20 @@ test('replacing keeps the formatting, opens what is folded, and can be undone pl
   expect([memo.commands.replaceCurrent('x'), memo.commands.replaceAll('x')]).toEqual([false, false])
 })
 
+test('replacing everything touches no word in between, and is undone at once', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>fish and more fish, fish</p><p>one fish</p>')
+  const [reader, writer] = editors
+  const texts = () => editors.map(editor => editor.getText({ blockSeparator: '|' }))
+  reader.commands.setSearchTerm('fish')
+  writer.commands.insertContentAt(13, '!')
+  reader.commands.replaceAll('bird')
+  synchronise()
+  expect(texts()).toEqual(Array(2).fill('bird and mor!e bird, bird|one bird'))
+  reader.commands.undo()
+  synchronise()
+  expect(texts()).toEqual(Array(2).fill('fish and mor!e fish, fish|one fish'))
+})
+
 test('whatever others do, the search stays on its word', () => {
   const act = fc.record({
     what: fc.constantFrom('type', 'enter', 'join', 'delete', 'move', 'next', 'receive'),

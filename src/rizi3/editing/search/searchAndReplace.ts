@@ -1,9 +1,11 @@
 import { type CommandProps, Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Mapping } from '@tiptap/pm/transform'
 import { DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { beginStep } from '../asOneStep.ts'
+import { asOneStep } from '../asOneStep.ts'
 import { revealIn } from '../headings/revealFoldedPos.ts'
 import { comesFromSharedDocument } from '../repairDocument.ts'
 import { scrollToPlace } from '../scrollToPlace.ts'
@@ -76,10 +78,10 @@ export const SearchAndReplace = Extension.create({
         act(tr, { resultIndex: 0 }),
     replaceCurrent: text => props => {
       const { results, resultIndex } = searchKey.getState(props.state)!
-      return replace(props, results.slice(resultIndex, resultIndex + 1), text) && act(props.tr, {})
+      return replace(props, results.slice(resultIndex, resultIndex + 1), text, {})
     },
     replaceAll: text => props =>
-      replace(props, searchKey.getState(props.state)!.results, text) && act(props.tr, { resultIndex: 0 }),
+      replace(props, searchKey.getState(props.state)!.results, text, { resultIndex: 0 }),
   }),
 
   addProseMirrorPlugins: () => [createSearchPlugin()],
@@ -98,14 +100,50 @@ function step(direction: 1 | -1) {
   }
 }
 
-/** Puts the text in place of the results. A mention is never replaced. */
-function replace({ editor, state, tr, dispatch }: CommandProps, all: readonly SearchResult[], text: string) {
+/**
+ * Puts the text in place of the results. A mention is never replaced. The shared document takes all that changes in a line
+ * at once for one stretch, and would write the words in between anew: so no two results of a line go at once.
+ */
+function replace(
+  { editor, view, tr, dispatch }: CommandProps,
+  all: readonly SearchResult[],
+  text: string,
+  next: SearchAction,
+): boolean {
   const results = all.filter(result => !result.isAtom)
   if (!editor.isEditable || !results.length) return false
   if (!dispatch) return true
-  beginStep(state)
-  for (const { from, to } of results.reverse()) tr.insertText(text, from, to)
+  tr.setMeta('preventDispatch', true)
+  const earlier = new Mapping()
+  asOneStep(editor, () => {
+    for (const turn of oneOfEachLine(tr.doc, results)) {
+      const transaction = view.state.tr
+      for (const { from, to } of turn) transaction.insertText(text, earlier.map(from), earlier.map(to, -1))
+      earlier.appendMapping(transaction.mapping)
+      view.dispatch(transaction)
+    }
+  })
+  const visit = view.state.tr
+  act(visit, next)
+  view.dispatch(visit)
   return true
+}
+
+/** Every turn draws the memo anew. In a line with still more results, the rest goes at once. */
+const MOST_TURNS = 20
+
+/** The results in turns, from the last one in the memo to the first. */
+function oneOfEachLine(doc: Node, results: readonly SearchResult[]): SearchResult[][] {
+  const turns: SearchResult[][] = []
+  const turnOf = new Map<number, number>()
+  for (const result of [...results].reverse()) {
+    const line = doc.resolve(result.from).start()
+    const turn = turnOf.get(line) ?? 0
+    turnOf.set(line, Math.min(turn + 1, MOST_TURNS - 1))
+    turns[turn] ??= []
+    turns[turn].push(result)
+  }
+  return turns
 }
 
 function createSearchPlugin(): Plugin<SearchState> {
