@@ -127,6 +127,8 @@ test('looking at a memo saves nothing', async () => {
   const { submittedCs, composedChangeset, ...rest } = padVo as Record<string, string>
   await phone.command(3010, { data: { id: 'memo', version: 2, padVo: { ...rest, fromCache: false } } })
   await phone.command(3010, { data: { id: 'memo', version: 2, padVo } })
+  // What had not been saved before is sent three times, for nobody answers.
+  await expect.poll(() => phone.heard(3080)).toHaveLength(3)
   const sent = (await phone.heard(3080)).length
   const reports = (await phone.heard(3011)).length
   await phone.page.locator('.audio-btn').tap()
