@@ -61,7 +61,7 @@ export const Indent = Extension.create<IndentOptions>({
       // In a table, the key goes on to the next cell.
       if (editor.isActive('table')) return false
       const isDone = asOneStep(editor, () => editor.chain().focus().setIndent(delta, true).run())
-      return isDone || (delta > 0 && isFullyIndented(editor, this.options))
+      return isDone || (delta > 0 && hasNoRoom(editor))
     }
     return { Tab: press(1), 'Shift-Tab': press(-1) }
   },
@@ -85,8 +85,9 @@ function indentLines({ tr, dispatch }: CommandProps, delta: number, options: Ind
   return isChanged
 }
 
-/** Tab must not take the focus out of a memo only because a line can't go further in. */
-function isFullyIndented(editor: Editor, { types, maxLevel }: IndentOptions): boolean {
-  const { parent } = editor.state.selection.$from
-  return types.includes(parent.type.name) && parent.attrs.indent >= maxLevel
+/** Tab must not take the focus out of a memo only because a line can't go further in. Code has a Tab of its own. */
+function hasNoRoom(editor: Editor): boolean {
+  const { $from } = editor.state.selection
+  const item = listItemAround($from)
+  return item ? !editor.can().sinkListItem(item) : $from.parent.isTextblock && !$from.parent.type.spec.code
 }
