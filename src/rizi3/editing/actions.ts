@@ -2,6 +2,7 @@ import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import type { IconName } from '../ui/icons.tsx'
 import { asOneStep } from './asOneStep.ts'
+import { isListItem } from './listItemAround.ts'
 import { toggleSelectionCodeBlock } from './toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './turnIntoText.ts'
 
@@ -34,6 +35,23 @@ const alignment = (side: 'left' | 'center' | 'right'): MemoAction => ({
   run: chain => chain.setTextAlign(side),
 })
 
+/** Lines and lists that are selected together become one list. Otherwise the lists would come into the items of the lines. */
+function openSelectedLists({ tr, commands }: CommandProps): boolean {
+  const { $from, $to } = tr.selection
+  const range = $from.blockRange($to)
+  if (!range || isListItem(range.parent.type.name)) return true
+  const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
+  return !blocks.some(block => block.type.isInGroup('list')) || commands.clearNodes()
+}
+
+const list = (text: string, icon: IconName, toggle: ListToggle): MemoAction => ({
+  text,
+  icon,
+  run: chain => chain.command(openSelectedLists)[toggle](),
+})
+
+type ListToggle = 'toggleTaskList' | 'toggleBulletList' | 'toggleOrderedList'
+
 /** A new block comes behind what is selected, not in its place. */
 function leaveSelectedText({ tr }: CommandProps): boolean {
   if (tr.selection instanceof TextSelection) tr.setSelection(TextSelection.create(tr.doc, tr.selection.to))
@@ -49,17 +67,9 @@ export const MEMO_ACTIONS = {
   heading2: heading(2, 'experiment.note.heading.label'),
   heading3: heading(3, 'experiment.note.subheading.label'),
   heading4: heading(4, 'memo.editor.heading4.label'),
-  taskList: { text: 'editor.task.list.label', icon: 'task-list', run: chain => chain.toggleTaskList() },
-  bulletList: {
-    text: 'editor.bullet.list.label',
-    icon: 'bullet-list',
-    run: chain => chain.toggleBulletList(),
-  },
-  orderedList: {
-    text: 'editor.numbered.list.label',
-    icon: 'numbered-list',
-    run: chain => chain.toggleOrderedList(),
-  },
+  taskList: list('editor.task.list.label', 'task-list', 'toggleTaskList'),
+  bulletList: list('editor.bullet.list.label', 'bullet-list', 'toggleBulletList'),
+  orderedList: list('editor.numbered.list.label', 'numbered-list', 'toggleOrderedList'),
   blockquote: { text: 'editor.quotation.label', icon: 'quote', run: chain => chain.toggleBlockquote() },
   codeBlock: {
     text: 'editor.code.block.label',
@@ -105,7 +115,18 @@ export type ActionName = keyof typeof MEMO_ACTIONS
 export function canRunAction(editor: Editor, name: ActionName, value?: string): boolean {
   const { isAllowed, run }: MemoAction = MEMO_ACTIONS[name]
   if (editor.isDestroyed || !editor.isEditable || isAllowed?.(editor) === false) return false
-  return run(editor.can().chain(), value).run()
+  return run(editor.can().chain(), value).run() || tryOut(editor, chain => run(chain, value))
+}
+
+/**
+ * Does it to a change that is thrown away. The framework's own test doesn't see that a heading can come into a list, and
+ * a list item become a heading, once they are plain lines.
+ */
+function tryOut(editor: Editor, run: (chain: ChainedCommands) => ChainedCommands): boolean {
+  return editor.commands.command(({ tr, chain }) => {
+    tr.setMeta('preventDispatch', true)
+    return run(chain()).run()
+  })
 }
 
 /** Does it at the selection and goes on writing there. Answers false and changes nothing where it can't be done. */

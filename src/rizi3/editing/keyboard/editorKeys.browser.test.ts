@@ -103,13 +103,19 @@ test('Backspace below a meeting card removes the line, then the card; Delete lea
   expect(blocks(last)).toEqual(['aiMeetingNote'])
 })
 
+const tasks = (...items: string[]) =>
+  `<ul data-type="taskList">${items.map(item => `<li data-type="taskItem">${item}</li>`).join('')}</ul>`
+
 test.each([
-  ['1', '<h1>a|</h1>'],
-  ['4', '<ul data-type="taskList"><li data-type="taskItem"><p>a|</p></li></ul>'],
-  ['6', '<ol><li><p>a|</p></li></ol>'],
-  ['-', '<p>a</p><hr><p>|</p>'],
-])('Ctrl+Alt+%s', async (key, after) => {
-  const memo = takeCaret(openMemo('<p>a|</p>'))
+  ['1', '<p>a|</p>', '<h1>a|</h1>'],
+  ['1', list('<p>a|</p>', '<p>b</p>'), `<h1>a|</h1>${list('<p>b</p>')}`],
+  ['4', '<h1>a|</h1>', tasks('<p>a|</p>')],
+  ['5', '<pre><code>a|</code></pre>', list('<p>a|</p>')],
+  ['4', `<p>|a</p>${list('<p>b</p>')}<p>c|</p>`, tasks('<p>|a</p>', '<p>b</p>', '<p>c|</p>')],
+  ['6', '<p>a|</p>', '<ol><li><p>a|</p></li></ol>'],
+  ['-', '<p>a|</p>', '<p>a</p><hr><p>|</p>'],
+])('Ctrl+Alt+%s turns %s into %s', async (key, before, after) => {
+  const memo = takeCaret(openMemo(before))
   await userEvent.keyboard(`{Control>}{Alt>}${key}{/Alt}{/Control}`)
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
