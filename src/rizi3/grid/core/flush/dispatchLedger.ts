@@ -1,4 +1,5 @@
 import type { ApiEnvelope } from '../model/answer.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
 import type { RequestOf } from '../model/request.ts'
 import type { GridPersistence } from '../storage/persistence.ts'
 import { canonicalRecoveryJson } from '../storage/recovery.ts'
@@ -103,10 +104,12 @@ export function createDispatchLedger(
     canResolve: options.resolve !== undefined,
     get,
 
-    async list(): Promise<DispatchRecord[]> {
-      const records = await commandLog.list(tableId, PREFIX)
-      return records.flatMap(({ value }) => (value as DispatchRecord | null) ?? [])
-    },
+    /** The records and the table's queue, both as of the same moment. */
+    read: (): Promise<{ records: DispatchRecord[]; ops: readonly JournalEntry[] }> =>
+      persistence.tableTransaction(tableId, ({ commands, ops }) => {
+        const records = [...commands].flatMap(([key, value]) => (key.startsWith(PREFIX) && value) || [])
+        return { result: { records: records as DispatchRecord[], ops } }
+      }),
 
     /** The record as a command to store together with other changes, before `send` is called with it. */
     frozen(record: DispatchRecord): { key: string; value: unknown } {

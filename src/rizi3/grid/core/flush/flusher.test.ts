@@ -73,7 +73,7 @@ test('sends everything once and in its order, what is independent side by side',
   expect(new Set(page.sent).size).toBe(12)
   expect(most).toBe(6)
   expect(await page.journal.listAll()).toEqual([])
-  expect(await page.dispatchLedger.list()).toEqual([])
+  expect((await page.dispatchLedger.read()).records).toEqual([])
 })
 
 describe('the answer decides what becomes of a write', () => {
@@ -141,7 +141,7 @@ test('an answer that was stored before a crash settles without asking again', as
   await dying.append(created('a', 'r'))
   void dying.flusher.flush()
   await vi.waitFor(async () =>
-    expect(await dying.dispatchLedger.list()).toMatchObject([{ response: { code: 0 } }]),
+    expect((await dying.dispatchLedger.read()).records).toMatchObject([{ response: { code: 0 } }]),
   )
 
   const next = openPage(accepted, { cacheKey })
@@ -284,8 +284,12 @@ test('whatever fails on the way, the server ends with what people did, each thin
         else if (each.do === 'kill') {
           tab.flusher.pause(true)
           tab = open()
-          // While the device is full, the new page can't begin.
-          while (!(await tab.journal.load().catch(() => null)));
+          // A page that can't open its table tries again.
+          for (let isOpen = false; !isOpen; )
+            isOpen = await tab.journal.load().then(
+              () => true,
+              () => false,
+            )
         } else {
           vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(() => {
             throw new DOMException('No room', 'QuotaExceededError')
@@ -303,7 +307,7 @@ test('whatever fails on the way, the server ends with what people did, each thin
       expect(server.faults).toEqual([])
       expect(server.rows).toEqual(expected)
       expect(await tab.journal.listAll()).toEqual([])
-      expect(await tab.dispatchLedger.list()).toEqual([])
+      expect((await tab.dispatchLedger.read()).records).toEqual([])
     }),
     { numRuns: 200 },
   )

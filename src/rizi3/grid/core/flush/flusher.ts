@@ -1,3 +1,4 @@
+import { UNKNOWN_KIND } from '../journal/blocked.ts'
 import type { OpJournal } from '../journal/opJournal.ts'
 import { OpenRequests, sendableEntries } from '../journal/order.ts'
 import { generateObjectId } from '../model/ids.ts'
@@ -18,8 +19,6 @@ export interface FlusherOptions {
   beforeUnitSettled?(outcome: UnitOutcome): Promise<boolean> | boolean
   onUnitSettled?(outcome: UnitOutcome): Promise<void> | void
   isViewDeleted?(viewId: string): boolean
-  /** Looks whether a field that is about to be made once more is there already. */
-  resolveBeforeRetry?(unit: DispatchUnit): Promise<UnitOutcome | null>
   /** Runs the next view operation; false when there is none to run now. */
   viewQueue?: { runNext(): Promise<boolean> }
 }
@@ -61,6 +60,8 @@ export function createFlusher(options: FlusherOptions) {
   let hardPauses = 0
   let flushing: Promise<FlushResult> | undefined
   let askedAgain = false
+  /** The requests that are under way or being settled, and the entries that they cover, by opId. */
+  const sending = new Set<string>()
   let managing: Promise<void> | undefined
 
   /** Passes over the journal until nothing that is due can be sent any more. */
@@ -85,11 +86,7 @@ export function createFlusher(options: FlusherOptions) {
   async function runPass(result: FlushResult, merge: boolean) {
     const time = now()
     const { planned, cancelled } = await plan(time, merge)
-    if (!cancelled.length || (await journal.cancel(cancelled))) {
-      result.cancelled.push(...cancelled.map(entry => entry.opId))
-    } else {
-      askedAgain = true
-    }
+    if (cancelled.length && (await journal.withdraw(cancelled))) result.cancelled.push(...opIdsOf(cancelled))
 
     const waiting = [...planned]
     const running = new Map<Planned, Promise<void>>()
@@ -120,15 +117,12 @@ export function createFlusher(options: FlusherOptions) {
     return { tried: planned.length, failures }
   }
 
-  async function plan(
-    time: number,
-    merge: boolean,
-  ): Promise<{ planned: Planned[]; cancelled: JournalEntry[] }> {
-    // The records first: one without entries is over then, not just beginning.
-    const [records, ops] = await Promise.all([ledger.list(), journal.listAll()])
+  async function plan(time: number, merge: boolean) {
+    const { records, ops } = await ledger.read()
     const due = sendableEntries(ops, time)
     const unknown = due.filter(entry => !canSend(entry.request))
-    if (unknown.length) await journal.blockUnknown(unknown.map(entry => entry.opId))
+    // They wait for a build that can send them.
+    if (unknown.length) await journal.block(opIdsOf(unknown), UNKNOWN_KIND)
 
     const frozen = records.filter((record): record is DispatchOf<'data'> => record.lane === 'data')
     const waiting = new Set(ops.map(entry => entry.opId))
@@ -142,8 +136,9 @@ export function createFlusher(options: FlusherOptions) {
       : { units: separateUnits(fresh), cancelled: [] }
 
     const byOpId = new Map(due.map(entry => [entry.opId, entry]))
+    const entriesOf = (opIds: readonly string[]) => opIds.flatMap(opId => byOpId.get(opId) ?? [])
     const planned = (unit: DispatchUnit, isFrozen: boolean): Planned | [] => {
-      const entries = unit.covers.flatMap(opId => byOpId.get(opId) ?? [])
+      const entries = entriesOf(unit.covers)
       return entries.length ? { unit, entries, isFrozen } : []
     }
     return {
@@ -151,7 +146,7 @@ export function createFlusher(options: FlusherOptions) {
         ...frozen.flatMap(record => planned(record.unit, true)),
         ...units.flatMap(unit => planned(unit, false)),
       ].sort((a, b) => a.unit.seq - b.unit.seq),
-      cancelled: cancelled.flatMap(opId => byOpId.get(opId) ?? []),
+      cancelled: entriesOf(cancelled),
     }
   }
 
@@ -183,7 +178,7 @@ export function createFlusher(options: FlusherOptions) {
 
     async function runUnit() {
       if (viewId !== undefined && options.isViewDeleted?.(viewId)) {
-        return settle({ kind: 'ok', unit, data: null, skipped: true }, time)
+        return settle({ kind: 'ok', unit, data: null, skipped: true })
       }
       const record: DispatchOf<'data'> = {
         lane: 'data',
@@ -194,21 +189,21 @@ export function createFlusher(options: FlusherOptions) {
       // A cell write is frozen in its own entry.
       const isCellWrite = unit.request.kind === 'row/update-cells'
       const frozen = isFrozen || isCellWrite ? undefined : ledger.frozen(record)
-      if (!(await journal.claim({ request: unit.request, entries, record: frozen }, time))) return undefined
+      const opIds = [...unit.covers, unit.request.body.opId]
+      for (const opId of opIds) sending.add(opId)
       try {
-        return await settle(await send(record, entries, isCellWrite), time)
+        if (!(await journal.claim({ request: unit.request, entries, record: frozen }, time))) return undefined
+        return await settle(await send(record, isCellWrite))
       } catch (error) {
         await journal.releaseInflight(unit.covers)
         throw error
+      } finally {
+        for (const opId of opIds) sending.delete(opId)
       }
     }
   }
 
-  async function send(
-    record: DispatchOf<'data'>,
-    entries: readonly JournalEntry[],
-    isCellWrite: boolean,
-  ): Promise<UnitOutcome> {
+  async function send(record: DispatchOf<'data'>, isCellWrite: boolean): Promise<UnitOutcome> {
     const { unit } = record
     let isReached = true
     const transmit = async (request: GridRequest) => {
@@ -220,10 +215,6 @@ export function createFlusher(options: FlusherOptions) {
       }
     }
     try {
-      const isRetriedField = unit.request.kind === 'field/create' && entries.some(entry => entry.attempts > 0)
-      const found =
-        isRetriedField && !ledger.strict && (await options.resolveBeforeRetry?.(unit).catch(() => null))
-      if (found) return found
       const answer = isCellWrite
         ? await transmit(unit.request)
         : await ledger.send(record, frozen => transmit(frozen.unit.request))
@@ -233,19 +224,16 @@ export function createFlusher(options: FlusherOptions) {
     }
   }
 
-  async function settle(outcome: UnitOutcome, time: number): Promise<UnitOutcome> {
+  async function settle(outcome: UnitOutcome): Promise<UnitOutcome> {
     const { unit, kind } = outcome
     const isSettled = await options.beforeUnitSettled?.(outcome)
-    // A change of columns counts for the session before its entry goes: after a crash it is only repeated.
-    const isCommittedFirst = kind === 'ok' && isStructuralRequest(unit.request)
-    if (isSettled || isCommittedFirst) await options.onUnitSettled?.(outcome)
     if (!isSettled) {
       if (kind === 'terminal') await journal.settleTerminal(unit.covers, outcome.error)
       else if (kind === 'transient') {
-        await journal.settleTransient(unit.covers, outcome.error, time, outcome.rolledBack)
+        await journal.settleTransient(unit.covers, outcome.error, outcome.rolledBack)
       } else await journal.settleSuccess(unit.covers)
-      if (!isCommittedFirst) await options.onUnitSettled?.(outcome)
     }
+    await options.onUnitSettled?.(outcome)
     if (kind !== 'transient') await ledger.finish({ lane: 'data', id: unit.request.body.opId })
     return outcome
   }
@@ -281,6 +269,7 @@ export function createFlusher(options: FlusherOptions) {
 
   return {
     isRunning: () => flushing !== undefined || managing !== undefined,
+    isSending: (opId: string) => sending.has(opId),
 
     /** Nothing new is flushed until the returned function is called; a hard pause stops a running flush, too. */
     pause(hard = false): () => void {
@@ -319,6 +308,8 @@ export function createFlusher(options: FlusherOptions) {
     flush,
   }
 }
+
+const opIdsOf = (entries: readonly JournalEntry[]) => entries.map(entry => entry.opId)
 
 function isStructural({ unit }: Planned): boolean {
   return isStructuralRequest(unit.request)

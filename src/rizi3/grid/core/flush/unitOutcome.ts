@@ -12,7 +12,7 @@ export type UnitOutcome = { unit: DispatchUnit } & (
       skipped?: boolean
     }
   /** The server has the write, but its answer doesn't say what came of it. */
-  | { kind: 'ok-needs-resync'; reason: string }
+  | { kind: 'ok-needs-resync'; reason: string; data: unknown }
   /** Refused for good. */
   | { kind: 'terminal'; code?: number; error: string }
   /** May succeed later. */
@@ -35,7 +35,7 @@ export function outcomeOf(
   const error = msg || `code=${code}`
   if (code === CODE.ok) {
     const reason = missingIn(unit.request, data)
-    return reason ? { kind: 'ok-needs-resync', unit, reason } : { kind: 'ok', unit, data }
+    return reason ? { kind: 'ok-needs-resync', unit, reason, data } : { kind: 'ok', unit, data }
   }
   if (kind === 'field/delete' && code === CODE.notFound) return { kind: 'ok', unit, data: null }
   if (kind === 'view/config' && isWriteConflict(msg)) return { kind: 'transient', unit, error }
@@ -58,6 +58,9 @@ function missingIn(request: GridRequest, data: unknown): string | null {
     !(data as unknown[] | null)?.length
   ) {
     return 'row/update-cells 一行都没写（列可能已不存在）'
+  }
+  if (request.kind === 'row/reorder' && !(data as { sortKey?: unknown } | null)?.sortKey) {
+    return 'row/reorder 返回没有 sortKey（幂等重放命中）'
   }
   if (request.kind === 'field/create' && !(data as { fieldId?: unknown } | null)?.fieldId) {
     return 'field/create 返回没有 fieldId（幂等重放命中）'

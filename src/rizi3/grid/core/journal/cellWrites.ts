@@ -41,6 +41,16 @@ export function remainingChanges(
   })
 }
 
+/** The write once the server has stored its cells in some rows; null when none is left. */
+export function withoutStoredRows(entry: CellWrite, isStored: (rowId: string) => boolean): CellWrite | null {
+  const changes = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
+  const stored = changes
+    .filter(change => isStored(change.rowId))
+    .flatMap(({ rowId, values }) => Object.keys(values).map(fieldId => ({ rowId, fieldId })))
+  if (!remainingChanges(changes, stored).length) return null
+  return { ...entry, supersededCells: [...(entry.supersededCells ?? []), ...stored] }
+}
+
 /** An entry that lost its say over some cells; `next` is null when nothing of it is left. */
 export interface SupersededEntry {
   opId: string

@@ -117,7 +117,7 @@ test('an edit that the server rolled back can be replaced again', async () => {
   const { journal } = openJournal()
   await send(journal, await journal.append(cells('a', 'r', { x: 1 })))
   await journal.append(cells('b', 'r', { x: 2 }))
-  await journal.settleTransient(['a'], 'conflict', undefined, true)
+  await journal.settleTransient(['a'], 'conflict', true)
   expect(ids(await journal.listAll())).toEqual(['b'])
 })
 

@@ -7,11 +7,12 @@ import { type StoredViewWork, VIEW_WORK_STATE } from '../model/viewIntent.ts'
 import { makeRoom } from '../storage/makeRoom.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
 import type { CommitOptions } from '../storage/tableStorage.ts'
+import { blocked } from './blocked.ts'
 import { isCellWrite, remainingChanges, type SupersededEntry, supersedeCells } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
-import { areUnchanged, IN_FLIGHT_MS, maySend, sendableEntries } from './order.ts'
+import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
 import { lastPlace, markSuperseded, QUEUE_COUNTER, readCounter } from './queueCounter.ts'
-import { blocked, UNKNOWN_KIND, withoutField, withoutRow } from './removals.ts'
+import { withoutField, withoutRow } from './removals.ts'
 import {
   followRenames,
   forgottenRenames,
@@ -68,6 +69,7 @@ export function createOpJournal(options: JournalOptions) {
   let lastSeq = 0
   let joining: Promise<Map<NewWrite, JournalEntry>> | undefined
   let joined: NewWrite[] = []
+  let storing: Promise<Map<NewWrite, JournalEntry>> | undefined
 
   function change<Result>(
     reducer: (contents: TableContents) => TableChange<Result>,
@@ -96,9 +98,9 @@ export function createOpJournal(options: JournalOptions) {
     })
   }
 
-  function failed(entry: JournalEntry, time: number, error?: string): JournalEntry {
+  function failed(entry: JournalEntry, error?: string): JournalEntry {
     const attempts = entry.attempts + 1
-    const nextRetryAt = time + RETRY_DELAYS_MS[Math.min(attempts, RETRY_DELAYS_MS.length) - 1]
+    const nextRetryAt = now() + RETRY_DELAYS_MS[Math.min(attempts, RETRY_DELAYS_MS.length) - 1]
     return {
       ...entry,
       status: 'pending',
@@ -122,9 +124,7 @@ export function createOpJournal(options: JournalOptions) {
     const { entries, changes } = await change(contents => {
       const counter = readCounter(contents.commands)
       const first = Math.max(lastSeq, lastPlace(contents.ops, counter)) + 1
-      const added = writes.map((write, place) =>
-        entryOf(followRenames(write, contents.commands), first + place),
-      )
+      const added = writes.map((write, place) => entryOf(followRenames(write, contents), first + place))
       const { ops, changes } = supersedeCells(contents.ops, added)
       const dropped = changes.filter(each => !each.next).map(each => each.opId)
       const value = markSuperseded(counter, added.at(-1)!.seq, dropped, now())
@@ -153,13 +153,14 @@ export function createOpJournal(options: JournalOptions) {
     }
   }
 
-  async function storeJoined() {
-    // Writes that are made in one go share one commit.
-    await null
+  /** Stores the writes that have come while the ones before them were stored: so none overtakes another. */
+  async function storeJoined(before: Promise<unknown> | undefined) {
+    await before?.catch(() => {})
     const writes = joined
     joined = []
     joining = undefined
-    return storeWrites(writes)
+    storing = storeWrites(writes)
+    return storing
   }
 
   return {
@@ -187,7 +188,7 @@ export function createOpJournal(options: JournalOptions) {
     /** Stores a new write; it has lasted once the promise resolves. */
     async append(write: NewWrite): Promise<JournalEntry> {
       joined.push(write)
-      joining ??= storeJoined()
+      joining ??= storeJoined(storing)
       return (await joining).get(write)!
     },
 
@@ -221,15 +222,6 @@ export function createOpJournal(options: JournalOptions) {
       })
     },
 
-    /** Drops writes that need no request. False when another page has taken one of them meanwhile: then all stay. */
-    cancel(entries: readonly JournalEntry[]): Promise<boolean> {
-      return change(({ ops }) => {
-        if (!areUnchanged(ops, entries)) return { result: false }
-        const dropped = new Set(entries.map(entry => entry.opId))
-        return { ops: ops.filter(entry => !dropped.has(entry.opId)), result: true }
-      })
-    },
-
     /** Gives back entries whose request didn't leave after all. */
     async releaseInflight(opIds: readonly string[]): Promise<void> {
       await changeEntries(opIds, entry =>
@@ -237,19 +229,27 @@ export function createOpJournal(options: JournalOptions) {
       )
     },
 
+    /** Removes entries that cancel each other out. False when another page has taken one of them since. */
+    withdraw: (entries: readonly JournalEntry[]): Promise<boolean> =>
+      change(({ ops }) => {
+        const now = new Map(ops.map(entry => [entry.opId, entry]))
+        const isUnchanged = (entry: JournalEntry) => {
+          const current = now.get(entry.opId)
+          return current !== undefined && isSame(current, entry)
+        }
+        if (!entries.every(isUnchanged)) return { result: false }
+        for (const { opId } of entries) now.delete(opId)
+        return { ops: [...now.values()], result: true }
+      }),
+
     async settleSuccess(opIds: readonly string[]): Promise<void> {
       await changeEntries(opIds, () => null)
     },
 
     /** Schedules a retry. `rolledBack` says that the server did not apply the attempt. */
-    async settleTransient(
-      opIds: readonly string[],
-      error?: string,
-      time = now(),
-      rolledBack = false,
-    ): Promise<void> {
+    async settleTransient(opIds: readonly string[], error?: string, rolledBack = false): Promise<void> {
       const removed = await changeEntries(opIds, entry => {
-        const next = failed(entry, time, error)
+        const next = failed(entry, error)
         if (!isCellWrite(entry)) return next
         const cellRolledBack = rolledBack && (entry.attempts === 0 || entry.cellRolledBack === true)
         const left = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
@@ -269,9 +269,9 @@ export function createOpJournal(options: JournalOptions) {
       })
     },
 
-    /** Keeps writes of a newer build, which this one can't send, until a build comes that can. */
-    async blockUnknown(opIds: readonly string[]): Promise<void> {
-      await changeEntries(opIds, entry => blocked(entry, UNKNOWN_KIND))
+    /** Keeps writes without sending them any more. */
+    async block(opIds: readonly string[], reason: string): Promise<void> {
+      await changeEntries(opIds, entry => blocked(entry, reason))
     },
 
     /**
@@ -345,7 +345,7 @@ export function createOpJournal(options: JournalOptions) {
           if (outcome === undefined || entry.status !== 'handedOff') return entry
           if (outcome !== 'success') {
             result.failed.push(entry.opId)
-            return failed(entry, now())
+            return failed(entry)
           }
           result.succeeded.push(entry.opId)
           return []

@@ -3,13 +3,15 @@ import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest } from '../model/request.ts'
 import type { PartialViewWrite } from '../model/view.ts'
 import { partialViewWrite } from '../views/viewWrites.ts'
+import { isOpen } from './blocked.ts'
 import { requestToSend } from './cellWrites.ts'
 import { fieldIdsOfViewWrite } from './remapRequest.ts'
 
 /** How long a request may be under way before another page takes it over. */
 export const IN_FLIGHT_MS = 90_000
 
-const LONGEST_WAIT_MS = Math.max(IN_FLIGHT_MS, ...RETRY_DELAYS_MS)
+/** No entry waits longer for its next attempt. */
+export const LONGEST_WAIT_MS = Math.max(IN_FLIGHT_MS, ...RETRY_DELAYS_MS)
 
 /** The things that a request touches: true for those that it makes, sets or removes, false for those it only needs. */
 type Things = ReadonlyMap<string, boolean>
@@ -55,7 +57,7 @@ export class OpenRequests {
 export function sendableEntries(ops: readonly JournalEntry[], time: number): JournalEntry[] {
   const open = new OpenRequests()
   return ops.filter(entry => {
-    if (entry.status === 'blocked' || entry.view) return false
+    if (!isOpen(entry)) return false
     const request = requestToSend(entry)
     if (isDue(entry, time) && !open.holdBack(request)) return true
     open.add(request)
@@ -77,18 +79,9 @@ export function maySend(
       if (!isSame(entry, before) || !isDue(entry, time) || open.holdBack(requestToSend(entry))) return false
       wanted.delete(entry.opId)
       if (!wanted.size) return true
-    } else if (entry.status !== 'blocked' && !entry.view) open.add(requestToSend(entry))
+    } else if (isOpen(entry)) open.add(requestToSend(entry))
   }
   return false
-}
-
-/** Whether nobody has touched these entries since they were read. */
-export function areUnchanged(ops: readonly JournalEntry[], entries: readonly JournalEntry[]): boolean {
-  const known = new Map(ops.map(entry => [entry.opId, entry]))
-  return entries.every(before => {
-    const entry = known.get(before.opId)
-    return entry !== undefined && isSame(entry, before)
-  })
 }
 
 /** An entry in flight is due again once the page that sent it must be gone. */
@@ -98,7 +91,7 @@ function isDue({ status, nextRetryAt = 0 }: JournalEntry, time: number): boolean
   return nextRetryAt <= time || nextRetryAt > time + LONGEST_WAIT_MS
 }
 
-function isSame(entry: JournalEntry, before: JournalEntry): boolean {
+export function isSame(entry: JournalEntry, before: JournalEntry): boolean {
   return entry === before || JSON.stringify(entry) === JSON.stringify(before)
 }
 

@@ -1,18 +1,9 @@
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { dropFieldFromViewWrite } from '../views/viewWrites.ts'
+import { blocked, TARGET_REMOVED } from './blocked.ts'
 import { isAttemptBound, isCellWrite, remainingChanges } from './cellWrites.ts'
 import { rekeyed } from './rekey.ts'
 import { fieldIdsOf } from './remapRequest.ts'
-
-/** Why a write is blocked whose row or columns are gone. */
-export const TARGET_REMOVED = 'TARGET_REMOVED'
-/** Why a write is blocked that only a newer build can send. */
-export const UNKNOWN_KIND = 'UNKNOWN_KIND'
-
-export function blocked(entry: JournalEntry, reason: string): JournalEntry {
-  const { nextRetryAt: _, ...others } = entry
-  return { ...others, status: 'blocked', lastError: reason }
-}
 
 /**
  * An entry after one of the table's fields was removed: without that field, blocked when it wrote nothing else, or null

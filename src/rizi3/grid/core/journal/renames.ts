@@ -2,10 +2,11 @@ import { MAX_OPERATION_AGE_MS } from '../model/contract.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRequest } from '../model/request.ts'
+import type { TableContents } from '../storage/persistence.ts'
 import { remapPatchFieldId, remapPatchRowId } from '../store/remapPatch.ts'
+import { blocked } from './blocked.ts'
 import { rekeyed } from './rekey.ts'
 import { fieldIdsOf, remapRequestFieldId, remapRequestRowId, rowIdsOf } from './remapRequest.ts'
-import { blocked } from './removals.ts'
 
 /** The server named something itself that was made here. */
 interface Rename {
@@ -32,24 +33,31 @@ export function forgottenRenames(
 }
 
 /** The id by which the server knows a row or field. */
-export function currentId(commands: ReadonlyMap<string, unknown>, what: 'row' | 'field', id: string): string {
+export function currentId(
+  { commands, rows }: Pick<TableContents, 'commands' | 'rows'>,
+  what: 'row' | 'field',
+  id: string,
+): string {
+  // Somebody else brought back the same deleted row, and kept its id.
+  const row = what === 'row' ? rows.get(id) : undefined
+  if (row && !row.deleted) return id
   return (commands.get(keyOf(what, id)) as Rename | undefined)?.to ?? id
 }
 
 /** A write with the ids that the server knows. */
 export function followRenames<Write extends { request: GridRequest; patch: StorePatch | null }>(
   write: Write,
-  commands: ReadonlyMap<string, unknown>,
+  contents: Pick<TableContents, 'commands' | 'rows'>,
 ): Write {
   let { request, patch } = write
   for (const from of new Set(rowIdsOf(request))) {
-    const to = currentId(commands, 'row', from)
+    const to = currentId(contents, 'row', from)
     if (to === from) continue
     request = remapRequestRowId(request, from, to)
     patch = patch && remapPatchRowId(patch, from, to)
   }
   for (const from of new Set(fieldIdsOf(request))) {
-    const to = currentId(commands, 'field', from)
+    const to = currentId(contents, 'field', from)
     if (to === from) continue
     request = remapRequestFieldId(request, from, to)
     patch = patch && remapPatchFieldId(patch, from, to)

@@ -3,9 +3,9 @@ import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { isPlace } from '../storage/recovery.ts'
 import { partialViewWrite } from '../views/viewWrites.ts'
+import { UNKNOWN_KIND } from './blocked.ts'
 import { isCellWrite } from './cellWrites.ts'
 import { rekeyed } from './rekey.ts'
-import { UNKNOWN_KIND } from './removals.ts'
 
 interface Options {
   now: number

@@ -7,6 +7,8 @@ export type StorePatch =
   /** `values` may also hold `sortKey`. */
   | { kind: 'setCells'; rowId: string; values: Cells; rev?: number }
   | { kind: 'insertRow'; record: GridRecord; index?: number }
+  /** Rows as the server has them, each at the place that its sort key gives it. */
+  | { kind: 'placeRows'; records: readonly GridRecord[] }
   | { kind: 'removeRows'; rowIds: readonly string[] }
   | { kind: 'replaceRowId'; from: string; to: string; rev?: number }
   | { kind: 'moveRow'; rowId: string; toIndex: number; sortKey?: string }

@@ -35,13 +35,19 @@ export function acknowledgedRows(
     case 'row/delete':
       for (const rowId of body.rowIds) {
         const row = cached.get(rowId)
+        const receipt = receiptOf(rowId)
+        // A row that neither of us knows was never there.
+        if (!row && !receipt) continue
         const rev = (row?.rev ?? 0) + (row?.deleted ? 0 : 1)
-        apply(rowId, { receipt: { rev, ...receiptOf(rowId) }, values: {}, isDeleted: true })
+        apply(rowId, { receipt: { rev, ...receipt }, values: {}, isDeleted: true })
       }
       break
-    case 'row/reorder':
-      apply(body.rowId, { receipt: { sortKey: body.sortKey, ...receipts[0] }, values: {} })
+    case 'row/reorder': {
+      const receipt = { sortKey: body.sortKey, ...receipts[0] }
+      // A row that stood there already keeps its revision, so the answered one may be that of another change.
+      if (cached.get(body.rowId)?.sortKey !== receipt.sortKey) apply(body.rowId, { receipt, values: {} })
       break
+    }
     default:
       throw new Error('Only row acknowledgements belong to the row coordinator')
   }

@@ -1,13 +1,7 @@
+import { blocked, isConfirmed, TARGET_REMOVED } from '../journal/blocked.ts'
 import { isCellWrite, remainingChanges } from '../journal/cellWrites.ts'
-import { blocked, TARGET_REMOVED } from '../journal/removals.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRow } from '../model/row.ts'
-
-/** The server has this write, but its answer didn't say what came of it: reading the changes since will tell. */
-export const CONFIRMED = 'CONFIRMED'
-
-export const isConfirmed = (entry: JournalEntry) =>
-  entry.status === 'blocked' && entry.lastError === CONFIRMED
 
 /** What changes in the cached rows when a snapshot takes their place. Rows of this table that are newer here stay. */
 export function mergeSnapshot(
@@ -40,16 +34,17 @@ export function lacksSortKeys(rows: Iterable<GridRow | null>): boolean {
 }
 
 /**
- * The queue once the rows hold everything that the server has. What it confirmed goes. A cell write whose event never came
- * and whose values aren't there stored nothing: its row or columns were gone.
+ * The queue once the rows hold everything that the server had when it confirmed these writes. They go. A cell write whose
+ * event never came and whose values aren't there stored nothing: its row or columns were gone.
  */
 export function settleConfirmed(
   ops: readonly JournalEntry[],
+  opIds: readonly string[],
   rows: ReadonlyMap<string, GridRow>,
 ): readonly JournalEntry[] {
-  if (!ops.some(isConfirmed)) return ops
+  if (!opIds.length) return ops
   return ops.flatMap(entry => {
-    if (!isConfirmed(entry)) return entry
+    if (!isConfirmed(entry) || !opIds.includes(entry.opId)) return entry
     return isVisible(entry, rows) ? [] : blocked(entry, TARGET_REMOVED)
   })
 }

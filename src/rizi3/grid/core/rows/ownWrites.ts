@@ -1,41 +1,48 @@
 import { type DispatchOf, ledgerKey } from '../flush/dispatchLedger.ts'
-import { rememberRename, renameRowIn } from '../journal/renames.ts'
+import { isCellWrite, withoutStoredRows } from '../journal/cellWrites.ts'
+import { rememberRename, renameFieldIn, renameRowIn } from '../journal/renames.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
-
-/** The server named a row or field that was made here. */
-export interface Renamed {
-  from: string
-  to: string
-}
+import type { TableContents } from '../storage/persistence.ts'
 
 interface Settled {
   ops: readonly JournalEntry[]
   commands: Map<string, unknown>
-  renamed: Renamed[]
+  /** Whether a write left the queue: those behind it may be sent now. */
+  hasSettled: boolean
 }
 
 /**
  * An event that names one of our writes proves that the server has it. So the write leaves the queue, whether its answer
- * is lost or still under way, and a new row is known by its server id from the start.
+ * is lost or still under way, and a new row or column is known by its server id from then on.
  */
 export function settleByEvents(
-  ops: readonly JournalEntry[],
-  commands: ReadonlyMap<string, unknown>,
+  { ops, commands }: Pick<TableContents, 'ops' | 'commands'>,
   events: readonly unknown[],
-  now: number,
+  { now, newOpId }: { now: number; newOpId(): string },
 ): Settled {
-  const settled: Settled = { ops, commands: new Map(), renamed: [] }
+  const settled: Settled = { ops, commands: new Map(), hasSettled: false }
   if (!ops.length) return settled
   for (const event of events) {
     const op = normalizeOp(event)
-    if (!op?.opId || !op.rowId) continue
-    const covered = entriesOf(settled.ops, commands, op.opId)
-    if (!covered.size) continue
-    const made = [...covered].find(entry => entry.request.kind === 'row/create')
-    settled.ops = settled.ops.filter(entry => !covered.has(entry))
-    const from = made?.request.kind === 'row/create' && made.request.body.rowId
-    if (from && from !== op.rowId) renameRow(settled, { from, to: op.rowId }, now)
+    if (!op?.opId) continue
+    const covered = [...entriesOf(settled.ops, commands, op.opId)]
+    const made = covered
+      .map(entry => entry.request)
+      .find(({ kind }) => kind === 'row/create' || kind === 'field/create')
+    // Other changes of columns are settled by their answers, which bring the column along.
+    if (!covered.length || !(op.rowId || made)) continue
+    settled.ops = settled.ops.flatMap(entry => {
+      if (!covered.includes(entry)) return entry
+      if (made || !isCellWrite(entry)) return []
+      // Every changed row has an event of its own.
+      return withoutStoredRows(entry, rowId => rowId === op.rowId) ?? []
+    })
+    settled.hasSettled = true
+    if (made?.kind === 'row/create') renameMade(settled, 'row', made.body.rowId, op.rowId, { now, newOpId })
+    if (made?.kind === 'field/create') {
+      renameMade(settled, 'field', made.body.fieldId, String(op.changes?.fieldId), { now, newOpId })
+    }
   }
   return settled
 }
@@ -52,8 +59,19 @@ export function entriesOf(
   return new Set(ops.filter(isCovered))
 }
 
-export function renameRow(settled: Settled, { from, to }: Renamed, now: number) {
-  settled.ops = settled.ops.map(entry => renameRowIn(entry, from, to))
-  for (const [key, value] of rememberRename('row', from, to, now)) settled.commands.set(key, value)
-  settled.renamed.push({ from, to })
+/** Everything that waits names a new row or column as the server does. */
+export function renameMade(
+  settled: Settled,
+  what: 'row' | 'field',
+  from: string,
+  to: string,
+  { now, newOpId }: { now: number; newOpId(): string },
+) {
+  if (from === to) return
+  settled.ops = settled.ops.map(entry =>
+    what === 'row'
+      ? renameRowIn(entry, from, to)
+      : renameFieldIn(entry, from, to, { newOpId, preserveRecovery: false }),
+  )
+  for (const [key, value] of rememberRename(what, from, to, now)) settled.commands.set(key, value)
 }

@@ -1,8 +1,9 @@
 import 'fake-indexeddb/auto'
 import { expect, test } from 'vitest'
 import { createOpJournal, type NewWrite } from '../journal/opJournal.ts'
-import { cells, created, deleted, moved, write } from '../journal/writesForTests.ts'
+import { cells, created, deleted, moved, who, write } from '../journal/writesForTests.ts'
 import type { GridRow } from '../model/row.ts'
+import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createIdbPersistence } from '../storage/persistence.ts'
 import { createRowCoordinator, type TableUpdate } from './rowCoordinator.ts'
 
@@ -14,7 +15,8 @@ async function openRows(rows: GridRow[] = [row('r')], cacheKey = `rows-${++accou
   const clock = { now: 1000 }
   const now = () => ++clock.now
   const journal = createOpJournal({ persistence, tableId: 't', clientId: 'c', now })
-  const coordinator = createRowCoordinator({ persistence, tableId: 't', identity: () => 'ada', now })
+  const account = { name: 'ada' }
+  const coordinator = createRowCoordinator({ persistence, tableId: 't', identity: () => account.name, now })
   const install = async (snapshot: readonly GridRow[]) => {
     const views = [{ viewId: 'v', tableId: 't', name: '', type: 'GRID' }]
     await coordinator.snapshot({
@@ -31,7 +33,7 @@ async function openRows(rows: GridRow[] = [row('r')], cacheKey = `rows-${++accou
   const add = async (...writes: NewWrite[]) => {
     for (const each of writes) await journal.append(each)
   }
-  return { coordinator, journal, persistence, clock, install, add, cacheKey }
+  return { coordinator, journal, persistence, account, clock, install, add, cacheKey }
 }
 
 const row = (rowId: string, rev = 1, data = {}): GridRow => ({ rowId, rev, sortKey: `k${rowId}`, data })
@@ -112,13 +114,14 @@ test('a snapshot that isn’t whole changes nothing', async () => {
   expect(shown(await coordinator.read())).toEqual({ r: { rev: 1 } })
 })
 
-test('an answer from before a snapshot is refused', async () => {
-  const { coordinator, install } = await openRows()
+test('an answer for another account, or for rows that gave up their room meanwhile, is refused', async () => {
+  const { coordinator, account } = await openRows([])
   const capture = coordinator.capture()
-  await install([row('r', 5)])
-  await expect(coordinator.remote([updated(2, { x: 1 })], '9', capture)).rejects.toThrow(
-    'response-generation-changed',
-  )
+  account.name = 'ben'
+  await expect(coordinator.remote([], '9', capture)).rejects.toThrow('response-identity-changed')
+  await coordinator.patchMeta({ watermark: null, needsCalibration: true, calibrationReason: ROWS_EVICTED })
+  await expect(coordinator.remote([], '9')).rejects.toThrow('rows-missing')
+  await expect(coordinator.complete()).rejects.toThrow('rows-missing')
 })
 
 const ok = (data: unknown) => ({ kind: 'ok' as const, data })
@@ -174,7 +177,7 @@ test('refused and unclear writes stay until it is known what became of them', as
   await coordinator.acknowledge(writes[2].request, ['nothing'], { kind: 'ok-needs-resync', data: [] })
   await coordinator.acknowledge(writes[2].request, ['lost'], { kind: 'ok-needs-resync' })
   await coordinator.remote([updated(2, { b: 1 })], '5')
-  await coordinator.complete()
+  await coordinator.complete(['stored', 'lost'])
   const left = (await journal.listAll()).map(
     ({ opId, status, lastError }) => `${opId} ${status}: ${lastError}`,
   )
@@ -190,7 +193,7 @@ test('our own event settles a write whose answer is lost, and names the new row'
   await add(created('a', 'local'), cells('b', 'local', { x: 1 }))
   const told = { ...event('ROW_CREATE', 'server', 1, { __sortKey: 'z' }), opId: 'a', clientId: 'c' }
   const update = await coordinator.remote([told])
-  expect(update.renamed).toEqual([{ from: 'local', to: 'server' }])
+  expect(update.serverId('row', 'local')).toBe('server')
   expect(await journal.listAll()).toMatchObject([
     { opId: 'b', request: { body: { changes: [{ rowId: 'server' }] } } },
   ])
@@ -216,8 +219,31 @@ test('another account never gets the rows', async () => {
   await expect(stranger.read()).rejects.toThrow('identity-changed')
 })
 
-test('only row writes are settled here', async () => {
-  const { coordinator } = await openRows()
-  const { request } = write('a', { kind: 'field/delete', body: { fieldId: 'x', opId: 'a', clientId: 'c' } })
-  await expect(coordinator.acknowledge(request, ['a'], ok(null))).rejects.toThrow('Only row acknowledgements')
+test('of a write to several rows, what came too late for a deleted one stays and is told apart', async () => {
+  const { coordinator, journal, add } = await openRows([row('r'), row('s')])
+  const changes = [
+    { rowId: 'r', values: { x: 1 } },
+    { rowId: 's', values: { x: 2 } },
+  ]
+  const paste = write('a', { kind: 'row/update-cells', body: { tableId: 't', changes, ...who('a') } })
+  await add(paste)
+  await coordinator.remote([{ ...updated(2, { x: 1 }), opId: 'a#1' }])
+  await coordinator.acknowledge(paste.request, ['a'], ok([{ rowId: 'r', rev: 2 }]))
+  const [{ status, lastError, supersededCells }] = await journal.listAll()
+  expect([status, lastError, supersededCells]).toEqual([
+    'blocked',
+    'TARGET_REMOVED',
+    [{ rowId: 'r', fieldId: 'x' }],
+  ])
+})
+
+test('a repeated answer doesn’t bring back a column that is gone since', async () => {
+  const { coordinator, add } = await openRows()
+  const field = { fieldId: 'f', tableId: 't', name: 'new', uidt: 'NUMBER' }
+  const create = write('a', { kind: 'field/create', body: { ...field, opId: 'a', clientId: 'c' } })
+  await add({ ...create, patch: { kind: 'insertField', field } })
+  const answered = () => coordinator.acknowledge(create.request, ['a'], ok({ ...field, name: 'as stored' }))
+  expect((await answered()).meta.fields).toEqual([{ ...field, name: 'as stored' }])
+  await coordinator.patchMeta({ fields: [] })
+  expect((await answered()).meta.fields).toEqual([])
 })

@@ -1,14 +1,19 @@
-import { blocked, TARGET_REMOVED } from '../journal/removals.ts'
+import { blocked, CONFIRMED, TARGET_REMOVED } from '../journal/blocked.ts'
+import { isCellWrite, withoutStoredRows } from '../journal/cellWrites.ts'
+import { lastPlace, readCounter } from '../journal/queueCounter.ts'
+import { currentId } from '../journal/renames.ts'
+import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
 import type { GridRequest } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTableMeta } from '../model/table.ts'
-import { emptyMeta, makeRoom } from '../storage/makeRoom.ts'
+import { emptyMeta, makeRoom, ROWS_EVICTED } from '../storage/makeRoom.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
 import { acknowledgedRows } from './acknowledge.ts'
-import { CONFIRMED, lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
-import { entriesOf, type Renamed, renameRow, settleByEvents } from './ownWrites.ts'
+import { answeredColumn } from './answeredColumn.ts'
+import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
+import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
 
@@ -21,12 +26,14 @@ export interface RowCoordinatorOptions {
   serverTableId?(): string | undefined
   /** False once the session is over. */
   isActive?(): boolean
+  /** Told of the table after every step, before whoever asked for it. */
+  onUpdate?(update: TableUpdate): void
   now?(): number
+  newOpId?(): string
 }
 
-/** What a table looked like when something was asked of the server. */
+/** For whom something was asked of the server. */
 export interface Capture {
-  generation: number
   identity: string
   serverTableId: string | undefined
 }
@@ -39,9 +46,13 @@ export interface TableUpdate {
   rows: ReadonlyMap<string, GridRow>
   meta: GridTableMeta
   ops: readonly JournalEntry[]
-  /** New rows that the server gave an id of its own. */
-  renamed: readonly Renamed[]
+  /** The highest place that the queue had given; later writes aren't in `ops` yet. */
+  lastSeq: number
+  /** The id that the server gave a row or column which was made on this device. */
+  serverId(what: 'row' | 'field', id: string): string
   hasCellUpdates: boolean
+  /** Events showed that the server has writes of ours: those behind them may be sent now. */
+  hasSettled: boolean
 }
 
 /** All rows of a table, as a snapshot of the server has them. */
@@ -64,11 +75,12 @@ export type WriteEnd =
 
 /** Raise it when caches of older builds can't be trusted any more. */
 const CACHE_VERSION = 1
+const CATCHING_UP = 'catching-up'
 
 type Step = Partial<Pick<TableChange<unknown>, 'rows' | 'ops' | 'commands'>> & {
   meta?: Partial<GridTableMeta>
-  renamed?: readonly Renamed[]
   hasCellUpdates?: boolean
+  hasSettled?: boolean
 }
 
 export type RowCoordinator = ReturnType<typeof createRowCoordinator>
@@ -78,23 +90,22 @@ export type RowCoordinator = ReturnType<typeof createRowCoordinator>
  * there: a change that would part the rows from the server's is refused as a whole.
  */
 export function createRowCoordinator(options: RowCoordinatorOptions) {
-  const { persistence, tableId, identity, serverTableId = () => undefined, now = Date.now } = options
+  const { persistence, tableId, identity, serverTableId = () => undefined } = options
+  const { now = Date.now, newOpId = generateObjectId } = options
   let lastStep: Promise<unknown> = Promise.resolve()
-  let generation = 0
   /** When the last snapshot came, as long as live events may still be older: a row that they make may be gone again. */
   let laggingSince: number | undefined
+
+  const naming = () => ({ now: now(), newOpId })
 
   function guard({ meta }: TableContents, capture?: Capture) {
     if (options.isActive?.() === false) throw new RowCoordinatorError('session-changed')
     if (meta?.consistencyIdentity !== undefined && meta.consistencyIdentity !== identity()) {
       throw new RowCoordinatorError('identity-changed')
     }
-    if (!capture) return
-    if (capture.identity !== identity() || capture.serverTableId !== serverTableId()) {
+    if (capture && (capture.identity !== identity() || capture.serverTableId !== serverTableId())) {
       throw new RowCoordinatorError('response-identity-changed')
     }
-    if (capture.generation !== (meta?.generation ?? 0))
-      throw new RowCoordinatorError('response-generation-changed')
   }
 
   function belongsToTable(meta: GridTableMeta | undefined): boolean {
@@ -128,18 +139,23 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
           if (!replacesTable && !belongsToTable(contents.meta)) {
             throw new RowCoordinatorError('server-table-changed')
           }
-          const { meta: changes, renamed = [], hasCellUpdates = false, ...change } = reduce(contents)
+          const { meta: changes, hasCellUpdates = false, hasSettled = false, ...change } = reduce(contents)
           const lostPlaces = change.rows && lacksSortKeys(change.rows.values())
           const meta = stamped(contents.meta, {
             ...changes,
             ...(lostPlaces && { needsCalibration: true, calibrationReason: 'missing-sort-key' }),
           })
           const ops = change.ops ?? contents.ops
-          return { ...change, meta, result: { rows: contents.rows, meta, ops, renamed, hasCellUpdates } }
+          const lastSeq = lastPlace(contents.ops, readCounter(contents.commands))
+          const { rows } = contents
+          const serverId: TableUpdate['serverId'] = (what, id) => currentId(contents, what, id)
+          const result = { rows, meta, ops, lastSeq, serverId, hasCellUpdates, hasSettled }
+          return { ...change, meta, result }
         }),
       )
-      generation = result.meta.generation ?? 0
-      return { ...result, changes: persistence.rows.takeChanges(tableId) }
+      const update = { ...result, changes: persistence.rows.takeChanges(tableId) }
+      options.onUpdate?.(update)
+      return update
     })
     lastStep = step.catch(() => {})
     return step
@@ -150,13 +166,15 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     let isUpToDate = false
     const update = await run(
       contents => {
-        const { rows: cached, ops, commands } = contents
+        const { rows: cached } = contents
+        // Another page gave up the rows since.
+        if (fromLog && contents.meta?.watermark === null) throw new RowCoordinatorError('rows-missing')
         if (!fromLog && raw.some(event => mayBeOutdated(event, contents))) {
           throw new RowCoordinatorError('unproven-creation')
         }
         const { rows, hasCellUpdates } = applyRowEvents(cached, raw, { fromLog })
         isUpToDate = !fromLog && [...rows.keys()].some(rowId => cached.has(rowId))
-        const settled = settleByEvents(ops, commands, raw, now())
+        const settled = settleByEvents(contents, raw, naming())
         return { ...settled, rows, hasCellUpdates, ...(fromLog && { meta: { watermark } }) }
       },
       { capture },
@@ -177,31 +195,45 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
 
   return {
     /** What to hand back with an answer, so that one that comes too late is refused. */
-    capture: (): Capture => ({ generation, identity: identity(), serverTableId: serverTableId() }),
+    capture: (): Capture => ({ identity: identity(), serverTableId: serverTableId() }),
 
     /** The table as it is. */
     read: (): Promise<TableUpdate> => run(() => ({})),
 
-    patchMeta: (changes: Partial<GridTableMeta>, capture?: Capture): Promise<TableUpdate> =>
-      run(() => ({ meta: changes }), { capture }),
+    patchMeta: (
+      changes: Partial<GridTableMeta> | ((meta: GridTableMeta) => Partial<GridTableMeta>),
+      capture?: Capture,
+    ): Promise<TableUpdate> =>
+      run(
+        ({ meta = emptyMeta(tableId) }) => ({
+          meta: typeof changes === 'function' ? changes(meta) : changes,
+        }),
+        { capture },
+      ),
 
     /** Applies events: live ones, or with a watermark those that the server's log had up to it. */
     remote: (raw: readonly unknown[], watermark?: string, capture?: Capture): Promise<TableUpdate> =>
       applyEvents(raw, watermark, capture),
 
-    /** Only takes from the server's log which of our writes it has. */
-    settle: (raw: readonly unknown[]): Promise<TableUpdate> =>
-      run(({ ops, commands }) => settleByEvents(ops, commands, raw, now())),
-
-    /** Puts a whole snapshot in the place of the rows. Until `complete` they are still catching up. */
-    async snapshot(baseline: Baseline, capture?: Capture): Promise<TableUpdate> {
+    /**
+     * Puts a whole snapshot in the place of the rows. Until `complete` they are still catching up. `events` are those that the
+     * server's log has since the place where the cached rows stood: they tell which of our writes the server has.
+     */
+    async snapshot(
+      baseline: Baseline,
+      events: readonly unknown[] = [],
+      capture?: Capture,
+    ): Promise<TableUpdate> {
       const { rows, fields, views, watermark, offlineCapable, truncated } = baseline
       if (truncated !== false) throw new RowCoordinatorError('truncated-snapshot')
       if (lacksSortKeys(rows)) throw new RowCoordinatorError('snapshot-missing-sort-key')
       const update = await run(
-        ({ rows: cached, meta }) => {
+        contents => {
+          const { meta } = contents
+          const merged = mergeSnapshot(contents.rows, rows, belongsToTable(meta))
           return {
-            rows: mergeSnapshot(cached, rows, belongsToTable(meta)),
+            ...settleByEvents(contents, events, naming()),
+            rows: events.length ? withEvents(contents.rows, merged, events) : merged,
             meta: {
               fields,
               views,
@@ -210,7 +242,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
               generation: (meta?.generation ?? 0) + 1,
               cacheConsistencyVersion: CACHE_VERSION,
               needsCalibration: true,
-              calibrationReason: 'catching-up',
+              calibrationReason: CATCHING_UP,
             },
           }
         },
@@ -220,18 +252,22 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
       return update
     },
 
-    /** The rows hold everything that the server had: they can be trusted, and writes that it confirmed go. */
-    complete: (): Promise<TableUpdate> =>
+    /**
+     * The rows hold everything that the server had, so they can be trusted. Of the given writes, whose answers were unclear,
+     * it is known now what came of them.
+     */
+    complete: (unclear: readonly string[] = []): Promise<TableUpdate> =>
       run(({ rows, ops, meta }) => {
+        if (meta?.calibrationReason === ROWS_EVICTED) throw new RowCoordinatorError('rows-missing')
         if (meta?.needsCalibration && lacksSortKeys(rows.values()))
           throw new RowCoordinatorError('missing-sort-key')
         return {
-          ops: settleConfirmed(ops, rows),
+          ops: settleConfirmed(ops, unclear, rows),
           meta: { needsCalibration: false, calibrationReason: undefined },
         }
       }),
 
-    /** Settles a row write that the server answered. */
+    /** Settles a write of rows or columns that the server answered. */
     acknowledge: (
       request: GridRequest,
       opIds: readonly string[],
@@ -239,19 +275,33 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
       capture?: Capture,
     ): Promise<TableUpdate> =>
       run(
-        ({ rows, ops, commands }) => {
-          const isCovered = (entry: JournalEntry) => opIds.includes(entry.opId)
+        ({ rows, ops, commands, meta }) => {
+          const covered = ops.filter(entry => opIds.includes(entry.opId))
+          const isCovered = (entry: JournalEntry) => covered.includes(entry)
           if (end.kind !== 'ok') {
             const reason = reasonOf(end)
             return { ops: ops.map(entry => (isCovered(entry) ? blocked(entry, reason) : entry)) }
           }
-          const changed = acknowledgedRows(rows, request, end.data)
-          const settled = { ops: ops.filter(entry => !isCovered(entry)), commands: new Map(), renamed: [] }
-          const to = (end.data as { rowId?: string } | null)?.rowId
-          if (request.kind === 'row/create' && to && to !== request.body.rowId) {
-            renameRow(settled, { from: request.body.rowId, to }, now())
+          const settled = {
+            ops: ops.flatMap(entry => (isCovered(entry) ? lostPart(entry, request, end.data) : entry)),
+            commands: new Map(),
+            hasSettled: false,
           }
-          return { ...settled, rows: changed }
+          const made = madeIn(end.data)
+          if (request.kind === 'row/create' && made.rowId) {
+            renameMade(settled, 'row', request.body.rowId, made.rowId, naming())
+          }
+          if (!request.kind.startsWith('field/')) {
+            return { ...settled, rows: acknowledgedRows(rows, request, end.data) }
+          }
+          // An event settled it before, and the columns may have changed again since.
+          if (!covered.length) return {}
+          if (request.kind === 'field/create' && made.fieldId) {
+            renameMade(settled, 'field', request.body.fieldId, made.fieldId, naming())
+          }
+          const table = { rows, fields: meta?.fields ?? [] }
+          const { fields, rows: changed } = answeredColumn(table, request, covered, end.data)
+          return { ...settled, rows: changed, meta: { fields } }
         },
         { capture },
       ),
@@ -268,11 +318,41 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     async needsCalibration(): Promise<boolean> {
       const { meta, rows } = await run(() => ({}))
       return (
-        meta.needsCalibration === true ||
+        // A page that is catching up has read all rows already.
+        (meta.needsCalibration === true && meta.calibrationReason !== CATCHING_UP) ||
         meta.cacheConsistencyVersion !== CACHE_VERSION ||
         lacksSortKeys(rows.values())
       )
     },
+  }
+}
+
+/** What the server didn't store of an answered write, because somebody had deleted the rows. */
+function lostPart(entry: JournalEntry, { kind }: GridRequest, data: unknown): JournalEntry | [] {
+  if (kind !== 'row/update-cells' || !isCellWrite(entry)) return []
+  const stored = new Set((data as { rowId: string }[]).map(receipt => receipt.rowId))
+  const left = withoutStoredRows(entry, rowId => stored.has(rowId))
+  return left ? blocked(left, TARGET_REMOVED) : []
+}
+
+const madeIn = (data: unknown) => (data ?? {}) as { rowId?: string; fieldId?: string }
+
+/** The changed rows with what happened after the snapshot, so that none of our writes is missing for a moment. */
+function withEvents(
+  cached: ReadonlyMap<string, GridRow>,
+  changed: ReadonlyMap<string, GridRow | null>,
+  events: readonly unknown[],
+): ReadonlyMap<string, GridRow | null> {
+  const rows = new Map(cached)
+  for (const [rowId, row] of changed) {
+    if (row) rows.set(rowId, row)
+    else rows.delete(rowId)
+  }
+  try {
+    return new Map([...changed, ...applyRowEvents(rows, events, { fromLog: true }).rows])
+  } catch {
+    // They don't fit the snapshot. Reading what came after it will tell.
+    return changed
   }
 }
 

@@ -5,9 +5,10 @@ export type RefusalCode =
   /** The cache belongs to another account or another table of the server. */
   | 'identity-changed'
   | 'server-table-changed'
-  /** The answer was asked for under another account or table, or before the rows were read anew. */
+  /** The answer was asked for under another account or table. */
   | 'response-identity-changed'
-  | 'response-generation-changed'
+  /** There are no rows that the change could follow on. */
+  | 'rows-missing'
   /** The change doesn't fit the cached rows: something before it is missing. */
   | 'revision-gap'
   | 'update-unknown-row'
@@ -31,4 +32,16 @@ export class RowCoordinatorError extends Error {
     this.name = 'RowCoordinatorError'
     this.code = code
   }
+}
+
+const MISSING_BEFORE: readonly RefusalCode[] = [
+  'revision-gap',
+  'update-unknown-row',
+  'update-deleted-row',
+  'unproven-creation',
+]
+
+/** Whether something is missing that happened before: reading the server's log mends it. */
+export function isMissingBefore(error: unknown): boolean {
+  return error instanceof RowCoordinatorError && MISSING_BEFORE.includes(error.code)
 }

@@ -2,6 +2,9 @@ import type { GridTableMeta } from '../model/table.ts'
 import type { GridPersistence } from './persistence.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
 
+/** Why a table's rows have to be read anew after a full device needed their room. */
+export const ROWS_EVICTED = 'quota-eviction'
+
 /**
  * Does a step of the storage, and on a full device once more after the table's cached rows have given up their room: what
  * people typed needs it more. The rows stay in this page's memory; the next page reads them from the server again.
@@ -19,7 +22,7 @@ export async function makeRoom<Result>(
       ...meta,
       watermark: null,
       needsCalibration: true,
-      calibrationReason: 'quota-eviction',
+      calibrationReason: ROWS_EVICTED,
       updatedAt: Date.now(),
     })
     await persistence.tableTransaction(tableId, () => ({ result: null }), { giveUpRows })

@@ -51,6 +51,15 @@ test.each<[StorePatch, string]>([
   [{ kind: 'setRecords', records: [{ rowId: 'c', rev: 4 }] }, 'fg c4{}'],
 ])('%j', (patch, after) => expect(sketch(applyStorePatch(table, patch))).toBe(after))
 
+test('the server’s rows go where their keys say', () => {
+  const rows = (...keys: string[]) => keys.map(key => ({ rowId: key[0], rev: 1, sortKey: key.slice(1) }))
+  const placed = applyStorePatch(
+    { ...table, records: rows('a1', 'b2', 'c3') },
+    { kind: 'placeRows', records: rows('a1', 'c15', 'd4', 'e0') },
+  )
+  expect(placed.records.map(record => record.rowId).join('')).toBe('eacbd')
+})
+
 test.each<StorePatch>([
   { kind: 'noop' },
   { kind: 'setCells', rowId: 'x', values: { f: 1 } },

@@ -45,6 +45,9 @@ function applyPatch(state: TableState, rows: RowList, patch: StorePatch): TableS
     case 'insertRow':
       if (rows.find(patch.record.rowId) < 0) rows.insert(patch.record, patch.index)
       return state
+    case 'placeRows':
+      for (const record of patch.records) rows.place(record)
+      return state
     case 'removeRows':
       for (const rowId of patch.rowIds) rows.remove(rowId)
       return state

@@ -1,4 +1,5 @@
 import type { GridRecord } from '../model/row.ts'
+import { compareRows } from '../model/sortKeys.ts'
 
 /**
  * Where rows stand, by list. Lists that came from one another by changes in place or at the end share one map: it may
@@ -87,6 +88,24 @@ export class RowList {
     this.packed()
     this.own().splice(Math.max(place, 0), 0, record)
     this.places = null
+  }
+
+  /** Puts a row where its sort key belongs in a list that is ordered by them. */
+  place(record: GridRecord): void {
+    const before = this.get(record.rowId)
+    if (before && before.sortKey === record.sortKey) {
+      this.replace(record.rowId, record)
+      return
+    }
+    this.remove(record.rowId)
+    const rows = this.packed()
+    let [low, high] = [0, rows.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (compareRows(rows[middle], record) < 0) low = middle + 1
+      else high = middle
+    }
+    this.insert(record, low)
   }
 
   remove(rowId: string): void {

@@ -1,0 +1,18 @@
+import type { GridStore } from '../store/gridStore.ts'
+import type { HistoryRecorder } from './historyRecorder.ts'
+import type { WritePath } from './writePath.ts'
+
+/** What the actions of one table share. */
+export interface ActionContext {
+  store: GridStore
+  tableId: string
+  clientId: string
+  newOpId(): string
+  path: WritePath
+  recorder: Pick<HistoryRecorder, 'record'>
+  /** Resolves with the server's id of a new row or field; with null for other writes, and when a write is refused. */
+  awaitSettled(opId: string): Promise<string | null>
+  onLimitExceeded?(exceeded: { kind: 'rows' | 'fields'; limit: number; current: number }): void
+  onUnknownField?(fieldId: string): void
+  onTrace?(event: string, fields?: Readonly<Record<string, unknown>>): void
+}

@@ -1,0 +1,231 @@
+import { MAX_FIELDS } from '../model/contract.ts'
+import type { FieldConfig, GridField } from '../model/field.ts'
+import { hasSpec, isReadonlyField, specOf } from '../model/fieldTypes.ts'
+import { generateObjectId } from '../model/ids.ts'
+import type { FieldChanges, RequestOf } from '../model/request.ts'
+import type { Cells, CellValue } from '../model/row.ts'
+import type { ActionContext } from './actionContext.ts'
+import type { ColumnImage } from './historyStep.ts'
+import { type InsertRequest, resolveInsertIndex } from './insertIndex.ts'
+
+export interface NewField extends InsertRequest {
+  fieldId?: string
+  name: string
+  uidt: string
+  colConfig?: FieldConfig
+}
+
+export interface AddedField {
+  /** Empty when the field was refused. */
+  fieldId: string
+  settled: Promise<string | null>
+  refused?: 'fields'
+}
+
+export interface Conversion {
+  settled: Promise<string | null> | null
+  /** Why nothing was converted. */
+  refused?: 'noop' | 'truncated' | 'readonly'
+}
+
+export interface FieldActionOptions {
+  migrateValue?(before: GridField, after: GridField, value: CellValue): CellValue
+  /** A name for a field that was added without one. */
+  defaultFieldName?(uidt: string, names: readonly string[]): string
+}
+
+export type FieldActions = ReturnType<typeof createFieldActions>
+
+export const isBlankFieldName = (name: string | undefined) => !name?.trim()
+
+/** What people do to columns. */
+export function createFieldActions(context: ActionContext, options: FieldActionOptions = {}) {
+  const { store, tableId, clientId, newOpId, path, recorder, awaitSettled } = context
+
+  async function writeUpdate(field: GridField, changes: FieldChanges): Promise<string> {
+    const opId = newOpId()
+    const { fieldId } = field
+    await path.write({
+      opId,
+      step: 'field/update',
+      patch: { kind: 'replaceFieldId', from: fieldId, to: fieldId, field: { ...field, ...changes } },
+      request: { kind: 'field/update', body: { fieldId, opId, clientId, ...changes } },
+    })
+    return opId
+  }
+
+  async function writeConversion(
+    field: GridField,
+    { uidt, colConfig, values }: ColumnImage,
+    convertId: string,
+    op: RequestOf<'field/convert'>['body']['op'],
+  ): Promise<string> {
+    const opId = newOpId()
+    const { fieldId } = field
+    const { colConfig: _old, ...others } = field
+    const config = colConfig && { colConfig }
+    const cells = Object.entries(values).map(([rowId, value]) => ({ rowId, value }))
+    await path.write({
+      opId,
+      step: 'field/convert',
+      patch: { kind: 'convertField', fieldId, field: { ...others, uidt, ...config }, values },
+      request: {
+        kind: 'field/convert',
+        body: { tableId, fieldId, targetUidt: uidt, ...config, cells, convertId, op, opId, clientId },
+      },
+    })
+    return opId
+  }
+
+  async function writeDeletion({ fieldId }: GridField): Promise<string> {
+    const opId = newOpId()
+    await path.write({
+      opId,
+      step: 'field/delete',
+      patch: { kind: 'removeField', fieldId },
+      request: { kind: 'field/delete', body: { fieldId, opId, clientId } },
+    })
+    return opId
+  }
+
+  /** Brings a deleted column back with the cells that it held. */
+  async function restoreField(field: GridField, index: number, values?: Cells): Promise<void> {
+    const opId = newOpId()
+    const { fieldId } = field
+    await path.write({
+      opId,
+      step: 'field/restore',
+      patch: { kind: 'insertField', field, index, ...(values && { values }) },
+      request: { kind: 'field/restore', body: { fieldId, opId, clientId } },
+    })
+  }
+
+  function cellsOf(fieldId: string): Cells {
+    return Object.fromEntries(
+      store.snapshot().allRecords.map(record => [record.rowId, record[fieldId] ?? null]),
+    )
+  }
+
+  async function convertFieldType(
+    field: GridField,
+    targetUidt: string,
+    given?: FieldConfig,
+  ): Promise<Conversion> {
+    if (field.uidt === targetUidt) return { settled: null, refused: 'noop' }
+    // The conversion carries every cell, so it needs every row.
+    if (store.snapshot().truncated) return { settled: null, refused: 'truncated' }
+    if (isReadonlyField(field) || !hasSpec(targetUidt) || specOf(targetUidt).readonly) {
+      return { settled: null, refused: 'readonly' }
+    }
+    const colConfig = given ?? configAfter(field, targetUidt)
+    const after: GridField = { ...field, uidt: targetUidt, colConfig }
+    const before: ColumnImage = {
+      uidt: field.uidt,
+      colConfig: field.colConfig,
+      values: cellsOf(field.fieldId),
+    }
+    const { migrateValue = (_before: GridField, _after: GridField, value: CellValue) => value } = options
+    const migrated = Object.entries(before.values).map(([rowId, value]) => [
+      rowId,
+      migrateValue(field, after, value),
+    ])
+    const target: ColumnImage = { uidt: targetUidt, colConfig, values: Object.fromEntries(migrated) }
+    const convertId = generateObjectId()
+    const opId = await writeConversion(field, target, convertId, 'CONVERT')
+    const step = { kind: 'field-type' as const, fieldId: field.fieldId, convertId, before, after: target }
+    recorder.record({ label: 'convertFieldType', opId, step })
+    return { settled: awaitSettled(opId) }
+  }
+
+  /** Changes a field's name, flags or configuration, and its type when `uidt` is another one. */
+  async function updateField(
+    field: GridField,
+    { uidt, ...changes }: FieldChanges & { uidt?: string },
+    { noHistory = false } = {},
+  ): Promise<{ settled: Promise<string | null> | null }> {
+    if (uidt !== undefined && uidt !== field.uidt) {
+      const { colConfig, ...others } = changes
+      if (Object.keys(others).length) await updateField(field, others, { noHistory })
+      const { settled } = await convertFieldType(store.getField(field.fieldId) ?? field, uidt, colConfig)
+      return { settled }
+    }
+    const opId = await writeUpdate(field, changes)
+    if (!noHistory) {
+      const keys = Object.keys(changes) as (keyof FieldChanges)[]
+      const before = Object.fromEntries(keys.map(key => [key, field[key]]))
+      const step = { kind: 'field-meta' as const, fieldId: field.fieldId, before, after: changes }
+      recorder.record({ label: 'updateField', opId, step })
+    }
+    return { settled: awaitSettled(opId) }
+  }
+
+  return {
+    async addField(request: NewField): Promise<AddedField> {
+      const { fields } = store.snapshot()
+      if (fields.length >= MAX_FIELDS) {
+        context.onLimitExceeded?.({ kind: 'fields', limit: MAX_FIELDS, current: fields.length })
+        return { fieldId: '', settled: Promise.resolve(null), refused: 'fields' }
+      }
+      const { fieldId = generateObjectId(), uidt, colConfig } = request
+      const names = fields.map(field => field.name)
+      const name = isBlankFieldName(request.name)
+        ? options.defaultFieldName?.(uidt, names) || uidt
+        : request.name.trim()
+      const config = colConfig && { colConfig }
+      const field: GridField = { fieldId, tableId, name, uidt, ...config }
+      const index = resolveInsertIndex(fields, request)
+      const opId = newOpId()
+      await path.write(
+        {
+          opId,
+          step: 'field/create',
+          patch: { kind: 'insertField', field, ...(index !== undefined && { index }) },
+          request: {
+            kind: 'field/create',
+            body: { tableId, fieldId, name, uidt, opId, clientId, ...config },
+          },
+        },
+        { localFieldId: fieldId },
+      )
+      const place = index ?? fields.length
+      const step = {
+        kind: 'field' as const,
+        fieldId,
+        field,
+        index: place,
+        before: 'absent',
+        after: 'present',
+      } as const
+      recorder.record({ label: 'addField', opId, step })
+      return { fieldId, settled: awaitSettled(opId) }
+    },
+
+    updateField,
+    convertFieldType,
+
+    async deleteField(field: GridField, index: number): Promise<void> {
+      if (field.isPrimary) {
+        console.warn('[grid] 主字段不可删除，已拒绝（服务端也会拒，40003）', field.fieldId)
+        return
+      }
+      const { fieldId } = field
+      const values = cellsOf(fieldId)
+      const opId = await writeDeletion(field)
+      const sides = { before: 'present', after: 'absent' } as const
+      const step = { kind: 'field' as const, fieldId, field, index, ...sides, values }
+      recorder.record({ label: 'deleteField', opId, step })
+    },
+
+    restoreField,
+    writeUpdate,
+    writeConversion,
+    writeDeletion,
+  }
+}
+
+/** Both kinds of select fields share their options; nothing else outlives a change of type. */
+function configAfter(field: GridField, targetUidt: string): FieldConfig | undefined {
+  const isSelect = (uidt: string) => uidt === 'SINGLE_SELECT' || uidt === 'MULTI_SELECT'
+  if (!isSelect(targetUidt)) return undefined
+  return isSelect(field.uidt) ? (field.colConfig ?? { options: [] }) : { options: [] }
+}

@@ -1,0 +1,124 @@
+import { type HistoryStep, remapStepField, remapStepRow } from './historyStep.ts'
+
+/** What one action of a person changed; it is undone as a whole. */
+export interface HistoryGroup {
+  label: string
+  /** In the order in which they were made. */
+  steps: readonly HistoryStep[]
+  /** The writes behind the steps. */
+  opIds: readonly string[]
+}
+
+export interface HistoryEntry {
+  label: string
+  opId: string
+  step: HistoryStep
+}
+
+export type HistoryRecorder = ReturnType<typeof createHistoryRecorder>
+
+/** Remembers what people did to one table, for undo and redo. */
+export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) {
+  let undo: HistoryGroup[] = []
+  let redo: HistoryGroup[] = []
+  let suspended = 0
+  let batch: { label: string; entries: HistoryEntry[] } | undefined
+  const rows = new Map<string, string>()
+  const fields = new Map<string, string>()
+  const listeners = new Set<() => void>()
+
+  function notify() {
+    for (const listener of [...listeners]) listener()
+  }
+
+  function push(label: string, entries: readonly HistoryEntry[]) {
+    const group = { label, steps: entries.map(entry => entry.step), opIds: entries.map(entry => entry.opId) }
+    undo = [...undo, group].slice(-limit)
+    redo = []
+    notify()
+  }
+
+  function pop(stack: HistoryGroup[]): HistoryGroup | undefined {
+    const group = stack.pop()
+    if (group) notify()
+    return group
+  }
+
+  return {
+    record(entry: HistoryEntry) {
+      if (suspended) return
+      if (batch) batch.entries.push(entry)
+      else push(entry.label, [entry])
+    },
+    /** What is recorded while the function runs is one group. An inner batch joins the outer one. */
+    async batch<Result>(label: string, work: () => Promise<Result> | Result): Promise<Result> {
+      if (suspended || batch) return work()
+      const own = { label, entries: [] as HistoryEntry[] }
+      batch = own
+      try {
+        return await work()
+      } finally {
+        batch = undefined
+        if (own.entries.length) push(label, own.entries)
+      }
+    },
+    /** Nothing is recorded while the function runs. */
+    async suspend<Result>(work: () => Promise<Result>): Promise<Result> {
+      suspended++
+      try {
+        return await work()
+      } finally {
+        suspended--
+      }
+    },
+    /** A write never happened after all: nothing is undone around it. */
+    forget(opId: string) {
+      const isKept = (group: HistoryGroup) => !group.opIds.includes(opId)
+      if (undo.every(isKept) && redo.every(isKept)) return
+      undo = undo.filter(isKept)
+      redo = redo.filter(isKept)
+      notify()
+    },
+    remapRow(from: string, to: string) {
+      if (from !== to) rows.set(from, to)
+    },
+    remapField(from: string, to: string) {
+      if (from !== to) fields.set(from, to)
+    },
+    canUndo: () => undo.length > 0,
+    canRedo: () => redo.length > 0,
+    popUndo: () => pop(undo),
+    popRedo: () => pop(redo),
+    pushUndo(group: HistoryGroup) {
+      undo.push(group)
+      notify()
+    },
+    pushRedo(group: HistoryGroup) {
+      redo.push(group)
+      notify()
+    },
+    /** What the next undo and redo would take back or do again. */
+    labels: () => ({
+      ...(undo.length && { undo: undo.at(-1)!.label }),
+      ...(redo.length && { redo: redo.at(-1)!.label }),
+    }),
+    /** The group's steps with the ids that rows and fields have now. */
+    materialize: ({ steps }: HistoryGroup): HistoryStep[] =>
+      steps.map(step =>
+        remapStepField(
+          remapStepRow(step, id => rows.get(id) ?? id),
+          id => fields.get(id) ?? id,
+        ),
+      ),
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    clear() {
+      undo = []
+      redo = []
+      rows.clear()
+      notify()
+    },
+  }
+}

@@ -1,0 +1,52 @@
+import { valueToText } from '../displayText.ts'
+import { toEpochMs } from '../model/dates.ts'
+import type { DateFormat, GridField } from '../model/field.ts'
+import { fieldOptions, specOf } from '../model/fieldTypes.ts'
+import type { CellValue } from '../model/row.ts'
+
+const TEXT_TYPES = ['SINGLE_LINE_TEXT', 'LONG_TEXT', 'URL']
+
+/** What a cell holds after its field became another type; null where the value means nothing there. */
+export function migrateValue(before: GridField, after: GridField, value: CellValue): CellValue {
+  if (value === undefined || value === null || value === '') return null
+  if (before.uidt === after.uidt) return value
+  if (before.uidt === 'ATTACHMENT' || after.uidt === 'ATTACHMENT') return null
+  if (TEXT_TYPES.includes(after.uidt)) return valueToText(value, before) || null
+
+  const isSelect = ({ uidt }: GridField) => uidt === 'SINGLE_SELECT' || uidt === 'MULTI_SELECT'
+  if (isSelect(before) && isSelect(after)) {
+    const options = optionsIn(value, before, after)
+    return after.uidt === 'MULTI_SELECT' ? (options.length ? options : null) : (options[0] ?? null)
+  }
+  if (specOf(before.uidt).input !== 'text') return null
+  if (after.uidt === 'NUMBER') return numberIn(String(value))
+  return specOf(after.uidt).input === 'date' ? dateIn(String(value), after.colConfig?.dateFormat) : null
+}
+
+/** The same options in the other field, known by their ids, or by their names where the ids are others. */
+function optionsIn(value: CellValue, before: GridField, after: GridField): string[] {
+  const known = fieldOptions(after)
+  return [value].flat().flatMap(optionId => {
+    const name = fieldOptions(before).find(option => option.optionId === optionId)?.name
+    const option =
+      known.find(each => each.optionId === optionId) ?? known.find(each => name && each.name === name)
+    return option?.optionId ?? []
+  })
+}
+
+function numberIn(text: string): number | null {
+  const number = text.trim() ? Number(text) : Number.NaN
+  return Number.isFinite(number) ? number : null
+}
+
+/** A typed date as the UTC midnight of its day. Without a format only the order year, month, day is clear. */
+function dateIn(text: string, format: DateFormat = 'YYYY-MM-DD'): number | null {
+  const numbers = text.trim().split(/[-/.]/)
+  if (numbers.length !== 3 || !numbers.every(number => /^\d{1,4}$/.test(number)))
+    return toEpochMs(text.trim())
+  const places = format.split(/[-/]/)
+  const [year, month, day] = ['YYYY', 'MM', 'DD'].map(part => Number(numbers[places.indexOf(part)]))
+  const date = new Date(Date.UTC(year, month - 1, day))
+  const isReal = year >= 1000 && date.getUTCMonth() === month - 1 && date.getUTCDate() === day
+  return isReal ? date.getTime() : null
+}

@@ -1,0 +1,219 @@
+import { ATTACHMENT_MAX_FILES, attachmentOnline, isAttachmentValue } from '../model/attachments.ts'
+import { MAX_TOTAL_ROWS } from '../model/contract.ts'
+import { generateObjectId } from '../model/ids.ts'
+import type { RequestOf } from '../model/request.ts'
+import type { Cells, CellValue, GridRecord } from '../model/row.ts'
+import { append, between, compareRows } from '../model/sortKeys.ts'
+import { findRow } from '../store/rowList.ts'
+import type { ActionContext } from './actionContext.ts'
+import type { RowImage } from './historyStep.ts'
+
+export interface AddedRow {
+  /** Empty when the row was refused. */
+  rowId: string
+  settled: Promise<string | null>
+  refused?: 'rows'
+}
+
+export type RowActions = ReturnType<typeof createRowActions>
+
+/** What people do to rows. */
+export function createRowActions(context: ActionContext) {
+  const { store, tableId, clientId, newOpId, path, recorder } = context
+  const isAttachment = (fieldId: string) => store.getField(fieldId)?.uidt === 'ATTACHMENT'
+
+  function assertAttachments(values: Cells) {
+    for (const [fieldId, value] of Object.entries(values)) {
+      if (!isAttachment(fieldId)) continue
+      const isTooLong = Array.isArray(value) && value.length > ATTACHMENT_MAX_FILES
+      if (!isAttachmentValue(value) || isTooLong) {
+        throw new Error('Invalid attachment references or attachment limit exceeded')
+      }
+    }
+  }
+
+  /** Writes cells of one row; gives the write's id. */
+  async function writeCells(rowId: string, given: Cells): Promise<string> {
+    const values = storable(given)
+    const opId = newOpId()
+    await path.write({
+      opId,
+      step: 'row/updateCells',
+      patch: { kind: 'setCells', rowId, values },
+      request: { kind: 'row/update-cells', body: { tableId, changes: [{ rowId, values }], opId, clientId } },
+      baseRev: store.getRecord(rowId)?.rev,
+    })
+    return opId
+  }
+
+  async function editCells(label: string, rowId: string, values: Cells) {
+    const record = recordOf(rowId)
+    const before = Object.fromEntries(
+      Object.keys(values).map(fieldId => [fieldId, record?.[fieldId] ?? null]),
+    )
+    const opId = await writeCells(rowId, values)
+    recorder.record({ label, opId, step: { kind: 'cells', rowId, before, after: storable(values) } })
+  }
+
+  async function createRow({ rowId, data, sortKey }: RowImage, index?: number): Promise<string> {
+    const opId = newOpId()
+    const record: GridRecord = { rowId, rev: 0, ...data, ...(sortKey && { sortKey }) }
+    await path.write(
+      {
+        opId,
+        step: 'row/create',
+        patch: { kind: 'insertRow', record, ...(index !== undefined && { index }) },
+        request: { kind: 'row/create', body: { tableId, rowId, data, opId, clientId } },
+      },
+      { localRowId: rowId },
+    )
+    return opId
+  }
+
+  async function removeRow(rowId: string): Promise<string> {
+    const opId = newOpId()
+    await path.write({
+      opId,
+      step: 'row/delete',
+      patch: { kind: 'removeRows', rowIds: [rowId] },
+      request: { kind: 'row/delete', body: { tableId, rowIds: [rowId], opId, clientId } },
+    })
+    return opId
+  }
+
+  async function reorder(
+    place: { rowId: string; toIndex: number; sortKey?: string },
+    neighbours: Pick<RequestOf<'row/reorder'>['body'], 'beforeRowId' | 'afterRowId'> = {},
+  ): Promise<string> {
+    const opId = newOpId()
+    const { rowId, sortKey } = place
+    const key = sortKey === undefined ? {} : { sortKey }
+    await path.write({
+      opId,
+      step: 'row/reorder',
+      patch: { kind: 'moveRow', ...place },
+      request: { kind: 'row/reorder', body: { tableId, rowId, opId, clientId, ...key, ...neighbours } },
+    })
+    return opId
+  }
+
+  /** Where a row with this sort key stands among all others. */
+  function placeOf(rowId: string, sortKey: string): number {
+    const others = store.snapshot().allRecords.filter(record => record.rowId !== rowId)
+    const next = others.findIndex(record => compareRows(record, { rowId, sortKey }) > 0)
+    return next < 0 ? others.length : next
+  }
+
+  function recordOf(rowId: string): GridRecord | undefined {
+    const { allRecords } = store.snapshot()
+    return allRecords[findRow(allRecords, rowId)]
+  }
+
+  function imageOf(record: GridRecord): RowImage {
+    const { fields } = store.snapshot()
+    const present = fields.flatMap(({ fieldId }) => {
+      const value = record[fieldId]
+      return value === undefined || value === null ? [] : [[fieldId, value] as const]
+    })
+    const { rowId, sortKey } = record
+    return { rowId, data: Object.fromEntries(present), ...(sortKey && { sortKey }) }
+  }
+
+  return {
+    async updateCell({ rowId, fieldId, value }: { rowId: string; fieldId: string; value: CellValue }) {
+      if (!store.getField(fieldId)) return context.onUnknownField?.(fieldId)
+      assertAttachments({ [fieldId]: value })
+      if (isAttachment(fieldId) && !attachmentOnline())
+        throw new Error('Attachments cannot be edited offline')
+      await editCells('updateCell', rowId, { [fieldId]: value })
+    },
+
+    /** Writes several cells of a row. Offline, attachment cells are left out. */
+    async updateCells(rowId: string, values: Cells) {
+      assertAttachments(values)
+      const isWritable = ([fieldId]: [string, unknown]) => attachmentOnline() || !isAttachment(fieldId)
+      const writable = Object.entries(values).filter(isWritable)
+      if (writable.length) await editCells('updateCells', rowId, Object.fromEntries(writable))
+    },
+
+    async addRow(values: Cells = {}): Promise<AddedRow> {
+      assertAttachments(values)
+      const { allRecords } = store.snapshot()
+      if (allRecords.length >= MAX_TOTAL_ROWS) {
+        context.onLimitExceeded?.({ kind: 'rows', limit: MAX_TOTAL_ROWS, current: allRecords.length })
+        return { rowId: '', settled: Promise.resolve(null), refused: 'rows' }
+      }
+      const rowId = generateObjectId()
+      const image: RowImage = {
+        rowId,
+        data: storable(values),
+        sortKey: append(lastKey(allRecords)) ?? undefined,
+      }
+      const opId = await createRow(image)
+      recorder.record({ label: 'addRow', opId, step: { kind: 'row', rowId, before: null, after: image } })
+      return { rowId, settled: context.awaitSettled(opId) }
+    },
+
+    async deleteRow(rowId: string) {
+      const record = store.getRecord(rowId)
+      if (!record) {
+        context.onTrace?.('row:删除:行不在', { 行: rowId, 表: tableId })
+        return
+      }
+      const before = imageOf(record)
+      const opId = await removeRow(rowId)
+      context.onTrace?.('row:删除:发起', { 行: rowId, 表: tableId, opId, 队列待发: store.pendingCount() })
+      recorder.record({ label: 'deleteRow', opId, step: { kind: 'row', rowId, before, after: null } })
+    },
+
+    /** Moves a row to a place among the rows that are shown. */
+    async moveRow({ rowId, toIndex }: { rowId: string; toIndex: number }) {
+      const { records, allRecords } = store.snapshot()
+      const record = store.getRecord(rowId)
+      if (!record) return
+      const others = records.filter(each => each !== record)
+      const place = Math.min(Math.max(toIndex, 0), others.length)
+      const [before, after] = [others[place - 1], others[place]] as (GridRecord | undefined)[]
+      const isKeyed = [before, after].every(neighbour => !neighbour || neighbour.sortKey)
+      const sortKey = (isKeyed && between(before?.sortKey ?? null, after?.sortKey ?? null)) || undefined
+
+      // The rows between the neighbours that a view hides stay behind the moved one.
+      const all = allRecords.filter(each => each !== record)
+      const index = before ? findRow(all, before.rowId) + 1 : after ? findRow(all, after.rowId) : 0
+      const opId = await reorder(
+        { rowId, toIndex: index, sortKey },
+        { ...(before && { beforeRowId: before.rowId }), ...(after && { afterRowId: after.rowId }) },
+      )
+      const step = { kind: 'rank' as const, rowId, before: record.sortKey, after: sortKey }
+      recorder.record({ label: 'moveRow', opId, step })
+    },
+
+    writeCells,
+    removeRow,
+    recordOf,
+    /** Makes a deleted row again, in its old place. */
+    async restoreRow(image: RowImage) {
+      const { rowId, sortKey } = image
+      await createRow(image, sortKey ? placeOf(rowId, sortKey) : undefined)
+      if (sortKey) await reorder({ rowId, sortKey, toIndex: placeOf(rowId, sortKey) })
+    },
+    placeRow: (rowId: string, sortKey: string) =>
+      reorder({ rowId, sortKey, toIndex: placeOf(rowId, sortKey) }),
+  }
+}
+
+/** Cells as JSON can hold them. */
+function storable(values: Cells): Cells {
+  const isLost = (value: CellValue) =>
+    value === undefined || (typeof value === 'number' && !Number.isFinite(value))
+  return Object.fromEntries(
+    Object.entries(values).map(([fieldId, value]) => [fieldId, isLost(value) ? null : value]),
+  )
+}
+
+function lastKey(records: readonly GridRecord[]): string | null {
+  let last: string | null = null
+  for (const { sortKey } of records)
+    if (sortKey !== undefined && (last === null || sortKey > last)) last = sortKey
+  return last
+}

@@ -1,0 +1,313 @@
+import { createGridHistory } from '../actions/gridHistory.ts'
+import { createHistoryRecorder } from '../actions/historyRecorder.ts'
+import { createWriteActions } from '../actions/writeActions.ts'
+import { createDispatchLedger, isReceiptComplete } from '../flush/dispatchLedger.ts'
+import { createFlusher, type FlushResult } from '../flush/flusher.ts'
+import { isConfirmed } from '../journal/blocked.ts'
+import { effectivePatch, type SupersededEntry } from '../journal/cellWrites.ts'
+import { createOpJournal } from '../journal/opJournal.ts'
+import { generateObjectId } from '../model/ids.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridTableMeta } from '../model/table.ts'
+import { createInbox } from '../realtime/inbox.ts'
+import type { ReconcileResult } from '../reconcile/reconcile.ts'
+import { createRowCoordinator, type TableUpdate } from '../rows/rowCoordinator.ts'
+import { ROWS_EVICTED } from '../storage/makeRoom.ts'
+import { createGridStore } from '../store/gridStore.ts'
+import { createViewCatalog } from '../views/viewCatalog.ts'
+import { createCatchingUp } from './catchingUp.ts'
+import { refusedWrite } from './refusedWrite.ts'
+import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
+import type { SessionParts } from './sessionParts.ts'
+import { createSettling } from './settling.ts'
+import { patchesFor } from './tablePatches.ts'
+import { createTrackedWrites } from './trackedWrites.ts'
+import { createWakeUp } from './wakeUp.ts'
+import { toWireOp } from './wireOp.ts'
+
+const NOTHING_FLUSHED: FlushResult = { units: [], cancelled: [], needsResync: false }
+
+export type GridSession = ReturnType<typeof createGridSession>
+
+/**
+ * One open table: what people see of it, what they do to it, and everything that brings both to the server and back. All
+ * views of the table on a page share one session.
+ */
+export function createGridSession(options: GridSessionOptions) {
+  const { tableId, clientId, persistence, wireTableId } = options
+  const { now = Date.now, newOpId = generateObjectId } = options
+  let isOver = false
+  let isFlushAsked = false
+  let missesRows = false
+
+  const isActive = () => !isOver && options.isAuthorized?.() !== false
+  const isOnline = () => options.isOnline?.() !== false
+  const isProvisional = () => wireTableId !== undefined && !wireTableId()
+
+  const store = createGridStore(tableId, { textOf: options.textOf, onError: options.onError })
+  const tracked = createTrackedWrites()
+  const recorder = createHistoryRecorder()
+  const journal = createOpJournal({ persistence, tableId, clientId, now, newOpId, onSuperseded, onExpired })
+  const coordinator = createRowCoordinator({
+    persistence,
+    tableId,
+    identity: options.consistencyScope,
+    serverTableId: wireTableId ?? (() => tableId),
+    isActive,
+    onUpdate: apply,
+    now,
+    newOpId,
+  })
+  const dispatchLedger = createDispatchLedger(persistence, tableId, {
+    authorized: isActive,
+    accepts: isReceiptComplete,
+  })
+  const inbox = createInbox({ onEvent: event => catchingUp.onEvent(event), now })
+  const flusher = createFlusher({
+    journal,
+    api: options.flushApi,
+    dispatchLedger,
+    now,
+    newOpId,
+    beforeUnitSettled: outcome => settling.beforeUnitSettled(outcome),
+    onUnitSettled: outcome => settling.onUnitSettled(outcome),
+    isViewDeleted: viewId => views.isDeleted(viewId),
+  })
+  const actions = createWriteActions({
+    ...options,
+    store,
+    journal,
+    recorder,
+    newOpId,
+    requestFlush,
+    canWrite: () => !options.isSuspended?.(),
+    track: tracked.track,
+    stored(entry) {
+      tracked.stored(entry)
+      queueChanged()
+    },
+    untrack(opId) {
+      tracked.end(opId, null)
+      recorder.forget(opId)
+    },
+    awaitSettled: tracked.awaitSettled,
+  })
+  const history = createGridHistory({ recorder, replay: actions.replay })
+  const views = createViewCatalog({
+    persistence,
+    tableId,
+    journal,
+    store,
+    actions,
+    isActive,
+    read: viewId => options.syncApi.viewConfig(viewId),
+    readMetadata: () => options.syncApi.schema(tableId),
+    updateMetadata: async metadata => await coordinator.patchMeta(metadata),
+    flush: () => flush(),
+    holdSends: flusher.holdView,
+    waitForViewSends: flusher.waitForView,
+    onDiscard(opIds) {
+      for (const opId of opIds) endWrite(opId)
+    },
+    onTrace: options.onTrace,
+  })
+  const wakeUp = createWakeUp({ flush: requestFlush, catchUp: () => void catchingUp.catchUp(), now })
+
+  const parts: SessionParts = {
+    options,
+    store,
+    journal,
+    coordinator,
+    flusher,
+    inbox,
+    tracked,
+    recorder,
+    views,
+    isActive,
+    isOnline,
+    async dropField(fieldId) {
+      const { removed } = await journal.dropField(fieldId)
+      if (removed.length) await coordinator.read()
+      return removed.length
+    },
+    queueChanged,
+  }
+  const catchingUp = createCatchingUp(parts, async () => true, caughtUp)
+  const settling = createSettling(parts, () => void catchingUp.catchUp())
+
+  function apply(update: TableUpdate) {
+    if (!isActive()) return
+    tracked.rename(update.serverId, (what, from, to) => {
+      if (what === 'row') {
+        store.renameRow(from, to)
+        recorder.remapRow(from, to)
+      } else {
+        store.renameField(from, to)
+        recorder.remapField(from, to)
+      }
+    })
+    const isField = new Set(update.meta.fields.map(field => field.fieldId))
+    const isThere = (id: string) => isField.has(id) || isLive(update, id)
+    const { acknowledged, replacements, refused } = tracked.compare(update, flusher.isSending, isThere)
+    store.acknowledgeCells(patchesFor(shownPart(update), options.decorateRecord), acknowledged, replacements)
+    for (const entry of refused) {
+      recorder.forget(entry.opId)
+      options.onError?.(refusedWrite(entry))
+    }
+    wakeUp.plan(update.ops)
+    if (update.hasSettled) requestFlush()
+    if (update.meta.needsCalibration && !catchingUp.isRunning()) void catchingUp.catchUp()
+  }
+
+  /** Another tab on a full device took the rows out of the storage: people go on seeing them until they are read anew. */
+  function shownPart(update: TableUpdate): TableUpdate {
+    const isGone = update.meta.calibrationReason === ROWS_EVICTED
+    const changes = isGone ? new Map() : missesRows ? null : update.changes
+    missesRows = isGone
+    return { ...update, changes }
+  }
+
+  function endWrite(opId: string) {
+    const write = tracked.end(opId, null)
+    if (write) store.fail(write.seq)
+  }
+
+  function onSuperseded(changes: readonly SupersededEntry[]) {
+    const replacements = new Map(
+      changes.flatMap(({ opId, next }) => {
+        const write = next ? tracked.get(opId) : tracked.end(opId, null)
+        return write ? [[write.seq, next && effectivePatch(next)] as const] : []
+      }),
+    )
+    store.replacePendingCells(replacements)
+  }
+
+  function onExpired(entries: readonly JournalEntry[]) {
+    options.onError?.({
+      kind: 'saveFailed',
+      step: 'journal/expired',
+      message: 'EXPIRED',
+      detail: { count: entries.length, entries },
+    })
+  }
+
+  let reportAsked = 0
+  /** Tells the host what waits, once for all changes of one go. */
+  function queueChanged() {
+    if (!options.onQueueChange || reportAsked++) return
+    const prepare = async (): Promise<void> => {
+      await null
+      const asked = reportAsked
+      const ops = await journal.listAll()
+      if (asked !== reportAsked) return prepare()
+      reportAsked = 0
+      if (!isActive()) return
+      options.onQueueChange!({ clientId, pending: ops.filter(isUnsent).length, ops: ops.map(toWireOp) })
+    }
+    prepare().catch(error => {
+      reportAsked = 0
+      if (isActive()) options.onDraftError?.(error)
+    })
+  }
+
+  /** Sends soon; writes of one go share the flush. */
+  function requestFlush() {
+    if (isFlushAsked) return
+    isFlushAsked = true
+    queueMicrotask(() => {
+      isFlushAsked = false
+      flush().catch(error => {
+        if (!isActive()) return
+        options.onDraftError?.(error)
+        wakeUp.flushed(false)
+      })
+    })
+  }
+
+  async function flush(): Promise<FlushResult> {
+    if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
+    const result = await flusher.flush()
+    if (!isActive()) return result
+    for (const opId of result.cancelled) endWrite(opId)
+    if (result.cancelled.length)
+      options.onTrace?.('queue:抵消出队', { 表: tableId, 数: result.cancelled.length })
+    // Another tab may have sent writes that this one still shows as unsent.
+    const { ops } = await coordinator.read()
+    wakeUp.flushed(true)
+    queueChanged()
+    if (result.needsResync || ops.some(isConfirmed)) void catchingUp.catchUp()
+    return result
+  }
+
+  function caughtUp(result: ReconcileResult) {
+    if (!isActive()) return
+    const isFailure = result.kind === 'failed'
+    // Without a connection, or a table on the server, there is nothing to try again: news of either come by themselves.
+    wakeUp.caughtUp(!isFailure || !isOnline() || isProvisional())
+    if (!isFailure) requestFlush()
+  }
+
+  return {
+    tableId,
+    clientId,
+    wireTableId: () => (wireTableId ? wireTableId() : tableId),
+    store,
+    journal,
+    persistence,
+    views,
+    history,
+    actions,
+    inbox,
+    isActive,
+    requestFlush,
+    flush,
+    reconcile: catchingUp.catchUp,
+
+    getMeta: (): Promise<GridTableMeta | undefined> => persistence.meta.get(tableId),
+    async patchMeta(changes: Partial<GridTableMeta>): Promise<void> {
+      await coordinator.patchMeta(changes)
+    },
+
+    /** How many writes the server doesn't have yet; refused ones don't count. */
+    async unsentCount(): Promise<number> {
+      return (await journal.listAll()).filter(isUnsent).length
+    },
+
+    /** Shows what this device keeps of the table, with the writes that still wait. */
+    async openFromCache(): Promise<{ cached: boolean; rowCount: number; pendingCount: number }> {
+      await journal.load()
+      const update = await coordinator.read()
+      const { meta, ops } = update
+      const rows = [...update.rows.values()].filter(row => !row.deleted)
+      if (!isActive()) return { cached: false, rowCount: 0, pendingCount: 0 }
+      if (meta.defaultViewId) store.setBase({ kind: 'setMeta', viewId: meta.defaultViewId })
+      if (rows.length || meta.fields.length) store.setBase({ kind: 'setMeta', loading: false })
+      for (const entry of ops) {
+        if (!isUnsent(entry) || entry.view || !entry.patch || tracked.get(entry.opId)) continue
+        const seq = store.optimistic(entry.step, effectivePatch(entry)!)
+        tracked.track(entry.opId, { seq, ...madeIds(entry) })
+        tracked.stored(entry)
+      }
+      return { cached: rows.length > 0, rowCount: rows.length, pendingCount: ops.filter(isUnsent).length }
+    },
+
+    dispose() {
+      isOver = true
+      wakeUp.dispose()
+      settling.dispose()
+      inbox.dispose()
+      flusher.pause(true)
+      tracked.endAll()
+    },
+  }
+}
+
+function isLive({ rows }: TableUpdate, rowId: string): boolean {
+  const row = rows.get(rowId)
+  return row !== undefined && !row.deleted
+}
+
+function madeIds({ request }: JournalEntry) {
+  if (request.kind === 'row/create') return { localRowId: request.body.rowId }
+  return request.kind === 'field/create' ? { localFieldId: request.body.fieldId } : {}
+}

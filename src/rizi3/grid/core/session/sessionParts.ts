@@ -1,0 +1,28 @@
+import type { HistoryRecorder } from '../actions/historyRecorder.ts'
+import type { Flusher } from '../flush/flusher.ts'
+import type { OpJournal } from '../journal/opJournal.ts'
+import type { Inbox } from '../realtime/inbox.ts'
+import type { RowCoordinator } from '../rows/rowCoordinator.ts'
+import type { GridStore } from '../store/gridStore.ts'
+import type { ViewCatalog } from '../views/viewCatalog.ts'
+import type { GridSessionOptions } from './sessionOptions.ts'
+import type { TrackedWrites } from './trackedWrites.ts'
+
+/** What the parts of one session share. */
+export interface SessionParts {
+  options: GridSessionOptions
+  store: GridStore
+  journal: OpJournal
+  coordinator: RowCoordinator
+  flusher: Flusher
+  inbox: Inbox
+  tracked: TrackedWrites
+  recorder: HistoryRecorder
+  views: ViewCatalog
+  /** False once the session is over or another account is signed in. */
+  isActive(): boolean
+  isOnline(): boolean
+  /** Takes a removed field out of everything that waits; gives how many writes can't be sent any more. */
+  dropField(fieldId: string): Promise<number>
+  queueChanged(): void
+}

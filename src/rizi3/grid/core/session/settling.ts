@@ -1,0 +1,92 @@
+import type { UnitOutcome } from '../flush/unitOutcome.ts'
+import type { WriteEnd } from '../rows/rowCoordinator.ts'
+import { isMissingBefore } from '../rows/rowCoordinatorError.ts'
+import { refusedWrite } from './refusedWrite.ts'
+import type { SessionParts } from './sessionParts.ts'
+
+/** How long an answer may wait for the changes before it, before they are asked for. */
+const PATIENCE_MS = 1000
+
+/** Brings what the server answered into the durable table, the store and the history. */
+export function createSettling(parts: SessionParts, catchUp: () => void) {
+  const { options, store, journal, coordinator, tracked, recorder, views } = parts
+  let patience: ReturnType<typeof setTimeout> | undefined
+
+  /** Changes of rows and columns. */
+  async function settleData(outcome: Exclude<UnitOutcome, { kind: 'transient' }>): Promise<void> {
+    const { request, covers } = outcome.unit
+    const acknowledge = (end: WriteEnd) => coordinator.acknowledge(request, covers, end)
+    try {
+      await acknowledge(outcome)
+    } catch (error) {
+      if (!isMissingBefore(error)) throw error
+      // The answer was faster than what others did before. Our own event settles the write; it may come any moment.
+      await acknowledge({ kind: 'ok-needs-resync' })
+      patience ??= setTimeout(() => {
+        patience = undefined
+        catchUp()
+      }, PATIENCE_MS)
+    }
+  }
+
+  async function settleView(outcome: UnitOutcome): Promise<void> {
+    const { request, covers } = outcome.unit
+    if (request.kind !== 'view/config' || outcome.kind === 'transient') return
+    const isRefused = outcome.kind === 'terminal'
+    if (isRefused) await views.reject(request.body)
+    else if (!('skipped' in outcome && outcome.skipped)) await views.acknowledge(request.body)
+    const entries = (await journal.listAll()).filter(entry => covers.includes(entry.opId))
+    for (const id of entries.flatMap(entry => entry.receiptIds ?? [])) {
+      await options.persistence.commandLog.update(options.tableId, `receipt:${id}`, receipt =>
+        (receipt as { status?: string } | undefined)?.status === 'failed'
+          ? receipt
+          : { status: isRefused ? 'failed' : 'success' },
+      )
+    }
+  }
+
+  function endWrites(opIds: readonly string[], isSaved: boolean) {
+    for (const opId of opIds) {
+      const write = tracked.end(opId, null)
+      if (!isSaved) recorder.forget(opId)
+      if (write && isSaved) store.confirm(write.seq)
+      else if (write) store.fail(write.seq)
+    }
+  }
+
+  async function refuse({ unit, error }: Extract<UnitOutcome, { kind: 'terminal' }>) {
+    const { request, covers } = unit
+    endWrites(covers, false)
+    // A column that can't be made takes along what was typed into it.
+    if (request.kind === 'field/create') await parts.dropField(request.body.fieldId)
+    options.onError?.(refusedWrite({ request, lastError: error }))
+  }
+
+  return {
+    /** True when the write is settled in the queue, too. */
+    async beforeUnitSettled(outcome: UnitOutcome): Promise<boolean> {
+      const { request } = outcome.unit
+      const isColumnChange = request.kind.startsWith('field/')
+      if (outcome.kind === 'transient') return false
+      if (request.kind.startsWith('view/')) await settleView(outcome)
+      else if (isColumnChange && outcome.kind === 'terminal') await refuse(outcome)
+      else {
+        await settleData(outcome)
+        if (request.kind === 'field/delete') await parts.dropField(request.body.fieldId)
+        return true
+      }
+      return false
+    },
+
+    onUnitSettled({ unit, kind }: UnitOutcome): void {
+      const { request, covers } = unit
+      // The event of a change of columns is left to its answer, which hasn't come.
+      if (kind === 'transient' && request.kind.startsWith('field/')) catchUp()
+      if (kind === 'ok' && request.kind === 'row/update-cells') options.onCellsCommitted?.()
+      if (request.kind === 'view/config' && kind !== 'transient') endWrites(covers, kind !== 'terminal')
+      parts.queueChanged()
+    },
+
+    dispose: () => clearTimeout(patience),
+  }
+}

@@ -1,0 +1,34 @@
+import type { StorePatch } from '../model/patch.ts'
+import type { GridRecord, GridRow } from '../model/row.ts'
+import { compareRows } from '../model/sortKeys.ts'
+import type { TableUpdate } from '../rows/rowCoordinator.ts'
+
+/** Beyond this many changed rows it is cheaper to hand the store all of them. */
+const FEW = 200
+
+export type DecorateRecord = (record: GridRecord) => GridRecord
+
+/** What brings a store up to the durable rows. Where little changed, only that. */
+export function patchesFor(update: TableUpdate, decorate: DecorateRecord = record => record): StorePatch[] {
+  const { changes, rows, meta } = update
+  const patches: StorePatch[] = [{ kind: 'setFields', fields: meta.fields }]
+  if (!changes || changes.size > FEW) {
+    const live = [...rows.values()].filter(row => !row.deleted).sort(compareRows)
+    const records = live.map(row => decorate(recordOf(row)))
+    return [...patches, { kind: 'setRecords', records, truncated: false }]
+  }
+  const removed: string[] = []
+  const records: GridRecord[] = []
+  for (const [rowId, row] of changes) {
+    if (row && !row.deleted) records.push(decorate(recordOf(row)))
+    else removed.push(rowId)
+  }
+  if (removed.length) patches.push({ kind: 'removeRows', rowIds: removed })
+  if (records.length) patches.push({ kind: 'placeRows', records })
+  return patches
+}
+
+/** A row in the flat form that stores hold. */
+function recordOf({ rowId, rev, sortKey, data }: GridRow): GridRecord {
+  return { ...data, rowId, rev, ...(sortKey !== undefined && { sortKey }) }
+}
