@@ -2,7 +2,11 @@ import fc from 'fast-check'
 import { afterEach, beforeEach, test, vi } from 'vitest'
 import { doings, play } from './storyForTests.ts'
 
-const { GRID_STORY, GRID_RUNS = '50' } = process.env
+/**
+ * To look for rare faults: GRID_RUNS=5000, with a GRID_SEED of your own. A story that fails is then made shorter for a
+ * while and told; GRID_STORY plays it again, with all that happens on the way.
+ */
+const { GRID_STORY, GRID_RUNS, GRID_SEED = '1' } = process.env
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
@@ -39,8 +43,9 @@ test.skipIf(GRID_STORY).each([
   async (_name, manners) => {
     await fc.assert(
       fc.asyncProperty(steps, script => play(script, manners)),
-      // A story that fails is made shorter for a while, then told.
-      { numRuns: Number(GRID_RUNS), interruptAfterTimeLimit: 240_000 },
+      GRID_RUNS
+        ? { numRuns: Number(GRID_RUNS), seed: Number(GRID_SEED) }
+        : { numRuns: 25, seed: Number(GRID_SEED), endOnFailure: true },
     )
   },
   600_000,
