@@ -11,6 +11,7 @@ import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/placeholder.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
 import { SteadyBlocks } from '../editing/steadyBlocks.ts'
+import { UndoSteps } from '../editing/undoSteps.ts'
 import { SharedTable } from '../tables/sharedTable.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
@@ -51,6 +52,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     TableCell,
     TableHeader,
     SteadyBlocks,
+    UndoSteps,
     CopyAsJson,
     AnchorFlash,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
