@@ -1,9 +1,9 @@
 import type { Extensions } from '@tiptap/core'
-import { Highlight } from '@tiptap/extension-highlight'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
-import { Color, TextStyle } from '@tiptap/extension-text-style'
+import { Color } from '@tiptap/extension-text-style'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
+import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
 import { Indent } from '../editing/indent.ts'
 import { ExtraInputRules } from '../editing/inputRules.ts'
 
@@ -18,9 +18,9 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
 
 /** How lines and words may look in memos and meeting notes, and what typing makes of them. */
 export const TEXT_LOOKS: Extensions = [
-  TextStyle,
+  ColoredText,
   Color,
-  Highlight.configure({ multicolor: true }),
+  ColoredHighlight,
   TextAlign.configure({ types: ['paragraph', 'heading'] }),
   Indent,
   ExtraInputRules,

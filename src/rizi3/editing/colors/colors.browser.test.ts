@@ -35,3 +35,18 @@ test('in an empty line they colour what is typed next, and nothing else', () => 
   memo.view.dispatch(memo.state.tr.insertText('b'))
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(`<p>a</p><p>${red('b|')}</p>`))))
 })
+
+test('black text can be read on a dark page, and is still black for others', () => {
+  const memo = openMemo('<p><span style="color: black">a</span></p>')
+  const theme = document.documentElement.dataset
+  const lightness = () => {
+    const shown = getComputedStyle(memo.view.dom.querySelector('span')!).color
+    return Number(/oklch\(([\d.]+)/.exec(shown)![1])
+  }
+  theme.richkitTheme = 'light'
+  expect(lightness()).toBe(0)
+  theme.richkitTheme = 'dark'
+  expect(lightness()).toBeGreaterThan(0.7)
+  theme.richkitTheme = 'light'
+  expect(memo.getHTML()).toContain('<span style="color: black;">a</span>')
+})
