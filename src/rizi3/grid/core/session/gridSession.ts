@@ -3,11 +3,14 @@ import { createHistoryRecorder } from '../actions/historyRecorder.ts'
 import { createWriteActions } from '../actions/writeActions.ts'
 import { createDispatchLedger, isReceiptComplete } from '../flush/dispatchLedger.ts'
 import { createFlusher, type FlushResult } from '../flush/flusher.ts'
+import { outboundRequest } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
 import { effectivePatch, type SupersededEntry } from '../journal/cellWrites.ts'
 import { createOpJournal } from '../journal/opJournal.ts'
+import type { GridField } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import type { RequestOf } from '../model/request.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { createInbox } from '../realtime/inbox.ts'
 import type { ReconcileResult } from '../reconcile/reconcile.ts'
@@ -15,7 +18,12 @@ import { createRowCoordinator, type TableUpdate } from '../rows/rowCoordinator.t
 import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createGridStore } from '../store/gridStore.ts'
 import { createViewCatalog } from '../views/viewCatalog.ts'
+import { createViewDrafts } from '../views/viewDrafts.ts'
 import { createCatchingUp } from './catchingUp.ts'
+import { createHandOff } from './handOff.ts'
+import { createLiveConnection } from './liveConnection.ts'
+import { createPresetData } from './presetData.ts'
+import { countEdits, createRecovery } from './recovery.ts'
 import { refusedWrite } from './refusedWrite.ts'
 import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
@@ -72,15 +80,17 @@ export function createGridSession(options: GridSessionOptions) {
     beforeUnitSettled: outcome => settling.beforeUnitSettled(outcome),
     onUnitSettled: outcome => settling.onUnitSettled(outcome),
     isViewDeleted: viewId => views.isDeleted(viewId),
+    viewQueue: { runNext: () => drafts.runNext() },
   })
+  const edits = countEdits(journal)
   const actions = createWriteActions({
     ...options,
     store,
-    journal,
+    journal: edits.journal,
     recorder,
     newOpId,
     requestFlush,
-    canWrite: () => !options.isSuspended?.(),
+    canWrite: () => !isOver && !options.isSuspended?.(),
     track: tracked.track,
     stored(entry) {
       tracked.stored(entry)
@@ -111,6 +121,25 @@ export function createGridSession(options: GridSessionOptions) {
     },
     onTrace: options.onTrace,
   })
+  const serverTableId = () => (wireTableId ? wireTableId() : tableId)
+  const drafts = createViewDrafts({
+    session: { tableId, persistence, journal, views, store },
+    isActive,
+    newId: newOpId,
+    clientId,
+    isOnline,
+    sendConfig: options.flushApi.send,
+    sendManagement: options.viewManagementApi?.send,
+    dispatchLedger,
+    outboundRequest: request =>
+      outboundRequest(request, serverTableId() ?? tableId) as RequestOf<'view/config'>,
+    wireTableId: serverTableId,
+    readServerViews: async () => (await options.syncApi.schema(tableId))?.views,
+    requestFlush,
+    flushQueue: flush,
+    onError: reportBehind,
+    now,
+  })
   const wakeUp = createWakeUp({ flush: requestFlush, catchUp: () => void catchingUp.catchUp(), now })
 
   const parts: SessionParts = {
@@ -123,10 +152,13 @@ export function createGridSession(options: GridSessionOptions) {
     tracked,
     recorder,
     views,
+    drafts,
     isActive,
     isOnline,
+    requestFlush,
     async dropField(fieldId) {
       const { removed } = await journal.dropField(fieldId)
+      await drafts.rejectField(fieldId)
       if (removed.length) await coordinator.read()
       return removed.length
     },
@@ -134,6 +166,17 @@ export function createGridSession(options: GridSessionOptions) {
   }
   const catchingUp = createCatchingUp(parts, async () => true, caughtUp)
   const settling = createSettling(parts, () => void catchingUp.catchUp())
+  const handOff = createHandOff(parts, catchingUp)
+  const live = createLiveConnection(
+    { tableId, clientId, inbox, reconcile: () => catchingUp.catchUp() },
+    options.realtime,
+  )
+  const recovery = createRecovery(parts, edits, catchingUp.waitForIdle)
+
+  /** Failures of what nobody waits for. */
+  function reportBehind(error: unknown) {
+    if (isActive()) options.onDraftError?.(error)
+  }
 
   function apply(update: TableUpdate) {
     if (!isActive()) return
@@ -144,6 +187,7 @@ export function createGridSession(options: GridSessionOptions) {
       } else {
         store.renameField(from, to)
         recorder.remapField(from, to)
+        drafts.remapFieldId(from, to).catch(reportBehind)
       }
     })
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
@@ -226,6 +270,7 @@ export function createGridSession(options: GridSessionOptions) {
 
   async function flush(): Promise<FlushResult> {
     if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
+    if (!recovery.owns()) return NOTHING_FLUSHED
     const result = await flusher.flush()
     if (!isActive()) return result
     for (const opId of result.cancelled) endWrite(opId)
@@ -244,17 +289,55 @@ export function createGridSession(options: GridSessionOptions) {
     const isFailure = result.kind === 'failed'
     // Without a connection, or a table on the server, there is nothing to try again: news of either come by themselves.
     wakeUp.caughtUp(!isFailure || !isOnline() || isProvisional())
-    if (!isFailure) requestFlush()
+    if (!isFailure) {
+      live.join(serverTableId())
+      requestFlush()
+    }
+  }
+
+  /** Shows what this device keeps of the table, with the writes that still wait. */
+  async function openFromCache(): Promise<{ cached: boolean; rowCount: number; pendingCount: number }> {
+    if (!recovery.owns()) await options.recoverySource?.waitUntilReady()
+    await journal.load({ readOnly: !recovery.owns() })
+    await handOff.mergeExternalQueue()
+    const update = await coordinator.read()
+    const { meta, ops } = update
+    const rows = [...update.rows.values()].filter(row => !row.deleted)
+    if (!isActive()) return { cached: false, rowCount: 0, pendingCount: 0 }
+    if (meta.defaultViewId) store.setBase({ kind: 'setMeta', viewId: meta.defaultViewId })
+    if (rows.length || meta.fields.length) store.setBase({ kind: 'setMeta', loading: false })
+    for (const entry of ops) {
+      if (!isUnsent(entry) || entry.view || !entry.patch || tracked.get(entry.opId)) continue
+      const seq = store.optimistic(entry.step, effectivePatch(entry)!)
+      tracked.track(entry.opId, { seq, ...madeIds(entry) })
+      tracked.stored(entry)
+    }
+    live.join(serverTableId())
+    return { cached: rows.length > 0, rowCount: rows.length, pendingCount: ops.filter(isUnsent).length }
+  }
+
+  function dispose() {
+    if (isOver) return
+    isOver = true
+    wakeUp.dispose()
+    settling.dispose()
+    inbox.dispose()
+    drafts.dispose()
+    live.close()
+    flusher.pause(true)
+    tracked.endAll()
+    options.onDispose?.()
   }
 
   return {
     tableId,
     clientId,
-    wireTableId: () => (wireTableId ? wireTableId() : tableId),
+    wireTableId: serverTableId,
     store,
     journal,
     persistence,
     views,
+    drafts,
     history,
     actions,
     inbox,
@@ -262,6 +345,7 @@ export function createGridSession(options: GridSessionOptions) {
     requestFlush,
     flush,
     reconcile: catchingUp.catchUp,
+    sendCursor: live.sendCursor,
 
     getMeta: (): Promise<GridTableMeta | undefined> => persistence.meta.get(tableId),
     async patchMeta(changes: Partial<GridTableMeta>): Promise<void> {
@@ -273,32 +357,59 @@ export function createGridSession(options: GridSessionOptions) {
       return (await journal.listAll()).filter(isUnsent).length
     },
 
-    /** Shows what this device keeps of the table, with the writes that still wait. */
-    async openFromCache(): Promise<{ cached: boolean; rowCount: number; pendingCount: number }> {
-      await journal.load()
-      const update = await coordinator.read()
-      const { meta, ops } = update
-      const rows = [...update.rows.values()].filter(row => !row.deleted)
-      if (!isActive()) return { cached: false, rowCount: 0, pendingCount: 0 }
-      if (meta.defaultViewId) store.setBase({ kind: 'setMeta', viewId: meta.defaultViewId })
-      if (rows.length || meta.fields.length) store.setBase({ kind: 'setMeta', loading: false })
-      for (const entry of ops) {
-        if (!isUnsent(entry) || entry.view || !entry.patch || tracked.get(entry.opId)) continue
-        const seq = store.optimistic(entry.step, effectivePatch(entry)!)
-        tracked.track(entry.opId, { seq, ...madeIds(entry) })
-        tracked.stored(entry)
-      }
-      return { cached: rows.length > 0, rowCount: rows.length, pendingCount: ops.filter(isUnsent).length }
+    openFromCache,
+
+    async adoptFrom(oldTableId: string | undefined): Promise<number> {
+      if (!recovery.owns()) await options.recoverySource?.waitUntilReady()
+      return handOff.adoptFrom(oldTableId)
+    },
+    /** Takes writes over that were made before this account was known, with the columns that they need. */
+    async takeOver(entries: readonly JournalEntry[], fields: readonly GridField[]): Promise<void> {
+      await coordinator.patchMeta(meta => (meta.fields.length ? {} : { fields }))
+      await journal.adopt(entries)
+      await openFromCache()
+      requestFlush()
+    },
+    setPresetData: createPresetData(parts),
+    handOffQueue: handOff.handOffQueue,
+    settleExternal: handOff.settleExternal,
+    freezeForRecovery: recovery.freezeForRecovery,
+    markRecoveryTransferred: recovery.markRecoveryTransferred,
+    waitForRecoveryIdle: recovery.waitForRecoveryIdle,
+    canReleaseRecoveryCopy: recovery.canReleaseRecoveryCopy,
+
+    /** Whether everything that people did here has reached the server, or is safe without this session. */
+    async mayBeReleased(): Promise<boolean> {
+      // What another account has stored waits for its next visit.
+      if (recovery.canReleaseRecoveryCopy() || (persistence.durable && !isActive())) return true
+      const isUnsentHere = (await journal.listAll()).some(isUnsent)
+      if (isUnsentHere || !drafts.available) return !isUnsentHere
+      await drafts.read()
+      return !drafts.hasPending()
     },
 
-    dispose() {
-      isOver = true
-      wakeUp.dispose()
-      settling.dispose()
-      inbox.dispose()
-      flusher.pause(true)
-      tracked.endAll()
+    /** Removes everything that this device keeps of the table. Gives how many writes went with it. */
+    async purge(): Promise<number> {
+      dispose()
+      const opIds = (await journal.listAll()).map(entry => entry.opId)
+      if (opIds.length) options.onTrace?.('queue:purge-discard', { 表: tableId, 数: opIds.length, opIds })
+      await coordinator.drain()
+      const removals = await Promise.allSettled([
+        persistence.rows.clearTable(tableId),
+        journal.clear(),
+        persistence.meta.remove(tableId),
+        persistence.viewConfig.remove(tableId),
+        persistence.viewPreferences.remove(tableId),
+        persistence.commandLog.clearTable(tableId),
+      ])
+      const failure = removals.find(removal => removal.status === 'rejected')
+      if (failure) throw failure.reason
+      store.reset()
+      recorder.clear()
+      return opIds.length
     },
+
+    dispose,
   }
 }
 

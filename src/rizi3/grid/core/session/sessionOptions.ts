@@ -6,6 +6,8 @@ import type { GridErrorReport } from '../runtime.ts'
 import type { GridPersistence } from '../storage/persistence.ts'
 import type { TextOf } from '../store/shownRows.ts'
 import type { ExternalOp } from './externalMerge.ts'
+import type { RealtimeOptions } from './liveConnection.ts'
+import type { RecoverySource } from './recovery.ts'
 import type { DecorateRecord } from './tablePatches.ts'
 import type { WireOp } from './wireOp.ts'
 
@@ -43,6 +45,10 @@ export interface GridSessionOptions extends FieldActionOptions {
   onQueueChange?(queue: QueueReport): void
   /** The writes that the host's own queue holds for the table. */
   readExternalQueue?(): readonly ExternalOp[] | undefined
+  /** Where pages and host compete for the table's writes. */
+  recoverySource?: RecoverySource
+  realtime?: RealtimeOptions
+  onDispose?(): void
 }
 
 /** What waits in the table's queue, for the host. */

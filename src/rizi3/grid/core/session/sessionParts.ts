@@ -5,6 +5,7 @@ import type { Inbox } from '../realtime/inbox.ts'
 import type { RowCoordinator } from '../rows/rowCoordinator.ts'
 import type { GridStore } from '../store/gridStore.ts'
 import type { ViewCatalog } from '../views/viewCatalog.ts'
+import type { ViewDrafts } from '../views/viewDrafts.ts'
 import type { GridSessionOptions } from './sessionOptions.ts'
 import type { TrackedWrites } from './trackedWrites.ts'
 
@@ -19,9 +20,11 @@ export interface SessionParts {
   tracked: TrackedWrites
   recorder: HistoryRecorder
   views: ViewCatalog
+  drafts: ViewDrafts
   /** False once the session is over or another account is signed in. */
   isActive(): boolean
   isOnline(): boolean
+  requestFlush(): void
   /** Takes a removed field out of everything that waits; gives how many writes can't be sent any more. */
   dropField(fieldId: string): Promise<number>
   queueChanged(): void
