@@ -1,0 +1,77 @@
+import { toStoredValue, valueToText } from '../../src/rizi3/grid/core/displayText.ts'
+import type { GridField } from '../../src/rizi3/grid/core/model/field.ts'
+import { specOf } from '../../src/rizi3/grid/core/model/fieldTypes.ts'
+import type { GridRecord } from '../../src/rizi3/grid/core/model/row.ts'
+import type { GridSession } from '../../src/rizi3/grid/core/session/gridSession.ts'
+import { make } from './make.ts'
+
+const TYPED = new Set(['text', 'longText', 'number', 'url'])
+const MOST_ROWS = 200
+
+/** The rows of a table as plain text. Cells that hold text or numbers can be written. */
+export function gridRows({ store, actions, sendCursor }: GridSession) {
+  const head = make('thead')
+  const body = make('tbody')
+  const note = make('p')
+  const element = make('div', { className: 'grid-rows' }, [make('table', {}, [head, body]), note])
+  const shown = new Map<string, { record: GridRecord; line: HTMLTableRowElement }>()
+  let columns: readonly GridField[] = []
+
+  function cell({ rowId }: GridRecord, field: GridField): HTMLElement {
+    const { fieldId, name, uidt } = field
+    if (!TYPED.has(specOf(uidt).input ?? '')) return make('td')
+    const input = make('input', {
+      ariaLabel: name,
+      onfocus: () => sendCursor({ focusCell: { rowId, fieldId } }),
+      onblur: () => sendCursor({ focusCell: null }),
+      onchange: () =>
+        void actions.updateCell({ rowId, fieldId, value: toStoredValue(field, input.value) }).catch(() => {}),
+    })
+    return make('td', {}, [input])
+  }
+
+  function newLine(record: GridRecord): HTMLTableRowElement {
+    const remove = make('button', {
+      textContent: '×',
+      ariaLabel: 'Delete the row',
+      onclick: () => void actions.deleteRow(record.rowId).catch(() => {}),
+    })
+    return make('tr', {}, [...columns.map(field => cell(record, field)), make('td', {}, [remove])])
+  }
+
+  function fill(line: HTMLTableRowElement, record: GridRecord) {
+    for (const [place, field] of columns.entries()) {
+      const text = valueToText(record[field.fieldId], field)
+      const input = line.cells[place].querySelector('input')
+      if (!input) line.cells[place].textContent = text
+      // Nobody's words are replaced while they are typed.
+      else if (input !== document.activeElement || input.value === input.defaultValue) input.value = text
+      if (input) input.defaultValue = text
+    }
+  }
+
+  function show() {
+    const { fields, records } = store.snapshot()
+    if (fields !== columns) {
+      columns = fields
+      shown.clear()
+      head.replaceChildren(
+        make('tr', {}, [...fields.map(({ name }) => make('th', { textContent: name })), make('th')]),
+      )
+      body.replaceChildren()
+    }
+    const visible = records.slice(0, MOST_ROWS)
+    const lines = visible.map(record => {
+      const known = shown.get(record.rowId)
+      const line = known?.line ?? newLine(record)
+      if (known?.record !== record) fill(line, record)
+      shown.set(record.rowId, { record, line })
+      return line
+    })
+    const isSame = lines.length === body.rows.length && lines.every((line, at) => body.rows[at] === line)
+    if (!isSame) body.replaceChildren(...lines)
+    note.textContent = records.length > MOST_ROWS ? `and ${records.length - MOST_ROWS} more rows` : ''
+  }
+  show()
+  return { element, show }
+}
