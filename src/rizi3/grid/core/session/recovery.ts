@@ -1,14 +1,6 @@
 import type { NewWrite, OpJournal } from '../journal/opJournal.ts'
 import type { SessionParts } from './sessionParts.ts'
 
-/** Who brings the writes of a table to the server when several pages or the host itself could. */
-export interface RecoverySource {
-  /** True while this page does. */
-  owns(): boolean
-  /** Resolves once it is known who does. */
-  waitUntilReady(): Promise<void>
-}
-
 /** A stopped session: everything that was typed is stored, and nothing is sent until `resume`. */
 export interface Freeze {
   ready: Promise<void>

@@ -1,8 +1,7 @@
 import type { ConnectRealtime } from '../realtime/realtimeLink.ts'
 import type { ExternalOp } from './externalMerge.ts'
 import type { GridSession } from './gridSession.ts'
-import type { RecoverySource } from './recovery.ts'
-import type { GridSessionOptions, QueueReport } from './sessionOptions.ts'
+import type { GridSessionOptions, QueueReport, RecoverySource } from './sessionOptions.ts'
 
 /** A page's part in the competition for the writes of one table. */
 export interface AttachedSource extends RecoverySource {

@@ -7,7 +7,6 @@ import type { GridPersistence } from '../storage/persistence.ts'
 import type { TextOf } from '../store/shownRows.ts'
 import type { ExternalOp } from './externalMerge.ts'
 import type { RealtimeOptions } from './liveConnection.ts'
-import type { RecoverySource } from './recovery.ts'
 import type { DecorateRecord } from './tablePatches.ts'
 import type { WireOp } from './wireOp.ts'
 
@@ -49,6 +48,14 @@ export interface GridSessionOptions extends FieldActionOptions {
   recoverySource?: RecoverySource
   realtime?: RealtimeOptions
   onDispose?(): void
+}
+
+/** Who brings the writes of a table to the server when several pages or the host itself could. */
+export interface RecoverySource {
+  /** True while this page does. */
+  owns(): boolean
+  /** Resolves once it is known who does. */
+  waitUntilReady(): Promise<void>
 }
 
 /** What waits in the table's queue, for the host. */
