@@ -1,7 +1,9 @@
 import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { TextSelection } from '@tiptap/pm/state'
 import type { IconName } from '../ui/icons.tsx'
 import { asOneStep } from './asOneStep.ts'
+import { inEachCell } from './inEachCell.ts'
 import { isListItem } from './listItemAround.ts'
 import { toggleSelectionCodeBlock } from './toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './turnIntoText.ts'
@@ -44,17 +46,19 @@ function openSelectedLists({ tr, commands }: CommandProps): boolean {
   return !blocks.some(block => block.type.isInGroup('list')) || commands.clearNodes()
 }
 
-const list = (text: string, icon: IconName, toggle: ListToggle): MemoAction => ({
+const list = (text: string, icon: IconName, toggle: ListToggle, type: string): MemoAction => ({
   text,
   icon,
-  run: chain => chain.command(openSelectedLists)[toggle](),
+  run: chain =>
+    chain.command(inEachCell(type, props => openSelectedLists(props) && props.commands[toggle]())),
 })
 
 type ListToggle = 'toggleTaskList' | 'toggleBulletList' | 'toggleOrderedList'
 
 /** A new block comes behind what is selected, not in its place. */
-function leaveSelectedText({ tr }: CommandProps): boolean {
-  if (tr.selection instanceof TextSelection) tr.setSelection(TextSelection.create(tr.doc, tr.selection.to))
+function leaveSelection({ tr }: CommandProps): boolean {
+  const { $to } = tr.selection
+  tr.setSelection($to.parent.inlineContent ? new TextSelection($to) : new GapCursor($to))
   return true
 }
 
@@ -67,25 +71,29 @@ export const MEMO_ACTIONS = {
   heading2: heading(2, 'experiment.note.heading.label'),
   heading3: heading(3, 'experiment.note.subheading.label'),
   heading4: heading(4, 'memo.editor.heading4.label'),
-  taskList: list('editor.task.list.label', 'task-list', 'toggleTaskList'),
-  bulletList: list('editor.bullet.list.label', 'bullet-list', 'toggleBulletList'),
-  orderedList: list('editor.numbered.list.label', 'numbered-list', 'toggleOrderedList'),
-  blockquote: { text: 'editor.quotation.label', icon: 'quote', run: chain => chain.toggleBlockquote() },
+  taskList: list('editor.task.list.label', 'task-list', 'toggleTaskList', 'taskList'),
+  bulletList: list('editor.bullet.list.label', 'bullet-list', 'toggleBulletList', 'bulletList'),
+  orderedList: list('editor.numbered.list.label', 'numbered-list', 'toggleOrderedList', 'orderedList'),
+  blockquote: {
+    text: 'editor.quotation.label',
+    icon: 'quote',
+    run: chain => chain.command(inEachCell('blockquote', ({ commands }) => commands.toggleBlockquote())),
+  },
   codeBlock: {
     text: 'editor.code.block.label',
     icon: 'code',
-    run: chain => chain.command(toggleSelectionCodeBlock),
+    run: chain => chain.command(inEachCell('codeBlock', toggleSelectionCodeBlock)),
   },
   divider: {
     text: 'editor.divider.label',
     icon: 'divider',
-    run: chain => chain.command(leaveSelectedText).setHorizontalRule(),
+    run: chain => chain.command(leaveSelection).setHorizontalRule(),
   },
   table: {
     text: 'editor.table.label',
     icon: 'table',
     isAllowed: mayHoldTable,
-    run: chain => chain.command(leaveSelectedText).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
+    run: chain => chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
   },
   alignLeft: alignment('left'),
   alignCenter: alignment('center'),

@@ -1,4 +1,4 @@
-import type { Editor, Range } from '@tiptap/core'
+import type { Editor } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import { DOMSerializer, type Node } from '@tiptap/pm/model'
 import { leafText } from './leafText.ts'
@@ -13,10 +13,9 @@ export function toContentFormat(format: unknown): ContentFormat {
   return format === 'html' || format === 'text' ? format : 'markdown'
 }
 
-/** The whole memo, or a part of it, for somebody outside the editor. */
-export function contentAs(editor: Editor, format: ContentFormat, part?: Range): string {
-  const { doc } = editor.state
-  return FORMS[format](part ? doc.cut(part.from, part.to) : doc, editor)
+/** The whole memo, or what was taken from it, for somebody outside the editor. */
+export function contentAs(editor: Editor, format: ContentFormat, content = editor.state.doc): string {
+  return FORMS[format](content, editor)
 }
 
 function toMarkdown(content: Node, editor: Editor): string {

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { contentAs } from '../editing/contentAs.ts'
+import { selectedPart } from '../editing/selectedPart.ts'
 
 /** What the host puts on the clipboard for a memo or a part of it. */
 export interface ContentCopyPayload {
@@ -14,14 +15,13 @@ export interface ContentCopyPayload {
 
 /** Copies the selection when that is asked for and there is one, else the whole memo. */
 export function buildContentCopyPayload(editor: Editor, onlySelection = false): ContentCopyPayload {
-  const { empty, from, to } = editor.state.selection
-  const selectionOnly = onlySelection && !empty
-  const part = selectionOnly ? { from, to } : undefined
+  const part = onlySelection ? selectedPart(editor) : null
+  const selectionOnly = part !== null
   try {
     return {
-      html: contentAs(editor, 'html', part),
-      text: contentAs(editor, 'text', part),
-      markdown: contentAs(editor, 'markdown', part),
+      html: contentAs(editor, 'html', part?.content),
+      text: contentAs(editor, 'text', part?.content),
+      markdown: contentAs(editor, 'markdown', part?.content),
       selectionOnly,
     }
   } catch (error) {

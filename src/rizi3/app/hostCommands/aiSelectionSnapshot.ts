@@ -1,7 +1,8 @@
 import type { Editor, Range } from '@tiptap/core'
 import { hashText } from '../../../common/hashText.ts'
+import { getRangeTexts } from '../../collab/anchors/anchorText.ts'
+import { type SelectedPart, selectedPart } from '../../editing/selectedPart.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { selectedPart } from './selectedPart.ts'
 
 /** What the host's AI features know of the selection before they ask for its content. */
 export interface AiSelectionSnapshot {
@@ -32,12 +33,19 @@ export function buildAiSelectionSnapshot(editor: Editor): AiSelectionSnapshot {
   if (useEditorStore.getState().compatBlocked) return { ...EMPTY_SELECTION, degraded: true }
   const part = selectedPart(editor)
   if (!part) return EMPTY_SELECTION
-  const { from, to, isAtom, text, plainText } = part
+  const { from, to, isAtom } = part
+  const { text, plainText } = textsOf(part)
   const range = { from, to }
   if (isAtom) return { ...EMPTY_SELECTION, empty: false, range, kind: 'atom' }
   if (!plainText) return EMPTY_SELECTION
   const fingerprint = hashText(text).toString(16)
   return { empty: false, length: text.length, ...shorten(plainText), range, kind: 'text', fingerprint }
+}
+
+/** What is selected as people read it, and its mere words. */
+export function textsOf({ content }: SelectedPart): { text: string; plainText: string } {
+  const { text, plainText } = getRangeTexts(content, 0, content.content.size, '\n')
+  return { text, plainText: plainText.trim() }
 }
 
 const PREVIEW_LENGTH = 200

@@ -62,6 +62,36 @@ test.each<[command: string, payload: object, before: string, after: string]>([
   expect(html(memo)).toBe(html(openMemo(before)))
 })
 
+test.each([
+  ['editor.list.toggle', { type: 'bullet' }, 'li'],
+  ['editor.block.quote', {}, 'blockquote'],
+  ['editor.block.code', {}, 'pre'],
+])('"%s" changes every selected cell of a table, and back', (command, payload, element) => {
+  const memo = open(`<table><tr><td><p>one</p></td><td><p>two</p></td><td><p>three</p></td></tr></table>`)
+  press(command, payload)
+  const cells: number[] = []
+  memo.state.doc.descendants(({ type }, position) => void (type.name === 'tableCell' && cells.push(position)))
+  memo.commands.setCellSelection({ anchorCell: cells[0], headCell: cells[1] })
+  const changed = () => [...memo.view.dom.querySelectorAll(`td ${element}`)].map(each => each.textContent)
+  press(command, payload)
+  expect(changed()).toEqual(['one', 'two'])
+  press(command, payload)
+  expect(changed()).toEqual([])
+})
+
+test.each(['editor.block.horizontalRule', 'editor.insert.table'])('"%s" replaces nothing', command => {
+  const content = '<p>one</p><hr>'
+  const memo = open(content)
+  for (const select of [() => memo.commands.selectAll(), () => memo.commands.setNodeSelection(5)]) {
+    select()
+    press(command)
+    expect(html(memo).startsWith('<p>one</p><hr>')).toBe(true)
+    expect(memo.state.doc.childCount).toBeGreaterThan(2)
+    press('editor.history.undo')
+    expect(html(memo)).toBe(html(openMemo(content)))
+  }
+})
+
 test.each<[why: string, command: string, payload: object, content: string, isEditable: boolean]>([
   ['a table has no place in a table', 'editor.insert.table', {}, TABLE, true],
   ['this is no colour', 'editor.text.color', { color: 'url(x)' }, '<p>one</p>', true],

@@ -134,6 +134,28 @@ test('the host learns what is selected, and finds it again after others have wri
   expect(memo.view.dom.querySelector('.memo-flash')?.textContent).toMatch(/^one /)
 })
 
+test('of a table, the host reads the selected cells and no others', () => {
+  const memo = open()
+  const row = (...cells: string[]) => `<tr>${cells.map(cell => `<td><p>${cell}</p></td>`).join('')}</tr>`
+  memo.commands.setContent(
+    `<table>${row('a1', 'b1')}${row('a2', 'b2')}${row('a3', 'b3')}</table><p>after</p>`,
+  )
+  const cells: number[] = []
+  memo.state.doc.descendants(({ type }, position) => void (type.name === 'tableCell' && cells.push(position)))
+  memo.commands.setCellSelection({ anchorCell: cells[3], headCell: cells[1] })
+
+  expect(ask('editor.ai.selection.get')).toMatchObject({ preview: 'b1\nb2', kind: 'text' })
+  expect(ask('editor.ai.context.get', { scope: 'selection', format: 'text' }).content).toBe('b1\nb2')
+  expect(ask('editor.ai.selection.anchor.get')).toMatchObject({
+    text: 'b1\nb2',
+    table: { rect: [0, 1, 2, 2] },
+  })
+  host.send('toolbar.command.atomic', { commandId: 'editor.content.copy', payload: { selectionOnly: true } })
+  const { html } = host.emitted.at(-1)!.payload as { html: string }
+  const copied = new DOMParser().parseFromString(html, 'text/html')
+  expect([...copied.querySelectorAll('table td')].map(cell => cell.textContent)).toEqual(['b1', 'b2'])
+})
+
 test.each([
   ['a heading by its id', 'editor.scroll.toHeading', { id: 'next' }, 'Next'],
   ['a heading by its position', 'editor.scroll.toHeading', { id: 'h-0' }, 'Plan'],

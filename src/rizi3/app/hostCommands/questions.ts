@@ -3,13 +3,13 @@ import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnch
 import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
 import { contentAs, toContentFormat } from '../../editing/contentAs.ts'
 import { buildHeadingOutline } from '../../editing/headings/headingOutline.ts'
+import { selectedPart } from '../../editing/selectedPart.ts'
 import { localIdOf } from '../../editing/sharedDocument.ts'
 import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
 import { isAiAvailable } from '../../shell/features.ts'
 import { hostBus } from '../../shell/hostBus.ts'
-import { buildAiSelectionSnapshot, EMPTY_SELECTION, shorten } from './aiSelectionSnapshot.ts'
-import { selectedPart } from './selectedPart.ts'
+import { buildAiSelectionSnapshot, EMPTY_SELECTION, shorten, textsOf } from './aiSelectionSnapshot.ts'
 
 type HostQuestion = { requestId?: string } & Record<string, unknown>
 
@@ -40,7 +40,7 @@ const QUESTIONS = {
     answer(editor, { format, selectionOnly }) {
       refuseHalfAMemo()
       const part = selectionOnly ? someSelection(editor) : undefined
-      return { content: contentAs(editor, toContentFormat(format), part) }
+      return { content: contentAs(editor, toContentFormat(format), part?.content) }
     },
   },
   'editor.ai.selection.get': {
@@ -56,7 +56,7 @@ const QUESTIONS = {
     answer(editor, { scope, format }) {
       refuseHalfAMemo()
       const part = scope === 'selection' ? someSelection(editor) : undefined
-      const content = contentAs(editor, toContentFormat(format), part)
+      const content = contentAs(editor, toContentFormat(format), part?.content)
       const range = part && { range: { from: part.from, to: part.to } }
       return { content, empty: !content, ...range }
     },
@@ -70,11 +70,12 @@ const QUESTIONS = {
       const localId = localIdOf(useEditorStore.getState().yDoc)
       if (!localId) throw new EditorHostError('E_DOCUMENT_ID_UNAVAILABLE')
       const part = someSelection(editor)
-      if (!part.isAtom && !part.plainText)
+      const { plainText } = textsOf(part)
+      if (!part.isAtom && !plainText)
         throw new EditorHostError('E_EMPTY_SELECTION', 'E_EMPTY_SELECTION: 当前选区没有纯文本')
       const anchor = createSelectionCommentAnchor(editor, part)
       if (!anchor) throw new EditorHostError('E_ANCHOR_UNAVAILABLE')
-      const { preview: text, truncated } = shorten(part.plainText)
+      const { preview: text, truncated } = shorten(plainText)
       const table = getLocalTableCellSelection(editor.state.doc, editor.state.selection)
       return { localId, anchor, table, text, truncated }
     },
