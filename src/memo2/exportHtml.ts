@@ -1,8 +1,5 @@
 import { unwrapSearchMarks } from './formatting/search.ts'
 
-/** The server with the files that exported memos refer to. */
-const ASSET_HOST: string = import.meta.env.VITE_ASSET_HOST ?? ''
-
 /** The memo as HTML, as it stands in the editor. */
 export function bareHtml(root: HTMLElement): string {
   return withoutMarks(root).innerHTML
@@ -14,7 +11,7 @@ export function printableHtml(container: HTMLElement, title: string): string {
   page.documentElement.lang = 'zh-CN'
   const style = page.createElement('link')
   style.rel = 'stylesheet'
-  style.href = `${ASSET_HOST}/vesk-memo-editor/memo-style.css`
+  style.href = `${resourceServer()}/vesk-memo-editor/memo-style.css`
   page.head.replaceChildren(style)
   page.body.style.cssText = 'background: white; padding: 0'
   if (title) {
@@ -27,6 +24,11 @@ export function printableHtml(container: HTMLElement, title: string): string {
   }
   page.body.append(withoutMarks(container))
   return `<!DOCTYPE html>${page.documentElement.outerHTML}`
+}
+
+/** The page's setting "resource-server" names the server with the files that exported memos refer to. */
+function resourceServer(): string {
+  return document.querySelector<HTMLMetaElement>('meta[name="resource-server"]')?.content ?? ''
 }
 
 /** A copy without what only the page itself shows. */

@@ -114,6 +114,21 @@ test('a tapped to-do changes once and is told once; without editing it is only t
   })
 })
 
+test('pieces and mail cards of older memos open, too', async () => {
+  const body = `<div class="url-preview-email" id="mail-1" data-id="7">Offer</div>
+    <img class="is-picture" data-id="old" src="/files/picture/40x40/old.svg">`
+  await phone.command(3010, { data: { body, NoteCType: 'preview' } })
+  await editor.getByText('Offer').tap()
+  expect(await last(3073)).toMatchObject({ id: 'mail-1', 'data-id': '7', content: 'Offer' })
+  await editor.locator('.is-picture').tap()
+  expect(await last(3070)).toMatchObject({ index: 0, mediaList: [{ id: 'old' }] })
+})
+
+test('the app gets a changed to-do back', async () => {
+  await phone.command(3075, { listItemIndex: 3 })
+  expect(await last(3075)).toEqual({ listItemIndex: 3 })
+})
+
 test('links open through the app, unless they would run something', async () => {
   await phone.write('https://a.test/me@b.test me@c.test')
   await editor.locator('a').first().tap()
@@ -121,9 +136,9 @@ test('links open through the app, unless they would run something', async () => 
   await editor.locator('a').last().tap()
   await expect.poll(() => last(1300)).toEqual({ schemeUrl: 'mailto:me@c.test', host: 'mail' })
   const count = (await phone.heard(1300)).length
-  await phone.command(3010, {
-    data: { body: '<a href="tel:1">1</a><a id="bad" href="javascript:alert(1)">2</a>', NoteCType: 'preview' },
-  })
+  // Well apart: a finger beside a link still hits it.
+  const body = `<a id="bad" href="javascript:alert(1)">1</a>${'<br>'.repeat(9)}<a href="tel:1">2</a>`
+  await phone.command(3010, { data: { body, NoteCType: 'preview' } })
   await phone.page.locator('#bad').tap()
   await phone.page.locator('a[href^="tel"]').tap()
   await expect.poll(() => phone.heard(1300)).toHaveLength(count + 1)
