@@ -1,7 +1,7 @@
 import { blocked, CONFIRMED, TARGET_REMOVED } from '../journal/blocked.ts'
 import { isCellWrite, withoutStoredRows } from '../journal/cellWrites.ts'
 import { lastPlace, readCounter } from '../journal/queueCounter.ts'
-import { currentId } from '../journal/renames.ts'
+import { currentId, renameTableIn } from '../journal/renames.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
@@ -305,6 +305,24 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
         },
         { capture },
       ),
+
+    /**
+     * The server has made the table that was begun here. Its first column takes the place of ours in everything that waits.
+     */
+    promote: (
+      serverTable: string,
+      { fields, views, defaultViewId }: Pick<GridTableMeta, 'fields' | 'views' | 'defaultViewId'>,
+      primary: { from: string; to: string } | undefined,
+    ): Promise<TableUpdate> =>
+      run(({ ops, commands }) => {
+        const settled = { ops, commands: new Map(), hasSettled: false }
+        if (primary) renameMade(settled, 'field', primary.from, primary.to, naming())
+        return {
+          ops: settled.ops.map(entry => renameTableIn(entry, tableId, serverTable)),
+          commands: settled.commands,
+          meta: { fields, views, ...(defaultViewId && { defaultViewId }), promotedFor: serverTable },
+        }
+      }),
 
     /** Resolves once every step so far is done. */
     async drain(): Promise<void> {

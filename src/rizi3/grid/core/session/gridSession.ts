@@ -23,6 +23,7 @@ import { createCatchingUp } from './catchingUp.ts'
 import { createHandOff } from './handOff.ts'
 import { createLiveConnection } from './liveConnection.ts'
 import { createPresetData } from './presetData.ts'
+import { createPromotion } from './promotion.ts'
 import { countEdits, createRecovery } from './recovery.ts'
 import { refusedWrite } from './refusedWrite.ts'
 import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
@@ -164,9 +165,10 @@ export function createGridSession(options: GridSessionOptions) {
     },
     queueChanged,
   }
-  const catchingUp = createCatchingUp(parts, async () => true, caughtUp)
+  const promotion = createPromotion(parts, actions)
+  const catchingUp = createCatchingUp(parts, promotion.ensure, caughtUp)
   const settling = createSettling(parts, () => void catchingUp.catchUp())
-  const handOff = createHandOff(parts, catchingUp)
+  const handOff = createHandOff(parts, catchingUp, promotion.ensure)
   const live = createLiveConnection(
     { tableId, clientId, inbox, reconcile: () => catchingUp.catchUp() },
     options.realtime,
@@ -190,6 +192,7 @@ export function createGridSession(options: GridSessionOptions) {
         drafts.remapFieldId(from, to).catch(reportBehind)
       }
     })
+    promotion.follow(update)
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
     const isThere = (id: string) => isField.has(id) || isLive(update, id)
     const { acknowledged, replacements, refused } = tracked.compare(update, flusher.isSending, isThere)
@@ -271,6 +274,10 @@ export function createGridSession(options: GridSessionOptions) {
   async function flush(): Promise<FlushResult> {
     if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
     if (!recovery.owns()) return NOTHING_FLUSHED
+    if (!(await promotion.ensure())) {
+      void catchingUp.catchUp()
+      return NOTHING_FLUSHED
+    }
     const result = await flusher.flush()
     if (!isActive()) return result
     for (const opId of result.cancelled) endWrite(opId)

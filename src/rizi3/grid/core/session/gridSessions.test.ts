@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RealtimeHandlers } from '../realtime/socketRealtime.ts'
-import { configureGrid } from '../runtime.ts'
+import { configureGrid, type GridRuntime } from '../runtime.ts'
 import { createGridServer, type GridServer } from '../server/gridServer.ts'
 import { liveRows } from '../server/serverState.ts'
 import { acquireGridSession, gridSessions, type HeldTable, openGridTable } from './gridSessions.ts'
@@ -21,23 +21,32 @@ beforeEach(() => {
   server = createGridServer({
     onEvent: event => sockets.get(event.tableId)?.onOp(structuredClone(event)),
   })
-  configureGrid({
-    get cacheKey() {
-      return account
-    },
-    async request({ url, data }) {
-      if (!isReachable) throw new Error('no connection')
-      const actor = { userId: 'somebody', rightTo: () => 'edit' as const }
-      return server.request({ url, body: JSON.parse(JSON.stringify(data)) }, actor)
-    },
-    createRealtime({ tableId }, handlers) {
-      sockets.set(tableId, handlers)
-      return { close: () => sockets.delete(tableId) }
-    },
-    readExternalQueue: undefined,
-  })
+  configureGrid(hooks)
 })
 afterEach(() => gridSessions.clear())
+
+const hooks: GridRuntime = {
+  get cacheKey() {
+    return account
+  },
+  async request({ url, data }) {
+    if (!isReachable) throw new Error('no connection')
+    const actor = { userId: 'somebody', rightTo: () => 'edit' as const }
+    return server.request({ url, body: JSON.parse(JSON.stringify(data)) }, actor)
+  },
+  createRealtime({ tableId }, handlers) {
+    sockets.set(tableId, handlers)
+    return { close: () => sockets.delete(tableId) }
+  },
+  readExternalQueue: undefined,
+}
+
+/** The same code with a memory of its own, over the same storage. */
+async function openSecondWindow() {
+  vi.resetModules()
+  ;(await import('../runtime.ts')).configureGrid(hooks)
+  return import('./gridSessions.ts')
+}
 
 const accountOf = (person: string) => `${person}-${runs}`
 
@@ -158,6 +167,39 @@ test('a table that the server does not know yet can be used, and keeps its write
   const handle = createTableHandle('local', table.session, { wireTableId: () => undefined })
   expect(Object.values(handle.rowValues(rowId)!)).toEqual(['first'])
   await expect(handle.loadRowHistory(rowId)).rejects.toThrow('provisional')
+})
+
+test('a table that was begun here moves to the one that the server makes', async () => {
+  let serverId: string | undefined
+  const table = await open('begun', { wireTableId: () => serverId })
+  const { session } = table
+  await add(table, 'first')
+  await session.actions.addField({ name: 'Notes', uidt: 'LONG_TEXT' })
+  const [{ fieldId: anchorFieldId }] = session.store.snapshot().fields
+  await session.actions.addField({ name: 'Size', uidt: 'NUMBER', anchorFieldId, position: 'right' })
+  const secondWindow = await openSecondWindow()
+  const second = secondWindow.acquireGridSession({
+    tableId: 'begun',
+    clientId: 'two',
+    wireTableId: () => serverId,
+  })
+  await secondWindow.openGridTable(second)
+
+  isReachable = false
+  serverId = 'made-by-server'
+  expect(await session.reconcile()).toMatchObject({ error: 'promote-failed' })
+  isReachable = true
+  await session.reconcile()
+  await untilSent(table)
+  expect(onServer(serverId)).toEqual(['first'])
+  expect(texts(table)).toEqual(['first'])
+  await second.session.reconcile()
+  expect(texts(second)).toEqual(['first'])
+  const { fields, views } = server.state.tables.get(serverId)!
+  const inOrder = [...views[0].columns].sort((a, b) => a.order! - b.order!)
+  const names = inOrder.map(column => fields.find(field => field.fieldId === column.fieldId)?.name)
+  expect(names).toEqual(['Name', 'Size', 'Notes'])
+  secondWindow.gridSessions.clear()
 })
 
 test('a session stands still while the host takes its writes over', async () => {

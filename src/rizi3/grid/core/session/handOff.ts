@@ -22,6 +22,7 @@ export interface HandedOffQueue {
 export function createHandOff(
   parts: SessionParts,
   catchingUp: { isRunning(): boolean; catchUp(): Promise<unknown> },
+  promote: () => Promise<boolean>,
 ) {
   const { options, journal, coordinator, drafts, views } = parts
   const { tableId, persistence } = options
@@ -73,6 +74,7 @@ export function createHandOff(
       const isBusy = options.isSuspended?.() || catchingUp.isRunning()
       if (!parts.isActive() || options.recoverySource || isBusy) return { ops: [], blocked: true }
       if (options.wireTableId && !options.wireTableId()) return { ops: [], blocked: 'provisional' }
+      if (!(await promote())) return { ops: [], blocked: true }
       const writes = (await journal.handOff({ ordered })).ops
       const viewOperations = viewManagement ? await drafts.handOff(ordered) : []
       const isLeft = (entry: JournalEntry) => isUnsent(entry) && entry.status !== 'handedOff'

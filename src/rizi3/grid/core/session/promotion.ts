@@ -1,0 +1,87 @@
+import type { GridField } from '../model/field.ts'
+import type { ViewColumn } from '../model/view.ts'
+import { isLocalFieldId } from '../reconcile/localSkeleton.ts'
+import type { TableUpdate } from '../rows/rowCoordinator.ts'
+import { defaultColumns } from '../views/columns.ts'
+import type { SessionParts } from './sessionParts.ts'
+
+interface Actions {
+  saveColumnOrder(viewId: string, columns: readonly ViewColumn[]): Promise<void>
+}
+
+/**
+ * Joins a table that was begun on this device with the one that the server has made for it since. What was typed meanwhile
+ * moves to the server's first column. Nothing may be sent before.
+ */
+export function createPromotion(parts: SessionParts, actions: Actions) {
+  const { options, store, coordinator, recorder, drafts } = parts
+  const { tableId, syncApi } = options
+  let running: Promise<boolean> | undefined
+  let promotedFor: string | undefined
+
+  /** The table's first column as long as only this device knows it. */
+  const localPrimary = (fields: readonly GridField[]) => fields.find(field => isLocalFieldId(field.fieldId))
+
+  async function promote(serverId: string): Promise<boolean> {
+    const { meta } = await coordinator.read()
+    if (meta.promotedFor !== serverId) {
+      const schema = await syncApi.schema(tableId)
+      if (!parts.isActive()) return false
+      if (!schema) {
+        options.onTrace?.('promote:schema-failed', { 表: serverId })
+        return false
+      }
+      const before = localPrimary(meta.fields)
+      const primary = schema.fields.find(field => field.isPrimary) ?? schema.fields[0]
+      await coordinator.promote(
+        serverId,
+        schema,
+        before && primary && { from: before.fieldId, to: primary.fieldId },
+      )
+      options.onTrace?.('promote:done', { 表: serverId, 列: schema.fields.length })
+      if (before && schema.defaultViewId) await keepColumnOrder(schema.defaultViewId)
+    }
+    promotedFor = serverId
+    return true
+  }
+
+  /** Columns that were added here stand where people put them. */
+  async function keepColumnOrder(viewId: string) {
+    store.setBase({ kind: 'setMeta', viewId })
+    const onServer = await syncApi.viewColumns(viewId)
+    const { fields } = store.snapshot()
+    if (onServer?.length !== 0) {
+      const reason = onServer ? '服务端已有列序' : '读不到列配置'
+      options.onTrace?.('promote:column-order-skip', { 原因: reason, 列: onServer?.length ?? '-' })
+    } else if (fields.length > 1) {
+      await actions
+        .saveColumnOrder(viewId, defaultColumns(fields))
+        .catch(error => options.onTrace?.('promote:column-order-failed', { 原因: error }))
+    }
+  }
+
+  return {
+    /** False when the server's table can't be read now. */
+    async ensure(): Promise<boolean> {
+      const serverId = options.wireTableId?.()
+      if (!serverId || serverId === tableId || serverId === promotedFor) return true
+      running ??= promote(serverId).finally(() => {
+        running = undefined
+      })
+      return running
+    },
+
+    /** Another tab may have done it: what is shown follows. */
+    follow({ meta, serverId }: TableUpdate) {
+      if (!options.wireTableId || !meta.promotedFor || promotedFor) return
+      const before = localPrimary(store.snapshot().fields)
+      const to = before && serverId('field', before.fieldId)
+      if (!before || to === before.fieldId) return
+      const field = meta.fields.find(each => each.fieldId === to)
+      store.renameField(before.fieldId, to!, field)
+      recorder.remapField(before.fieldId, to!)
+      drafts.remapFieldId(before.fieldId, to!).catch(error => options.onDraftError?.(error))
+      options.onTrace?.('promote:primary-remap', { 旧: before.fieldId, 新: to })
+    },
+  }
+}
