@@ -16,6 +16,7 @@ import {
 import { newToken, people } from '../../people.ts'
 import type { HostServer } from '../../service.ts'
 import { grid } from './service.ts'
+import { IDENTITY_PATH } from './tableIdentity.ts'
 
 const [ada, ben] = people
 let folder: string
@@ -115,6 +116,20 @@ test('people who open the same table hear of every change, and find it after a r
     { data },
     { rowId: 'row-b' },
   ])
+})
+
+test('a block gets its table, the same one each time, with first rows when it wants them', async () => {
+  const save = async () => {
+    const response = await fetch(address() + IDENTITY_PATH, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${newToken(ada)}` },
+      body: JSON.stringify({ localId: 'block', initializeGridRows: true }),
+    })
+    return ((await response.json()) as ApiEnvelope<{ id: string }>).data.id
+  }
+  const tableId = await save()
+  expect(await save()).toBe(tableId)
+  expect((await ask<SnapshotAnswer>('sync/snapshot', { tableId })).data.rows).toHaveLength(3)
 })
 
 test('people see each other come, move and go, under their own names', async () => {

@@ -19,6 +19,7 @@ import { type Person, personOfToken } from '../../people.ts'
 import type { HostService } from '../../service.ts'
 import { type Conditions, FAIR, rightUnder } from './conditions.ts'
 import { createRoom } from './room.ts'
+import { IDENTITY_PATH, tableOfBlock } from './tableIdentity.ts'
 import { createTableLogs } from './tableLogs.ts'
 
 /** People and tests steer a table with requests to `/grid/TABLE/ACTION`. A GET of `/grid/TABLE` tells how it stands. */
@@ -44,8 +45,8 @@ export const grid: HostService = host => {
   })
 
   host.route(GRID_PATH, async (request, response) => {
-    const person = personOfToken(request.headers.authorization?.replace('Bearer ', '') ?? '')
-    if (!person) return answer(response, { code: CODE.tokenExpired, msg: 'token expired', data: null })
+    const person = personOf(request.headers.authorization)
+    if (!person) return answer(response, EXPIRED)
     const body = (await json(request)) as Record<string, unknown>
     const call = { url: request.url!, body }
     const { tableId, writes } = targetOf(server.state, call)
@@ -70,6 +71,14 @@ export const grid: HostService = host => {
     }
     while (writes && conditionsOf(tableId).holdAnswers) await once(changes, 'change')
     answer(response, result)
+  })
+
+  host.route(IDENTITY_PATH, async (request, response) => {
+    const person = personOf(request.headers.authorization)
+    if (!person) return answer(response, EXPIRED)
+    const actor = { userId: person.userId, rightTo: () => 'edit' as const }
+    const data = tableOfBlock(server, (await json(request)) as Record<string, unknown>, actor)
+    answer(response, { code: CODE.ok, msg: '', data })
   })
 
   function setConditions(tableId: string, change: Partial<Conditions>) {
@@ -101,7 +110,7 @@ export const grid: HostService = host => {
   })
   sockets.on('connection', socket => {
     const { clientId } = socket.handshake.auth
-    roomOf(tableOf(socket)).enter({ socket, person: personOf(socket), clientId })
+    roomOf(tableOf(socket)).enter({ socket, person: visitorOf(socket), clientId })
   })
 
   host.route(GRID_CONTROL_PATH, async (request, response) => {
@@ -153,12 +162,16 @@ function refusalOf(socket: Socket, { isPublic, strangers }: Conditions): string 
     if (Object.keys(auth).join() !== 'tableId') return 'grid anonymous handshake must carry tableId only'
     return isPublic ? null : 'grid subscribe forbidden'
   }
-  const person = personOf(socket)
+  const person = visitorOf(socket)
   if (!person) return 'token expired'
   return strangers.includes(person.userId) ? 'grid subscribe forbidden' : null
 }
 
-function personOf(socket: Socket): Person | undefined {
+const EXPIRED = { code: CODE.tokenExpired, msg: 'token expired', data: null }
+
+const personOf = (authorization = '') => personOfToken(authorization.replace('Bearer ', ''))
+
+function visitorOf(socket: Socket): Person | undefined {
   const { token, anonymous } = socket.handshake.auth
   return anonymous === '1' ? undefined : personOfToken(String(token))
 }

@@ -2,6 +2,7 @@ import { migrateValue } from '../actions/migrateValue.ts'
 import { defaultFieldName } from '../defaultFieldName.ts'
 import { sortTextOf } from '../displayText.ts'
 import { createGridFlushApi, createGridSyncApi, createViewManagementApi } from '../flush/gridApi.ts'
+import { subscribeTableIds } from '../identity/tableIds.ts'
 import { seedLocalSkeleton } from '../reconcile/localSkeleton.ts'
 import { createSnapshotBaseline } from '../reconcile/snapshotBaseline.ts'
 import { getRuntime, reportError, t } from '../runtime.ts'
@@ -54,7 +55,8 @@ export function acquireGridSession(request: TableRequest): HeldTable {
 }
 
 function openSession(request: TableRequest, account: string, key: string): GridSession {
-  const { tableId, clientId, isolated = false, wireTableId, initialName } = request
+  const { tableId, clientId, isolated = false, initialName } = request
+  const wireTableId = request.wireTableId && (() => request.wireTableId!() || undefined)
   const isDurable = Boolean(account) && !isolated
   const persistence = isDurable ? createIdbPersistence({ cacheKey: account }) : createMemoryPersistence()
   gridTrace('session:persistence', {
@@ -123,7 +125,16 @@ function openSession(request: TableRequest, account: string, key: string): GridS
     onCellsCommitted: () => getRuntime().onCellsCommitted?.(anyTableId()),
     onQueueChange: queue => getRuntime().onQueueChange?.({ tableId, wireTableId: serverTableId(), ...queue }),
     readExternalQueue: () => getRuntime().readExternalQueue?.(tableId, serverTableId()),
-    onDispose: () => recoverySource?.dispose(),
+    onDispose() {
+      recoverySource?.dispose()
+      endNaming()
+    },
+  })
+  let isNamed = Boolean(serverTableId())
+  const endNaming = subscribeTableIds(() => {
+    if (isNamed || !serverTableId()) return
+    isNamed = true
+    void session.reconcile()
   })
   recoverySource?.attach(session)
   if (initialName) session.store.setBase({ kind: 'setMeta', name: initialName })
