@@ -5,6 +5,7 @@ import { AnchorFlash } from '../editing/anchorFlash.ts'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
+import { KeepSelectedBlocks } from '../editing/keepSelectedBlocks.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
@@ -55,6 +56,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     UndoSteps,
     CopyAsJson,
     AnchorFlash,
+    KeepSelectedBlocks,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
     SelectOnlyCode,
     EditorKeys,
