@@ -1,5 +1,6 @@
 import type { GridSchema, GridSyncApi } from '../flush/gridApi.ts'
 import type { Baseline } from '../rows/rowCoordinator.ts'
+import { OUTDATED } from '../rows/rowCoordinatorError.ts'
 
 export type ReconcileResult =
   | { kind: 'delta'; pages: number; opCount: number; watermark: string; flushed: number }
@@ -13,8 +14,8 @@ export interface ReconcileOptions {
   /** Where in the server's log the cached rows stand. */
   getWatermark(): Promise<string | null>
   applySchema(schema: GridSchema): Promise<void>
-  /** Stores changes together with the place in the log that they lead to. Gives whether they tell of other columns. */
-  applyOps(ops: readonly unknown[], watermark: string): Promise<boolean>
+  /** Stores changes together with the place in the log that they lead to. */
+  applyOps(ops: readonly unknown[], watermark: string): Promise<void>
   applyBaseline(baseline: Baseline): Promise<void>
 }
 
@@ -38,10 +39,10 @@ export async function reconcile(options: ReconcileOptions, force?: 'full'): Prom
     try {
       return { kind: 'delta', ...(await readChanges(options, watermark)), flushed: 0 }
     } catch (error) {
-      return await readBaseline(
-        options,
-        messageOf(error).includes('server-resync') ? 'resync' : 'delta-failed',
-      )
+      const message = messageOf(error)
+      // Another tab has applied the same changes.
+      if (message === OUTDATED) return { kind: 'failed', step: 'delta', error: message }
+      return await readBaseline(options, message.includes('server-resync') ? 'resync' : 'delta-failed')
     }
   } catch (error) {
     return { kind: 'failed', step: 'schema', error: messageOf(error) }
@@ -70,29 +71,18 @@ async function readChanges(options: ReconcileOptions, from: string) {
   const { tableId, syncApi } = options
   let cursor = from
   let opCount = 0
-  let hasOtherColumns = false
   for (let pages = 1; pages <= MOST_PAGES; pages++) {
     const page = await syncApi.changes({ tableId, sinceCursor: cursor, pageSize: PAGE_SIZE })
     if (!page) throw new Error('delta-failed')
     if (page.resync) throw new Error('server-resync')
     const next = page.nextCursor ?? cursor
-    if (await options.applyOps(page.ops, next)) hasOtherColumns = true
+    await options.applyOps(page.ops, next)
     opCount += page.ops.length
-    if (!page.hasMore) {
-      if (hasOtherColumns) await readSchemaAgain(options)
-      return { pages, opCount, watermark: next }
-    }
+    if (!page.hasMore) return { pages, opCount, watermark: next }
     if (next === cursor) throw new Error('delta-cursor-stalled')
     cursor = next
   }
   throw new Error('delta-page-limit')
-}
-
-/** The columns were read before the changes; these tell that there are others by now. */
-async function readSchemaAgain({ tableId, syncApi, applySchema }: ReconcileOptions) {
-  const schema = await syncApi.schema(tableId)
-  if (!schema) throw new Error('delta-failed')
-  await applySchema(schema)
 }
 
 function messageOf(error: unknown): string {

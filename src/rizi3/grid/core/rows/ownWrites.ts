@@ -26,12 +26,12 @@ export function settleByEvents(
   for (const event of events) {
     const op = normalizeOp(event)
     if (!op?.opId) continue
-    const covered = [...entriesOf(settled.ops, commands, op.opId)]
+    // How a view's write ended is told by its answer.
+    const covered = [...entriesOf(settled.ops, commands, op.opId)].filter(entry => !isViewWrite(entry))
     const made = covered
       .map(entry => entry.request)
       .find(({ kind }) => kind === 'row/create' || kind === 'field/create')
-    // Other changes of columns are settled by their answers, which bring the column along.
-    if (!covered.length || !(op.rowId || made)) continue
+    if (!covered.length) continue
     settled.ops = settled.ops.flatMap(entry => {
       if (!covered.includes(entry)) return entry
       if (made || !isCellWrite(entry)) return []
@@ -46,6 +46,8 @@ export function settleByEvents(
   }
   return settled
 }
+
+const isViewWrite = ({ request }: JournalEntry) => request.kind.startsWith('view/')
 
 /** The entries that the request with this opId settles; several may have left as one. */
 export function entriesOf(

@@ -84,7 +84,7 @@ test('what a snapshot lacks may be gone: a late event brings it back only with p
   const late = event('ROW_CREATE', 'late', 1, { __sortKey: 'z' })
   await expect(coordinator.remote([late])).rejects.toThrow('unproven-creation')
   // In the server's log the same row is new for sure.
-  expect(shown(await coordinator.remote([late], '1'))).toHaveProperty('late')
+  expect(shown(await coordinator.remote([late], { watermark: '1' }))).toHaveProperty('late')
   await coordinator.remote([updated(2, { x: 1 })])
   expect(
     shown(await coordinator.remote([event('ROW_CREATE', 'next', 1, { __sortKey: 'z' })])),
@@ -118,9 +118,11 @@ test('an answer for another account, or for rows that gave up their room meanwhi
   const { coordinator, account } = await openRows([])
   const capture = coordinator.capture()
   account.name = 'ben'
-  await expect(coordinator.remote([], '9', capture)).rejects.toThrow('response-identity-changed')
+  await expect(coordinator.remote([], { watermark: '9' }, capture)).rejects.toThrow(
+    'response-identity-changed',
+  )
   await coordinator.patchMeta({ watermark: null, needsCalibration: true, calibrationReason: ROWS_EVICTED })
-  await expect(coordinator.remote([], '9')).rejects.toThrow('rows-missing')
+  await expect(coordinator.remote([], { watermark: '9' })).rejects.toThrow('rows-missing')
   await expect(coordinator.complete()).rejects.toThrow('rows-missing')
 })
 
@@ -176,7 +178,7 @@ test('refused and unclear writes stay until it is known what became of them', as
   await coordinator.acknowledge(writes[1].request, ['stored'], { kind: 'ok-needs-resync' })
   await coordinator.acknowledge(writes[2].request, ['nothing'], { kind: 'ok-needs-resync', data: [] })
   await coordinator.acknowledge(writes[2].request, ['lost'], { kind: 'ok-needs-resync' })
-  await coordinator.remote([updated(2, { b: 1 })], '5')
+  await coordinator.remote([updated(2, { b: 1 })], { watermark: '5' })
   await coordinator.complete(['stored', 'lost'])
   const left = (await journal.listAll()).map(
     ({ opId, status, lastError }) => `${opId} ${status}: ${lastError}`,

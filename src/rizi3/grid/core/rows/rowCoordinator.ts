@@ -14,7 +14,7 @@ import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
 import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
 import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
-import { RowCoordinatorError } from './rowCoordinatorError.ts'
+import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
 
 export interface RowCoordinatorOptions {
@@ -32,11 +32,16 @@ export interface RowCoordinatorOptions {
   newOpId?(): string
 }
 
-/** For whom something was asked of the server. */
+/** For whom something was asked of the server, and what of the table was known then, as far as the answer builds on it. */
 export interface Capture {
   identity: string
   serverTableId: string | undefined
+  known: Partial<Pick<GridTableMeta, 'watermark' | 'fields'>>
 }
+
+/** What the server's log says beside its events: where they lead, and the columns that the table has there. */
+export type LogState = Required<Pick<GridTableMeta, 'watermark'>> &
+  Partial<Pick<GridTableMeta, 'fields' | 'defaultViewId'>>
 
 /** The table after a step. */
 export interface TableUpdate {
@@ -103,9 +108,14 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     if (meta?.consistencyIdentity !== undefined && meta.consistencyIdentity !== identity()) {
       throw new RowCoordinatorError('identity-changed')
     }
-    if (capture && (capture.identity !== identity() || capture.serverTableId !== serverTableId())) {
+    if (!capture) return
+    if (capture.identity !== identity() || capture.serverTableId !== serverTableId()) {
       throw new RowCoordinatorError('response-identity-changed')
     }
+    const { known } = capture
+    const hasMoved = 'watermark' in known && known.watermark !== (meta?.watermark ?? null)
+    const hasOtherFields = known.fields && JSON.stringify(known.fields) !== JSON.stringify(meta?.fields ?? [])
+    if (hasMoved || hasOtherFields) throw new RowCoordinatorError(OUTDATED)
   }
 
   function belongsToTable(meta: GridTableMeta | undefined): boolean {
@@ -161,8 +171,8 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     return step
   }
 
-  async function applyEvents(raw: readonly unknown[], watermark?: string, capture?: Capture) {
-    const fromLog = watermark !== undefined
+  async function applyEvents(raw: readonly unknown[], log?: LogState, capture?: Capture) {
+    const fromLog = log !== undefined
     let isUpToDate = false
     const update = await run(
       contents => {
@@ -175,7 +185,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
         const { rows, hasCellUpdates } = applyRowEvents(cached, raw, { fromLog })
         isUpToDate = !fromLog && [...rows.keys()].some(rowId => cached.has(rowId))
         const settled = settleByEvents(contents, raw, naming())
-        return { ...settled, rows, hasCellUpdates, ...(fromLog && { meta: { watermark } }) }
+        return { ...settled, rows, hasCellUpdates, ...(log && { meta: log }) }
       },
       { capture },
     )
@@ -195,7 +205,11 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
 
   return {
     /** What to hand back with an answer, so that one that comes too late is refused. */
-    capture: (): Capture => ({ identity: identity(), serverTableId: serverTableId() }),
+    capture: (known: Capture['known'] = {}): Capture => ({
+      identity: identity(),
+      serverTableId: serverTableId(),
+      known,
+    }),
 
     /** The table as it is. */
     read: (): Promise<TableUpdate> => run(() => ({})),
@@ -211,9 +225,9 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
         { capture },
       ),
 
-    /** Applies events: live ones, or with a watermark those that the server's log had up to it. */
-    remote: (raw: readonly unknown[], watermark?: string, capture?: Capture): Promise<TableUpdate> =>
-      applyEvents(raw, watermark, capture),
+    /** Applies events: live ones, or a stretch of the server's log with the state to which it leads. */
+    remote: (raw: readonly unknown[], log?: LogState, capture?: Capture): Promise<TableUpdate> =>
+      applyEvents(raw, log, capture),
 
     /**
      * Puts a whole snapshot in the place of the rows. Until `complete` they are still catching up. `events` are those that the

@@ -1,3 +1,6 @@
+/** The answer builds on a state that is gone: another tab was faster, or a column of ours was settled. Ask again. */
+export const OUTDATED = 'outdated-answer'
+
 /** Why the durable rows refuse a change. */
 export type RefusalCode =
   /** The session is no longer the one that asked. */
@@ -7,6 +10,7 @@ export type RefusalCode =
   | 'server-table-changed'
   /** The answer was asked for under another account or table. */
   | 'response-identity-changed'
+  | typeof OUTDATED
   /** There are no rows that the change could follow on. */
   | 'rows-missing'
   /** The change doesn't fit the cached rows: something before it is missing. */

@@ -1,27 +1,30 @@
-import type { GridSyncApi } from '../flush/gridApi.ts'
+import type { GridSchema } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
 import type { GridField } from '../model/field.ts'
 import { normalizeOp, type RealtimeOp } from '../model/realtimeOp.ts'
 import type { ReceivedEvent } from '../realtime/inbox.ts'
 import { PAGE_SIZE, type ReconcileResult, reconcile } from '../reconcile/reconcile.ts'
-import type { Capture } from '../rows/rowCoordinator.ts'
-import { isMissingBefore } from '../rows/rowCoordinatorError.ts'
+import type { Capture, LogState } from '../rows/rowCoordinator.ts'
+import { isMissingBefore, OUTDATED } from '../rows/rowCoordinatorError.ts'
 import { isRowEvent } from '../rows/rowEvents.ts'
 import { isUnsent } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
 
-const SCHEMA_CHANGED = 'schema-changed'
 /** Beyond so many events it isn't worth to look for our own writes among them. */
 const MOST_EVENTS = 20_000
 const SERVER_RESYNC = 'server-resync'
-
-const isSameList = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 
 const failed = (step: 'schema' | 'baseline' | 'delta', error: string): ReconcileResult => ({
   kind: 'failed',
   step,
   error,
 })
+
+/** What has to be read again after an event that isn't about a row. Conversions change cells without telling which. */
+function effectOf(op: RealtimeOp): 'none' | 'columns' | 'cells' {
+  if (isRowEvent(op) || op.type === 'TABLE_UPDATE' || op.type === 'VIEW_CHANGE') return 'none'
+  return /convert/i.test(op.type) ? 'cells' : 'columns'
+}
 
 /**
  * Keeps a session at the server's state: live events as they come, and everything that was missed read from the server's
@@ -57,24 +60,19 @@ export function createCatchingUp(
     }
   }
 
-  /** What happened besides changes of rows. Gives whether the columns are others now. */
-  function applyOther(op: RealtimeOp): 'same' | 'columns' | 'cells' {
-    const { changes = {} } = op
-    if (op.type === 'TABLE_UPDATE') {
+  /** What happened besides changes of rows and columns. */
+  function applyOther({ type, changes = {} }: RealtimeOp) {
+    if (type === 'TABLE_UPDATE') {
       if (typeof changes.title === 'string' && changes.title)
         store.setBase({ kind: 'setMeta', name: changes.title })
-      return 'same'
     }
-    if (op.type === 'VIEW_CHANGE') {
+    if (type === 'VIEW_CHANGE') {
       const action = typeof changes.action === 'string' ? changes.action : 'update'
       const viewId = action === 'reorder' ? '' : changes.viewId
       if (typeof viewId === 'string' && (viewId || action === 'reorder')) {
         views.changed(viewId, action).catch(error => options.onDraftError?.(error))
       }
-      return 'same'
     }
-    // Conversions change cells without telling which.
-    return /convert/i.test(op.type) ? 'cells' : 'columns'
   }
 
   async function run(isFull: boolean): Promise<ReconcileResult> {
@@ -91,45 +89,63 @@ export function createCatchingUp(
     const unclear = start.ops.filter(isConfirmed).map(entry => entry.opId)
 
     let covered = 0
-    let capture: Capture | undefined
-    const asking = <Answer>(ask: () => Promise<Answer>) => {
+    let capture = coordinator.capture()
+    const asking = <Answer>(watermark: string | null, ask: () => Promise<Answer>) => {
       // Whatever has arrived by now is part of the answer.
       const { buffered, dropped = 0 } = inbox.stats()
       covered = buffered + dropped
-      capture = coordinator.capture()
+      capture = coordinator.capture({ watermark })
       return ask()
     }
+
     let fieldsBefore = start.meta.fields
-    const syncApi: Pick<GridSyncApi, 'schema' | 'changes'> = {
-      async schema(id) {
-        fieldsBefore = (await coordinator.read()).meta.fields
-        return options.syncApi.schema(id)
-      },
-      changes: page => asking(() => options.syncApi.changes(page)),
+    async function readSchema() {
+      fieldsBefore = (await coordinator.read()).meta.fields
+      return options.syncApi.schema(tableId)
     }
+    /** `store` changes the durable columns, if they still are as they were when the server was asked. */
+    async function applySchema(
+      { fields, views: list, defaultViewId }: GridSchema,
+      store: (columns: Partial<LogState>, known: Capture['known']) => Promise<unknown>,
+    ) {
+      await store({ fields, ...(defaultViewId && { defaultViewId }) }, { fields: fieldsBefore })
+      await views.reconcileMetadata({ views: list, defaultViewId }, false, viewsVersion)
+      await dropRemovedFields(fieldsBefore, fields)
+    }
+
     const result = await reconcile(
       {
         tableId,
-        syncApi,
-        baseline: { load: id => asking(() => options.baseline.load(id)) },
-        getWatermark: async () => (await coordinator.read()).meta.watermark,
-        async applySchema({ fields, views: list, defaultViewId }) {
-          await coordinator.patchMeta(meta => {
-            // A column of ours was settled meanwhile, which the answer may not know.
-            if (!isSameList(meta.fields, fieldsBefore)) throw new Error(SCHEMA_CHANGED)
-            return { fields, ...(defaultViewId && { defaultViewId }) }
-          })
-          await views.reconcileMetadata({ views: list, defaultViewId }, false, viewsVersion)
-          await dropRemovedFields(fieldsBefore, fields)
+        syncApi: {
+          schema: readSchema,
+          changes: page => asking(page.sinceCursor, () => options.syncApi.changes(page)),
         },
-        async applyOps(ops, watermark) {
-          const effects = ops.flatMap(raw => {
-            const op = normalizeOp(raw)
-            return op && !isRowEvent(op) ? applyOther(op) : []
-          })
+        baseline: {
+          async load(id) {
+            const { meta } = await coordinator.read()
+            return asking(meta.watermark, () => options.baseline.load(id))
+          },
+        },
+        getWatermark: async () => (await coordinator.read()).meta.watermark,
+        applySchema: schema =>
+          applySchema(schema, (columns, known) => coordinator.patchMeta(columns, coordinator.capture(known))),
+        async applyOps(raw, watermark) {
+          const ops = raw.flatMap(each => normalizeOp(each) ?? [])
+          const effects = ops.map(effectOf)
           if (effects.includes('cells')) throw new Error(SERVER_RESYNC)
-          await coordinator.remote(ops, watermark, capture)
-          return effects.includes('columns')
+          const advance = (columns?: Partial<LogState>, known?: Capture['known']) =>
+            coordinator.remote(
+              raw,
+              { ...columns, watermark },
+              { ...capture, known: { ...capture.known, ...known } },
+            )
+          if (effects.includes('columns')) {
+            // Events don't bring the columns along, and those that were read before may lack these changes.
+            const schema = await readSchema()
+            if (!schema) throw new Error('delta-failed')
+            await applySchema(schema, advance)
+          } else await advance()
+          ops.forEach(applyOther)
         },
         async applyBaseline(baseline) {
           // A snapshot says nothing of single writes, so the log tells which of ours the server has.
@@ -147,7 +163,7 @@ export function createCatchingUp(
       mustReadAll ? 'full' : undefined,
     )
     if (result.kind === 'failed') {
-      if (result.error === SCHEMA_CHANGED) isWanted = true
+      if (result.error === OUTDATED) isWanted = true
       if (result.error === SERVER_RESYNC) isWanted = isFullWanted = true
       return result
     }
@@ -234,7 +250,8 @@ export function createCatchingUp(
         })
         return
       }
-      const effect = applyOther(op)
+      applyOther(op)
+      const effect = effectOf(op)
       // The answer brings the column, too.
       const isAnswered = op.opId !== undefined && parts.flusher.isSending(op.opId)
       if (effect === 'cells') void catchUp('full')

@@ -22,6 +22,7 @@ import { createViewDrafts } from '../views/viewDrafts.ts'
 import { createCatchingUp } from './catchingUp.ts'
 import { createHandOff } from './handOff.ts'
 import { createLiveConnection } from './liveConnection.ts'
+import { followOtherTabs } from './otherTabs.ts'
 import { createPresetData } from './presetData.ts'
 import { createPromotion } from './promotion.ts'
 import { countEdits, createRecovery } from './recovery.ts'
@@ -174,6 +175,7 @@ export function createGridSession(options: GridSessionOptions) {
     options.realtime,
   )
   const recovery = createRecovery(parts, edits, catchingUp.waitForIdle)
+  const leaveOtherTabs = followOtherTabs(persistence, tableId, () => coordinator.read().catch(reportBehind))
 
   /** Failures of what nobody waits for. */
   function reportBehind(error: unknown) {
@@ -326,6 +328,7 @@ export function createGridSession(options: GridSessionOptions) {
   function dispose() {
     if (isOver) return
     isOver = true
+    leaveOtherTabs()
     wakeUp.dispose()
     settling.dispose()
     inbox.dispose()

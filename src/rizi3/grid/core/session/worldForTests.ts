@@ -13,6 +13,7 @@ import { createGridSession } from './gridSession.ts'
 interface Message {
   kind: 'request' | 'answer' | 'event'
   tab: Tab
+  content: unknown
   deliver(): void
   /** Whoever waits for it hears that the link failed. */
   lose?(): void
@@ -47,13 +48,13 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
     newId: prefix => `${prefix}_s${String(++ids).padStart(4, '0')}`,
     onEvent(event) {
       for (const tab of tabs) {
-        if (tab.isAlive && tab.isJoined) send(tab, 'event', () => hear(tab, event))
+        if (tab.isAlive && tab.isJoined) send(tab, 'event', event, () => hear(tab, event))
       }
     },
   })
 
-  function send(tab: Tab, kind: Message['kind'], deliver: () => void, lose?: () => void) {
-    messages.push({ kind, tab, deliver, lose })
+  function send(tab: Tab, kind: Message['kind'], content: unknown, deliver: () => void, lose?: () => void) {
+    messages.push({ kind, tab, content, deliver, lose })
   }
 
   function hear(tab: Tab, op: unknown) {
@@ -69,9 +70,9 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
         const actor = { userId: tab.person, rightTo: () => 'edit' as const }
         const arrive = () => {
           const answer = server.request({ url, body }, actor)
-          send(tab, 'answer', () => resolve(answer), lose)
+          send(tab, 'answer', answer, () => resolve(answer), lose)
         }
-        send(tab, 'request', arrive, lose)
+        send(tab, 'request', { url, body }, arrive, lose)
       })
 
   /** Opens the table on a person's device; all tabs of a person share its storage. */
@@ -145,6 +146,8 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       ),
     take(message: Message) {
       messages.splice(messages.indexOf(message), 1)
+      const { kind, tab, content } = message
+      if (process.env.GRID_TRACE) console.log(kind, tab.name, JSON.stringify(content)?.slice(0, 400))
       return message
     },
     /** Lets everybody do what they can without the lines and without time passing. */
@@ -174,7 +177,7 @@ function mortal(persistence: GridPersistence, isAlive: () => boolean): GridPersi
       get(owner, key) {
         const member = Reflect.get(owner, key)
         if (typeof member === 'object' && member !== null) return guard(member)
-        if (typeof member !== 'function' || key === 'takeChanges') return member
+        if (typeof member !== 'function' || key === 'takeChanges' || key === 'onOtherTabs') return member
         return async (...parameters: unknown[]) => {
           if (!isAlive()) return never
           const result = await member(...parameters)
@@ -184,6 +187,28 @@ function mortal(persistence: GridPersistence, isAlive: () => boolean): GridPersi
     })
   return guard(persistence) as GridPersistence
 }
+
+/** Tells the other tabs of a person at the next turn, so that a story always goes the same way. */
+class TabChannel {
+  static readonly open = new Set<TabChannel>()
+  onmessage?: (event: { data: unknown }) => void
+  readonly name: string
+
+  constructor(name: string) {
+    this.name = name
+    TabChannel.open.add(this)
+  }
+  postMessage(data: unknown) {
+    setImmediate(() => {
+      for (const each of TabChannel.open)
+        if (each !== this && each.name === this.name) each.onmessage?.({ data })
+    })
+  }
+  close() {
+    TabChannel.open.delete(this)
+  }
+}
+Object.assign(globalThis, { BroadcastChannel: TabChannel })
 
 let openTransactions = 0
 const startTransaction = IDBDatabase.prototype.transaction

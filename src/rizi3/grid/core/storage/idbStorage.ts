@@ -4,6 +4,7 @@ import { type ChangeRecord, type GridDatabase, openGridDatabase } from './databa
 import { GridQuotaExceededError } from './quotaError.ts'
 import { SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
 import type { CommitOptions, TableStorage } from './tableStorage.ts'
+import { createTabNotices } from './tabNotices.ts'
 
 /** So many commits back another tab can catch up without reading everything again. */
 const CHANGES_KEPT = 100
@@ -37,6 +38,7 @@ type Transaction = ReturnType<typeof startTransaction>
  */
 export function createIdbStorage(cacheKey: string): TableStorage {
   const tables = new Map<string, Table>()
+  const otherTabs = createTabNotices(cacheKey)
   let connection: Promise<GridDatabase> | undefined
 
   function connect(): Promise<GridDatabase> {
@@ -98,6 +100,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
       table.version = connection === opened ? version : undefined
       if (giveUpRows) table.hasGivenUpRows = true
       table.records.committed()
+      if (Object.keys(keys).length) otherTabs.tell(table.id)
       return finish
     } catch (error) {
       table.records.rollBack()
@@ -121,6 +124,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
         if (!table.busy) void commitAll(table)
       }),
     takeRowChanges: tableId => tables.get(tableId)?.records.takeRowChanges() ?? null,
+    onOtherTabs: otherTabs.listen,
   }
 }
 

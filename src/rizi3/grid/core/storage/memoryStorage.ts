@@ -25,5 +25,6 @@ export function createMemoryStorage(): TableStorage {
       return result
     },
     takeRowChanges: tableId => recordsOf(tableId, ['rows']).takeRowChanges(),
+    onOtherTabs: () => () => {},
   }
 }

@@ -36,6 +36,9 @@ export interface GridPersistence {
     reducer: (queue: QueueContents) => QueueContents & { result: Result },
   ): Promise<Result>
 
+  /** Calls the listener whenever another tab has changed the table, until the returned function is called. */
+  onOtherTabs(tableId: string, listener: () => void): () => void
+
   /** Reads everything of a table, for a hand-over. Only where it is durable. */
   readRecovery?(tableId: string): Promise<RecoverySnapshot>
   /** Fills an empty table from a hand-over. */
@@ -155,6 +158,7 @@ const STRICT = { strict: true }
 function persistenceOver(storage: TableStorage): GridPersistence {
   return {
     durable: storage.durable,
+    onOtherTabs: storage.onOtherTabs,
 
     tableTransaction: (tableId, reducer, options) =>
       storage.run(

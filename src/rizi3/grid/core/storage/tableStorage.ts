@@ -18,6 +18,8 @@ export interface TableStorage {
   ): Promise<Result>
   /** The rows that changed since the last call, by whomever; null when any of them may have. */
   takeRowChanges(tableId: string): ReadonlyMap<string, GridRow | undefined> | null
+  /** Calls the listener whenever another tab has changed the table, until the returned function is called. */
+  onOtherTabs(tableId: string, listener: () => void): () => void
 }
 
 export interface CommitOptions {
