@@ -7,11 +7,12 @@ import {
   useFloatingNodeId,
   useInteractions,
 } from '@floating-ui/react'
-import { type ReactNode, type RefObject, useId } from 'react'
+import { type ReactNode, useId } from 'react'
 import { Backdrop } from './Backdrop.tsx'
 import dialogStyles from './Dialog.css?inline'
 import { FloatingRoot } from './FloatingRoot.tsx'
 import { overlayLayer } from './overlayLayer.ts'
+import type { PanelFocus } from './Panel.tsx'
 import { Sheet } from './Sheet.tsx'
 import { addStyles } from './styleRoot.ts'
 import { useIsPhone } from './useMediaQuery.ts'
@@ -26,8 +27,7 @@ interface DialogProps {
   children?: ReactNode
   /** The buttons at its foot, the main one last. */
   actions?: ReactNode
-  /** What gets the focus first, when that isn't the first control. */
-  initialFocus?: RefObject<HTMLElement | null>
+  initialFocus?: PanelFocus['initialFocus']
   className?: string
 }
 
@@ -40,7 +40,15 @@ export function Dialog(props: DialogProps) {
   )
 }
 
-function DialogNode({ open, onClose, title, children, actions, initialFocus, className = '' }: DialogProps) {
+function DialogNode({
+  open,
+  onClose,
+  title,
+  children,
+  actions,
+  initialFocus = 'first',
+  className = '',
+}: DialogProps) {
   const titleId = useId()
   const isPhone = useIsPhone()
   const nodeId = useFloatingNodeId()
@@ -50,7 +58,7 @@ function DialogNode({ open, onClose, title, children, actions, initialFocus, cla
   if (!open) return <FloatingNode id={nodeId} />
 
   const dialog = (
-    <FloatingFocusManager context={context} initialFocus={initialFocus}>
+    <FloatingFocusManager context={context} initialFocus={initialFocus === 'first' ? 0 : refs.floating}>
       <div
         ref={refs.setFloating}
         className={`richkit-dialog ${className}`}

@@ -69,6 +69,8 @@ export function VersionCompatDialog({
   return (
     <Dialog
       open
+      // The choice is made anew once it is known whether there is an update.
+      initialFocus="panel"
       title={translate(title, PRODUCT)}
       actions={
         <Button

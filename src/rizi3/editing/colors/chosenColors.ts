@@ -3,8 +3,11 @@ import { Highlight } from '@tiptap/extension-highlight'
 import { TextStyle } from '@tiptap/extension-text-style'
 import { DOMSerializer } from '@tiptap/pm/model'
 
-/** Text whose colour a person chose. */
-export const ColoredText = TextStyle.extend({ addMarkView: () => nameColor })
+/** Text whose colour a person chose. Of the other looks that pasted text brings, it keeps nothing. */
+export const ColoredText = TextStyle.extend({
+  addMarkView: () => nameColor,
+  parseHTML: () => [{ tag: 'span', consuming: false, getAttrs: span => Boolean(span.style.color) && null }],
+})
 
 export const ColoredHighlight = Highlight.extend({ addMarkView: () => nameColor }).configure({
   multicolor: true,
