@@ -193,10 +193,14 @@ export function createFlusher(options: FlusherOptions) {
       for (const opId of opIds) sending.add(opId)
       try {
         if (!(await journal.claim({ request: unit.request, entries, record: frozen }, time))) return undefined
-        return await settle(await send(record, isCellWrite))
-      } catch (error) {
-        await journal.releaseInflight(unit.covers)
-        throw error
+        const outcome = await send(record, isCellWrite)
+        try {
+          return await settle(outcome)
+        } catch (error) {
+          // The server may have it, so it counts as an attempt: nobody may put it into another form now.
+          await journal.settleTransient(unit.covers, (error as Error).message)
+          throw error
+        }
       } finally {
         for (const opId of opIds) sending.delete(opId)
       }

@@ -222,13 +222,6 @@ export function createOpJournal(options: JournalOptions) {
       })
     },
 
-    /** Gives back entries whose request didn't leave after all. */
-    async releaseInflight(opIds: readonly string[]): Promise<void> {
-      await changeEntries(opIds, entry =>
-        entry.status === 'inflight' ? { ...entry, status: 'pending', nextRetryAt: undefined } : entry,
-      )
-    },
-
     /** Removes entries that cancel each other out. False when another page has taken one of them since. */
     withdraw: (entries: readonly JournalEntry[]): Promise<boolean> =>
       change(({ ops }) => {

@@ -17,6 +17,8 @@ export interface GridTableMeta {
   tableId: string
   /** The server's sync cursor of the cached rows; null when they aren't anchored to one. */
   watermark: string | null
+  /** The last watermark of rows that had to go: from there the log tells what became of our own writes. */
+  formerWatermark?: string
   views: readonly GridView[]
   defaultViewId?: string
   /** The cached rows are complete enough to edit offline. */

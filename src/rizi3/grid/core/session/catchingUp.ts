@@ -2,6 +2,7 @@ import type { GridSchema } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
 import type { GridField } from '../model/field.ts'
 import { normalizeOp, type RealtimeOp } from '../model/realtimeOp.ts'
+import type { GridTableMeta } from '../model/table.ts'
 import type { ReceivedEvent } from '../realtime/inbox.ts'
 import { PAGE_SIZE, type ReconcileResult, reconcile } from '../reconcile/reconcile.ts'
 import type { Capture, LogState } from '../rows/rowCoordinator.ts'
@@ -25,6 +26,9 @@ function effectOf(op: RealtimeOp): 'none' | 'columns' | 'cells' {
   if (isRowEvent(op) || op.type === 'TABLE_UPDATE' || op.type === 'VIEW_CHANGE') return 'none'
   return /convert/i.test(op.type) ? 'cells' : 'columns'
 }
+
+/** From where on the server's log tells of every write that was sent from here. */
+export const logPlaceOf = ({ watermark, formerWatermark }: GridTableMeta) => watermark ?? formerWatermark
 
 /**
  * Keeps a session at the server's state: live events as they come, and everything that was missed read from the server's
@@ -184,10 +188,12 @@ export function createCatchingUp(
   async function eventsSinceCached(): Promise<readonly unknown[]> {
     const { ops, meta } = await coordinator.read()
     const events: unknown[] = []
-    if (meta.watermark === null || !ops.some(entry => isUnsent(entry) || isConfirmed(entry))) return events
-    for (let cursor = meta.watermark; events.length < MOST_EVENTS; ) {
+    const start = logPlaceOf(meta)
+    if (start === undefined || !ops.some(entry => isUnsent(entry) || isConfirmed(entry))) return events
+    for (let cursor = start; events.length < MOST_EVENTS; ) {
       const page = await options.syncApi.changes({ tableId, sinceCursor: cursor, pageSize: PAGE_SIZE })
-      if (!page || page.resync) return []
+      if (!page) throw new Error('delta-failed')
+      if (page.resync) return []
       events.push(...page.ops)
       if (!page.hasMore || !page.nextCursor || page.nextCursor === cursor) return events
       cursor = page.nextCursor

@@ -19,7 +19,7 @@ import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createGridStore } from '../store/gridStore.ts'
 import { createViewCatalog } from '../views/viewCatalog.ts'
 import { createViewDrafts } from '../views/viewDrafts.ts'
-import { createCatchingUp } from './catchingUp.ts'
+import { createCatchingUp, logPlaceOf } from './catchingUp.ts'
 import { createHandOff } from './handOff.ts'
 import { createLiveConnection } from './liveConnection.ts'
 import { followOtherTabs } from './otherTabs.ts'
@@ -49,6 +49,8 @@ export function createGridSession(options: GridSessionOptions) {
   let isOver = false
   let isFlushAsked = false
   let missesRows = false
+  /** Whether the server's log can tell what became of a write whose answer is lost. */
+  let isTraceable = false
 
   const isActive = () => !isOver && options.isAuthorized?.() !== false
   const isOnline = () => options.isOnline?.() !== false
@@ -184,6 +186,7 @@ export function createGridSession(options: GridSessionOptions) {
 
   function apply(update: TableUpdate) {
     if (!isActive()) return
+    isTraceable ||= logPlaceOf(update.meta) !== undefined
     tracked.rename(update.serverId, (what, from, to) => {
       if (what === 'row') {
         store.renameRow(from, to)
@@ -276,7 +279,7 @@ export function createGridSession(options: GridSessionOptions) {
   async function flush(): Promise<FlushResult> {
     if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
     if (!recovery.owns()) return NOTHING_FLUSHED
-    if (!(await promotion.ensure())) {
+    if (!isTraceable || !(await promotion.ensure())) {
       void catchingUp.catchUp()
       return NOTHING_FLUSHED
     }
@@ -299,6 +302,7 @@ export function createGridSession(options: GridSessionOptions) {
     // Without a connection, or a table on the server, there is nothing to try again: news of either come by themselves.
     wakeUp.caughtUp(!isFailure || !isOnline() || isProvisional())
     if (!isFailure) {
+      isTraceable = true
       live.join(serverTableId())
       requestFlush()
     }

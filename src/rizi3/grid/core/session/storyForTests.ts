@@ -193,7 +193,8 @@ function deliver(world: World, by: number) {
 async function start({ world }: Story, person: string): Promise<Tab> {
   const tab = world.openTab(person)
   // A page that can't open its table tries again.
-  await tab.session.openFromCache().catch(() => tab.session.openFromCache())
+  const open = (): Promise<unknown> => tab.session.openFromCache().catch(open)
+  await open()
   world.join(tab)
   return tab
 }

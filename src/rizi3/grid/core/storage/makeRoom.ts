@@ -20,6 +20,7 @@ export async function makeRoom<Result>(
     if (!(error instanceof GridQuotaExceededError)) throw error
     const giveUpRows = (meta = emptyMeta(tableId)): GridTableMeta => ({
       ...meta,
+      ...(meta.watermark !== null && { formerWatermark: meta.watermark }),
       watermark: null,
       needsCalibration: true,
       calibrationReason: ROWS_EVICTED,
