@@ -36,10 +36,23 @@ function controlFor(heading: Node, isFolded: boolean): DecorationSet {
       heading.content.size,
       (view, place) => createFoldControl(view, place, isFolded),
       // `raw`: the view would make it uneditable.
-      { key, side: 1, raw: true, marks: [], ignoreSelection: true, stopEvent: () => true, foldWidget: true },
+      {
+        key,
+        side: 1,
+        raw: true,
+        marks: [],
+        ignoreSelection: true,
+        stopEvent: isForControl,
+        foldWidget: true,
+      },
     )
     control = DecorationSet.create(heading, [widget])
     controls[key].set(heading, control)
   }
   return control
+}
+
+/** What is dropped on the control is for the memo. The browser by itself would tear the dragged blocks apart. */
+function isForControl({ type }: Event): boolean {
+  return !/^(drag|drop)/.test(type)
 }

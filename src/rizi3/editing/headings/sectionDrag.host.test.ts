@@ -29,3 +29,21 @@ test('a folded section follows the mouse as a whole while somebody else writes i
   expect(await anna.getByText('still hidden').isVisible()).toBe(false)
   await page.close()
 })
+
+test('a block that is dropped on the button of a section comes below its heading', async () => {
+  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
+  await page.goto(`${inject('hostUrl')}devhost/#memo/drop-on-fold/web/anna`)
+  const memo = page.frameLocator('iframe').locator('.ProseMirror')
+  await expect.poll(() => memo.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
+  await memo.pressSequentially('# Plan\none\ntwo\nthree')
+  const block = memo.getByText('two')
+  await block.click({ modifiers: ['Control'], position: { x: 10, y: 10 } })
+  await block.hover({ position: { x: 100, y: 10 } })
+  await page.mouse.down()
+  const control = (await memo.getByRole('button', { name: 'Fold section' }).boundingBox())!
+  await page.mouse.move(control.x + control.width / 2, control.y + control.height / 2, { steps: 8 })
+  await page.mouse.up()
+  const text = () => memo.evaluate(() => window.editor!.getText({ blockSeparator: '|' }))
+  await expect.poll(text).toBe('Plan|two|one|three')
+  await page.close()
+})
