@@ -6,6 +6,8 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
   return new Editor({
     ...options,
     injectCSS: false,
+    // It goes through every change to tell of what was deleted, and nobody listens.
+    enableCoreExtensions: { delete: false },
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     onBeforeCreate: ({ editor }) => {
       Object.assign(editor, { contentComponent: createContentComponent() })

@@ -48,6 +48,7 @@ export const figures: Figure[] = [
   figure('memo-keystroke-time', 16, 'keystroke', time, ' ms'),
   figure('memo-searched-keystroke', 1.5, 'searchedKeystroke', ratio),
   figure('memo-remote-keystroke', 1.5, 'remoteKeystroke', ratio),
+  figure('memo-formatting', 1.5, 'formatting', ratio),
   figure('memo-opening', 1.5, 'opening', ratio),
   figure('memo-opening-time', 1000, 'opening', time, ' ms'),
 ]

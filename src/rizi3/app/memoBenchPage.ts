@@ -126,7 +126,7 @@ function foldAndSearch({ state, view, commands }: Editor) {
   commands.setSearchTerm('somebody else')
 }
 
-type Kind = 'opening' | 'keystroke' | 'remoteKeystroke' | 'searchedKeystroke'
+type Kind = 'opening' | 'keystroke' | 'remoteKeystroke' | 'searchedKeystroke' | 'formatting'
 
 export async function measureMemo(): Promise<Record<Kind, Times>> {
   assembleEditorStore()
@@ -162,7 +162,12 @@ export async function measureMemo(): Promise<Record<Kind, Times>> {
   for (const { editor } of openedBy.values()) addHeadings(editor)
   foldAndSearch(openedBy.get(openWhole)!.editor)
   const searchedKeystroke = await compare(80, open => timeOf(() => typeLetter(openedBy.get(open)!)))
-  return { opening, keystroke, remoteKeystroke, searchedKeystroke }
+  const formatting = await compare(10, open => {
+    const { editor } = openedBy.get(open)!
+    const toggleAll = () => editor.chain().selectAll().toggleBold().run()
+    return timeOf(() => toggleAll() && toggleAll())
+  })
+  return { opening, keystroke, remoteKeystroke, searchedKeystroke, formatting }
 }
 
 function longMemo(): string {

@@ -44,8 +44,7 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
     appendTransaction(transactions, before, state) {
       const changes = transactions.filter(transaction => transaction.docChanged)
       if (!changes.length || changes.some(comesFromSharedDocument)) return null
-      const ranges = getChangedRanges(combineTransactionSteps(before.doc, changes))
-      const repaired = repair(state, { before: before.doc, ranges })
+      const repaired = repair(state, { before: before.doc, ranges: changedRanges(before.doc, changes) })
       if (!repaired?.docChanged) return null
       // The sync plugin takes the mark of the last transaction for the whole edit: keep the edit's own.
       const addToHistory = rootOf(changes[0]).getMeta('addToHistory')
@@ -81,6 +80,21 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
       }
     },
   })
+}
+
+function changedRanges(before: Node, changes: Transaction[]): ChangedRange[] {
+  if (!hasManySteps(changes)) return getChangedRanges(combineTransactionSteps(before, changes))
+  const after = changes.at(-1)!.doc
+  const from = before.content.findDiffStart(after.content)
+  if (from === null) return []
+  const { a, b } = before.content.findDiffEnd(after.content)!
+  const overlap = Math.max(0, from - Math.min(a, b))
+  return [{ oldRange: { from, to: a + overlap }, newRange: { from, to: b + overlap } }]
+}
+
+/** Whether to tell the steps of a change apart takes longer than to look through all that lies between them. */
+export function hasManySteps(changes: readonly Transaction[]): boolean {
+  return changes.reduce((sum, { steps }) => sum + steps.length, 0) > 50
 }
 
 /**

@@ -17,7 +17,8 @@ export const SharedTable = Table.extend({
     return [
       ...plugins.map(plugin => (plugin.spec.key === tableEditingKey ? keepFromRepairing(plugin) : plugin)),
       fillShortRows(),
-      repairDocument('fixTables', state => fixTables(state)),
+      // What changes here, the framework mends by itself.
+      repairDocument('fixTables', (state, change) => (change ? null : fixTables(state))),
     ]
   },
 })

@@ -2,7 +2,7 @@ import { Link, type LinkOptions } from '@tiptap/extension-link'
 import { Plugin } from '@tiptap/pm/state'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import type { EditorContext } from '../editorContext.ts'
-import { comesFromSharedDocument, repairDocument } from '../repairDocument.ts'
+import { comesFromSharedDocument, hasManySteps, repairDocument } from '../repairDocument.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
 import { linkTarget } from './openLink.ts'
@@ -58,12 +58,15 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
   },
 })
 
-/** What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. */
+/**
+ * What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. Typing and pasting
+ * take few steps.
+ */
 function linkOwnTextOnly({ spec }: Plugin): Plugin {
   return new Plugin({
     ...spec,
     appendTransaction(transactions, before, state) {
-      if (transactions.some(comesFromSharedDocument)) return null
+      if (transactions.some(comesFromSharedDocument) || hasManySteps(transactions)) return null
       return spec.appendTransaction?.call(this, transactions, before, state)
     },
   })
