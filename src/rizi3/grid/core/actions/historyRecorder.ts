@@ -79,12 +79,8 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
       redo = redo.filter(isKept)
       notify()
     },
-    remapRow(from: string, to: string) {
-      if (from !== to) rows.set(from, to)
-    },
-    remapField(from: string, to: string) {
-      if (from !== to) fields.set(from, to)
-    },
+    remapRow: (from: string, to: string) => remap(rows, from, to),
+    remapField: (from: string, to: string) => remap(fields, from, to),
     canUndo: () => undo.length > 0,
     canRedo: () => redo.length > 0,
     popUndo: () => pop(undo),
@@ -121,4 +117,11 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
       notify()
     },
   }
+}
+
+/** Older names of the same thing lead to the newest one. */
+function remap(ids: Map<string, string>, from: string, to: string) {
+  if (from === to) return
+  for (const [older, now] of ids) if (now === from) ids.set(older, to)
+  ids.set(from, to)
 }

@@ -32,16 +32,16 @@ export function forgottenRenames(
   return new Map(old.map(([key]) => [key, undefined]))
 }
 
-/** The id by which the server knows a row or field. */
+/** The id by which the server knows a row or field. A row that was deleted and brought back may have had several. */
 export function currentId(
-  { commands, rows }: Pick<TableContents, 'commands' | 'rows'>,
+  contents: Pick<TableContents, 'commands' | 'rows'>,
   what: 'row' | 'field',
   id: string,
 ): string {
   // Somebody else brought back the same deleted row, and kept its id.
-  const row = what === 'row' ? rows.get(id) : undefined
-  if (row && !row.deleted) return id
-  return (commands.get(keyOf(what, id)) as Rename | undefined)?.to ?? id
+  const row = what === 'row' ? contents.rows.get(id) : undefined
+  const renamed = contents.commands.get(keyOf(what, id)) as Rename | undefined
+  return (row && !row.deleted) || !renamed ? id : currentId(contents, what, renamed.to)
 }
 
 /** A write with the ids that the server knows. */

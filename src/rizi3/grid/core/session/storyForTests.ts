@@ -1,4 +1,7 @@
 import { expect, vi } from 'vitest'
+import { isConfirmed } from '../journal/blocked.ts'
+import type { GridField } from '../model/field.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRecord } from '../model/row.ts'
 import { compareRows } from '../model/sortKeys.ts'
 import type { ServerManners } from '../server/operation.ts'
@@ -24,6 +27,7 @@ interface Story {
   tried: Saved[]
   /** Rows and columns that each person deleted: what was typed there before may never be sent. */
   deleted: Set<string>
+  /** Taking back and doing again writes the same values once more. */
   hasUndone: boolean
   count: number
   doings: Promise<unknown>[]
@@ -87,6 +91,30 @@ async function add(story: Story, by: number) {
   story.saved.push(...saved)
 }
 
+/** Takes something back, or does it again. What it changes counts as edited or deleted by the person. */
+async function travel(story: Story, by: number, way: 'undo' | 'redo') {
+  const { session, person } = anyTab(story, by)
+  const before = session.store.snapshot()
+  story.hasUndone = true
+  await session.history[way]()
+  const after = session.store.snapshot()
+  const left = new Map(after.allRecords.map(record => [record.rowId, record]))
+  for (const { fieldId } of before.fields) {
+    if (!session.store.getField(fieldId)) story.deleted.add(`${person} ${fieldId}`)
+  }
+  for (const record of before.allRecords) {
+    const { rowId } = record
+    const now = left.get(rowId)
+    if (!now) story.deleted.add(`${person} ${rowId}`)
+    else if (now !== record) {
+      for (const { fieldId } of before.fields) {
+        if (now[fieldId] !== record[fieldId])
+          story.tried.push({ value: `v${++story.count}`, person, rowId, fieldId })
+      }
+    }
+  }
+}
+
 /** What can happen, and how often in comparison. */
 export const doings: Record<string, [weight: number, Doing]> = {
   edit: [12, edit],
@@ -135,14 +163,16 @@ export const doings: Record<string, [weight: number, Doing]> = {
       return field && tab.session.actions.convertFieldType(field, uidt)
     },
   ],
-  undo: [
-    2,
+  renameField: [
+    1,
     (story, by) => {
-      story.hasUndone = true
-      return anyTab(story, by).session.history.undo()
+      const tab = anyTab(story, by)
+      const field = pick(tab.session.store.snapshot().fields, by >> 3)
+      return field && tab.session.actions.updateField(field, { name: `f${++story.count}` })
     },
   ],
-  redo: [1, (story, by) => anyTab(story, by).session.history.redo()],
+  undo: [2, (story, by) => travel(story, by, 'undo')],
+  redo: [1, (story, by) => travel(story, by, 'redo')],
   deliver: [30, ({ world }, by) => deliver(world, by)],
   lose: [
     3,
@@ -216,6 +246,10 @@ function serverTable({ server }: World) {
   return { fields: table.fields, rows: shown(records, fieldIds), fieldIds }
 }
 
+function columns(fields: readonly GridField[]) {
+  return Object.fromEntries(fields.map(({ fieldId, name, uidt }) => [fieldId, `${name}: ${uidt}`]))
+}
+
 async function checkEverybody(story: Story) {
   const { world } = story
   const truth = serverTable(world)
@@ -224,10 +258,9 @@ async function checkEverybody(story: Story) {
     const { store, journal } = tab.session
     const { fields, allRecords } = store.snapshot()
     const ops = await journal.listAll()
-    expect(ops.filter(isUnsent), `${tab.name} has nothing left to send`).toEqual([])
-    expect(new Set(fields.map(field => `${field.fieldId} ${field.uidt}`)), `columns of ${tab.name}`).toEqual(
-      new Set(truth.fields.map(field => `${field.fieldId} ${field.uidt}`)),
-    )
+    const isOpen = (entry: JournalEntry) => isUnsent(entry) || isConfirmed(entry)
+    expect(ops.filter(isOpen), `${tab.name} has nothing left to send`).toEqual([])
+    expect(columns(fields), `columns of ${tab.name}`).toEqual(columns(truth.fields))
     expect(shown(allRecords, truth.fieldIds), `rows of ${tab.name}`).toEqual(truth.rows)
     expect(store.pendingCount(), `edits that ${tab.name} still shows as unsent`).toBe(0)
   }
@@ -244,11 +277,11 @@ async function checkEverybody(story: Story) {
   const deleted = new Set([...story.deleted].map(each => each.split(' ').map(names).join(' ')))
   for (const [place, edit] of story.saved.map(named).entries()) {
     const later = story.saved.slice(place + 1).map(named)
-    // What was taken back may never have been sent, or was sent twice.
-    if (story.hasUndone || isReplaced(edit, later, tried, deleted)) continue
+    if (isReplaced(edit, later, tried, deleted)) continue
     // It went with its column.
     if (!truth.fieldIds.includes(edit.fieldId)) continue
-    if (log.split(JSON.stringify(edit.value)).length === 2) continue
+    const times = log.split(JSON.stringify(edit.value)).length - 1
+    if (times === 1 || (times > 1 && story.hasUndone)) continue
     expect(told, `${edit.value} of ${edit.person} is neither at the server nor reported`).toContain(
       JSON.stringify(edit.value),
     )
@@ -263,7 +296,8 @@ async function serverNames({ tabs }: World): Promise<(id: string) => string> {
   const names = new Map(
     lists.flat().map(({ key, value }) => [key.split(':')[1], (value as { to: string }).to]),
   )
-  return id => names.get(id) ?? id
+  const nameOf = (id: string): string => (names.has(id) ? nameOf(names.get(id)!) : id)
+  return nameOf
 }
 
 /** Later edits of the same cell, or the deletion of its row or column, may have come before anything was sent. */
@@ -274,7 +308,8 @@ function isReplaced(
   deleted: ReadonlySet<string>,
 ): boolean {
   const number = Number(value.slice(1))
-  const isSameCell = (each: Saved) => each.rowId === rowId && each.fieldId === fieldId
+  const isSameCell = (each: Saved) =>
+    each.person === person && each.rowId === rowId && each.fieldId === fieldId
   return (
     deleted.has(`${person} ${rowId}`) ||
     deleted.has(`${person} ${fieldId}`) ||

@@ -37,8 +37,13 @@ export function remapPatchFieldId(patch: StorePatch, from: string, to: string): 
       return patch.field.fieldId === from ? { ...patch, field: { ...patch.field, fieldId: to } } : patch
     case 'removeField':
       return patch.fieldId === from ? { ...patch, fieldId: to } : patch
-    case 'replaceFieldId':
-      return patch.from === from ? { ...patch, from: to } : patch
+    case 'replaceFieldId': {
+      if (patch.from !== from) return patch
+      // A change of the field's name or settings leaves it the id that it has.
+      const isInPlace = patch.to === from
+      const field = patch.field && { ...patch.field, fieldId: to }
+      return { ...patch, from: to, ...(isInPlace && { to, field }) }
+    }
     case 'convertField': {
       const field = patch.field.fieldId === from ? { ...patch.field, fieldId: to } : patch.field
       return patch.fieldId === from ? { ...patch, fieldId: to, field } : patch
