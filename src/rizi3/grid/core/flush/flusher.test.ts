@@ -152,6 +152,19 @@ test('an answer that was stored before a crash settles without asking again', as
   expect(await next.journal.listAll()).toEqual([])
 })
 
+test('what the server has is never put into another form, even when its answer can’t be stored', async () => {
+  const page = openPage(accepted, {
+    beforeUnitSettled() {
+      throw new Error('no room')
+    },
+  })
+  await page.append(created('a', 'r'), cells('b', 'r', { x: 1 }))
+  const entries = await page.journal.listAll()
+  await expect(page.flusher.flush()).rejects.toThrow('no room')
+  // Another tab that had planned to send the same entries comes too late.
+  expect(await page.journal.claim({ request: created('c', 'r').request, entries }, 2e6)).toBe(false)
+})
+
 test('stops at once when nobody answers', async () => {
   const page = openPage(() => {
     throw new Error('offline')

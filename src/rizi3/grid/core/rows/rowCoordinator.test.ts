@@ -126,6 +126,19 @@ test('an answer for another account, or for rows that gave up their room meanwhi
   await expect(coordinator.complete()).rejects.toThrow('rows-missing')
 })
 
+test('an answer that another tab has overtaken changes nothing', async () => {
+  const { coordinator, cacheKey } = await openRows()
+  const other = (await openRows([], cacheKey)).coordinator
+  const capture = coordinator.capture({ watermark: '0', fields: [] })
+  await other.remote([updated(2, { x: 1 })], { watermark: '1' })
+  await expect(coordinator.remote([], { watermark: '0.5' }, capture)).rejects.toThrow('outdated-answer')
+  const field = { fieldId: 'f', tableId: 't', name: '', uidt: 'NUMBER' }
+  await other.patchMeta({ fields: [field] })
+  const columns = coordinator.capture({ fields: [] })
+  await expect(coordinator.patchMeta({ fields: [] }, columns)).rejects.toThrow('outdated-answer')
+  expect((await coordinator.read()).meta).toMatchObject({ watermark: '1', fields: [field] })
+})
+
 const ok = (data: unknown) => ({ kind: 'ok' as const, data })
 
 test.each<[string, NewWrite, unknown, object | string]>([

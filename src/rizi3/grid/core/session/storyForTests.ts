@@ -1,5 +1,6 @@
 import { expect, vi } from 'vitest'
 import { isConfirmed } from '../journal/blocked.ts'
+import { CODE } from '../model/contract.ts'
 import type { GridField } from '../model/field.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRecord } from '../model/row.ts'
@@ -182,6 +183,16 @@ export const doings: Record<string, [weight: number, Doing]> = {
         by,
       )
       if (message) world.take(message).lose!()
+    },
+  ],
+  refuse: [
+    1,
+    ({ world }, by) => {
+      const message = pick(
+        world.deliverable().filter(each => each.refuse),
+        by >> 1,
+      )
+      if (message) world.take(message).refuse!(by % 2 ? CODE.forbidden : CODE.failed)
     },
   ],
   drop: [1, (story, by) => story.world.drop(anyTab(story, by))],

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto'
 import { vi } from 'vitest'
 import { migrateValue } from '../actions/migrateValue.ts'
 import { createGridFlushApi, createGridSyncApi, type RequestFunction } from '../flush/gridApi.ts'
+import type { ApiEnvelope } from '../model/answer.ts'
 import { createSnapshotBaseline } from '../reconcile/snapshotBaseline.ts'
 import type { GridErrorReport } from '../runtime.ts'
 import { createGridServer } from '../server/gridServer.ts'
@@ -17,6 +18,8 @@ interface Message {
   deliver(): void
   /** Whoever waits for it hears that the link failed. */
   lose?(): void
+  /** The server doesn't take a request. */
+  refuse?(code: number): void
 }
 
 export interface Tab {
@@ -53,8 +56,14 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
     },
   })
 
-  function send(tab: Tab, kind: Message['kind'], content: unknown, deliver: () => void, lose?: () => void) {
-    messages.push({ kind, tab, content, deliver, lose })
+  function send(
+    tab: Tab,
+    kind: Message['kind'],
+    content: unknown,
+    deliver: () => void,
+    ends: Pick<Message, 'lose' | 'refuse'> = {},
+  ) {
+    messages.push({ kind, tab, content, deliver, ...ends })
   }
 
   function hear(tab: Tab, op: unknown) {
@@ -68,11 +77,11 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
         const lose = () => reject(new Error('link lost'))
         const body = JSON.parse(JSON.stringify(data))
         const actor = { userId: tab.person, rightTo: () => 'edit' as const }
-        const arrive = () => {
-          const answer = server.request({ url, body }, actor)
-          send(tab, 'answer', answer, () => resolve(answer), lose)
-        }
-        send(tab, 'request', { url, body }, arrive, lose)
+        const answerWith = (answer: ApiEnvelope) =>
+          send(tab, 'answer', answer, () => resolve(answer), { lose })
+        const arrive = () => answerWith(server.request({ url, body }, actor))
+        const refuse = (code: number) => answerWith({ code, msg: 'refused', data: null })
+        send(tab, 'request', { url, body }, arrive, { lose, refuse })
       })
 
   /** Opens the table on a person's device; all tabs of a person share its storage. */
