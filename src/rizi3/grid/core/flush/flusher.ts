@@ -193,7 +193,7 @@ export function createFlusher(options: FlusherOptions) {
       for (const opId of opIds) sending.add(opId)
       try {
         if (!(await journal.claim({ request: unit.request, entries, record: frozen }, time))) return undefined
-        const outcome = await send(record, isCellWrite)
+        const outcome = await send(record, isCellWrite, isFrozen)
         try {
           return await settle(outcome)
         } catch (error) {
@@ -207,7 +207,11 @@ export function createFlusher(options: FlusherOptions) {
     }
   }
 
-  async function send(record: DispatchOf<'data'>, isCellWrite: boolean): Promise<UnitOutcome> {
+  async function send(
+    record: DispatchOf<'data'>,
+    isCellWrite: boolean,
+    isRepeated: boolean,
+  ): Promise<UnitOutcome> {
     const { unit } = record
     let isReached = true
     const transmit = async (request: GridRequest) => {
@@ -222,7 +226,7 @@ export function createFlusher(options: FlusherOptions) {
       const answer = isCellWrite
         ? await transmit(unit.request)
         : await ledger.send(record, frozen => transmit(frozen.unit.request))
-      return outcomeOf(unit, answer)
+      return outcomeOf(unit, answer, isRepeated)
     } catch (error) {
       return { kind: 'transient', unit, error: (error as Error).message, unreachable: !isReached }
     }

@@ -26,15 +26,16 @@ export type UnitOutcome = { unit: DispatchUnit } & (
     }
 )
 
-/** Reads the server's answer to a request. */
+/** Reads the server's answer to a request. A repeated one may have done its work long ago. */
 export function outcomeOf(
   unit: DispatchUnit,
   { code, data, msg, rolledBack }: ServerAnswer & { rolledBack?: boolean },
+  isRepeated: boolean,
 ): UnitOutcome {
   const { kind } = unit.request
   const error = msg || `code=${code}`
   if (code === CODE.ok) {
-    const reason = missingIn(unit.request, data)
+    const reason = missingIn(unit.request, data, isRepeated)
     return reason ? { kind: 'ok-needs-resync', unit, reason, data } : { kind: 'ok', unit, data }
   }
   if (kind === 'field/delete' && code === CODE.notFound) return { kind: 'ok', unit, data: null }
@@ -48,7 +49,7 @@ export function outcomeOf(
 }
 
 /** Answers to repeated requests may say no more than that they succeeded. */
-function missingIn(request: GridRequest, data: unknown): string | null {
+function missingIn(request: GridRequest, data: unknown, isRepeated: boolean): string | null {
   if (request.kind === 'row/create' && !(data as { rowId?: unknown } | null)?.rowId) {
     return 'row/create 返回没有 rowId（幂等重放命中）'
   }
@@ -58,6 +59,11 @@ function missingIn(request: GridRequest, data: unknown): string | null {
     !(data as unknown[] | null)?.length
   ) {
     return 'row/update-cells 一行都没写（列可能已不存在）'
+  }
+  if (request.kind === 'row/delete' && (isRepeated || Array.isArray(data))) {
+    const deleted = Array.isArray(data) ? (data as { rowId?: unknown }[]).map(receipt => receipt.rowId) : []
+    // Somebody else deleted it before us, and it may be back by now.
+    if (!request.body.rowIds.every(rowId => deleted.includes(rowId))) return 'row/delete 返回里缺少行'
   }
   if (request.kind === 'row/reorder' && !(data as { sortKey?: unknown } | null)?.sortKey) {
     return 'row/reorder 返回没有 sortKey（幂等重放命中）'

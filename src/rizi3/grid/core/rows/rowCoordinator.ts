@@ -291,9 +291,11 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
       run(
         ({ rows, ops, commands, meta }) => {
           const covered = ops.filter(entry => opIds.includes(entry.opId))
+          // An event settled it before, and much may have changed since.
+          if (!covered.length) return {}
           const isCovered = (entry: JournalEntry) => covered.includes(entry)
           if (end.kind !== 'ok') {
-            const reason = reasonOf(end)
+            const reason = reasonOf(request, end)
             return { ops: ops.map(entry => (isCovered(entry) ? blocked(entry, reason) : entry)) }
           }
           const settled = {
@@ -308,8 +310,6 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
           if (!request.kind.startsWith('field/')) {
             return { ...settled, rows: acknowledgedRows(rows, request, end.data) }
           }
-          // An event settled it before, and the columns may have changed again since.
-          if (!covered.length) return {}
           if (request.kind === 'field/create' && made.fieldId) {
             renameMade(settled, 'field', request.body.fieldId, made.fieldId, naming())
           }
@@ -388,7 +388,7 @@ function withEvents(
   }
 }
 
-function reasonOf(end: Exclude<WriteEnd, { kind: 'ok' }>): string {
+function reasonOf({ kind }: GridRequest, end: Exclude<WriteEnd, { kind: 'ok' }>): string {
   if (end.kind === 'terminal') return end.error
-  return Array.isArray(end.data) ? TARGET_REMOVED : CONFIRMED
+  return kind === 'row/update-cells' && Array.isArray(end.data) ? TARGET_REMOVED : CONFIRMED
 }

@@ -19,12 +19,14 @@ import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createGridStore } from '../store/gridStore.ts'
 import { createViewCatalog } from '../views/viewCatalog.ts'
 import { createViewDrafts } from '../views/viewDrafts.ts'
-import { createCatchingUp, logPlaceOf } from './catchingUp.ts'
+import { createCatchingUp } from './catchingUp.ts'
 import { createHandOff } from './handOff.ts'
 import { createLiveConnection } from './liveConnection.ts'
+import { createLiveEvents } from './liveEvents.ts'
 import { followOtherTabs } from './otherTabs.ts'
 import { createPresetData } from './presetData.ts'
 import { createPromotion } from './promotion.ts'
+import { logPlaceOf } from './readServer.ts'
 import { countEdits, createRecovery } from './recovery.ts'
 import { refusedWrite } from './refusedWrite.ts'
 import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
@@ -74,7 +76,7 @@ export function createGridSession(options: GridSessionOptions) {
     authorized: isActive,
     accepts: isReceiptComplete,
   })
-  const inbox = createInbox({ onEvent: event => catchingUp.onEvent(event), now })
+  const inbox = createInbox({ onEvent: event => liveEvents.onEvent(event), now })
   const flusher = createFlusher({
     journal,
     api: options.flushApi,
@@ -170,13 +172,16 @@ export function createGridSession(options: GridSessionOptions) {
   }
   const promotion = createPromotion(parts, actions)
   const catchingUp = createCatchingUp(parts, promotion.ensure, caughtUp)
+  const liveEvents = createLiveEvents(parts, mode => void catchingUp.catchUp(mode))
   const settling = createSettling(parts, () => void catchingUp.catchUp())
   const handOff = createHandOff(parts, catchingUp, promotion.ensure)
   const live = createLiveConnection(
     { tableId, clientId, inbox, reconcile: () => catchingUp.catchUp() },
     options.realtime,
   )
-  const recovery = createRecovery(parts, edits, catchingUp.waitForIdle)
+  const recovery = createRecovery(parts, edits, async () => {
+    await Promise.all([catchingUp.waitForIdle(), liveEvents.waitForIdle()])
+  })
   const leaveOtherTabs = followOtherTabs(persistence, tableId, () => coordinator.read().catch(reportBehind))
 
   /** Failures of what nobody waits for. */
