@@ -8,7 +8,11 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
     injectCSS: false,
     // It goes through every change to tell of what was deleted, and nobody listens.
     enableCoreExtensions: { delete: false },
-    coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
+    coreExtensionOptions: {
+      clipboardTextSerializer: { blockSeparator: '\n' },
+      // Also for reading only: else a click leaves the focus, and with it all keys, to the page around.
+      tabindex: { value: '0' },
+    },
     onBeforeCreate: ({ editor }) => {
       Object.assign(editor, { contentComponent: createContentComponent() })
     },

@@ -167,6 +167,17 @@ test('a memo that is still on its way says so, and invites to write only when it
   await later.close()
 })
 
+test('a click into a memo that may only be read gives it the keys', async () => {
+  const { page, frames } = await open('web', 'anna')
+  const [anna] = frames
+  await write(page, anna, 'to be copied')
+  await page.getByRole('button', { name: 'Read-only' }).click()
+  await anna.locator('.ProseMirror[contenteditable=false]').click()
+  await page.keyboard.press('Control+a')
+  await expect.poll(() => anna.evaluate(() => getSelection()!.toString())).toBe('to be copied')
+  await page.close()
+})
+
 test.each(['web', 'Android'])(
   'somebody without an account follows a public memo until access ends (%s)',
   async view => {

@@ -1,7 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { reportSelectionChange } from '../collab/selectionReport.ts'
+import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
+import { followStore } from './followStore.ts'
 
 declare module '../shell/hostEvents.ts' {
   interface ToHost {
@@ -41,15 +43,17 @@ export function reportFocus(editor: Editor): () => void {
   const report = () => {
     clearTimeout(timer)
     timer = setTimeout(
-      () => hostBus.emit('editor.active.change', { active: editor.isFocused }),
+      () => hostBus.emit('editor.active.change', { active: editor.isFocused && editor.isEditable }),
       FOCUS_SETTLES,
     )
   }
+  const endFollowing = followStore(mayEditNow, report)
   editor.on('focus', report)
   editor.on('blur', report)
   return () => {
     editor.off('focus', report)
     editor.off('blur', report)
+    endFollowing()
     clearTimeout(timer)
   }
 }
