@@ -62,6 +62,20 @@ export function findBlock(doc: Node, id: string): { position: number; node: Node
   return found
 }
 
+/** All texts of a shared document, in order, with the places at which the editor shows them. */
+export function sharedTexts(state: EditorState): { text: Y.XmlText; from: number; to: number }[] {
+  const { binding } = ySyncPluginKey.getState(state)!
+  const texts: ReturnType<typeof sharedTexts> = []
+  function collect(shared: Y.XmlFragment, parent: Node, start: number) {
+    for (const { child, node, from, to } of shownChildren(shared, parent, binding)) {
+      if (child instanceof Y.XmlText) texts.push({ text: child, from: start + from, to: start + to })
+      else collect(child, node!, start + from + 1)
+    }
+  }
+  collect(binding.type, state.doc, 0)
+  return texts
+}
+
 function keep(state: EditorState, position: number, atEnd: 0 | -1): Y.RelativePosition | null {
   const binding = ySyncPluginKey.getState(state)?.binding
   if (!binding || !(position >= 0 && position <= state.doc.content.size)) return null

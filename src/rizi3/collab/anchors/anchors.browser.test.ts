@@ -43,6 +43,21 @@ test.each<[string, (transaction: Transaction) => Transaction, string, string]>([
   expect(anchors.map(anchor => getAnchorQuote(editor, anchor))).toEqual(quotes)
 })
 
+test('comments keep their words when everything around and in them is replaced, and when that is undone', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>😀fish one 😀fish two 😀fish</p><p>a 😀fish</p>')
+  const [editor] = editors
+  const words = ['one', 'two 😀fish', '😀fish']
+  const anchors = words.map(word => comment(editor, word))
+  const quotes = () => editors.map(each => anchors.map(anchor => getAnchorQuote(each, anchor)))
+  editor.commands.setSearchTerm('😀FISH')
+  editor.commands.replaceAll('bird')
+  synchronise()
+  expect(quotes()).toEqual(Array(2).fill(['one', 'two bird', 'bird']))
+  editor.commands.undo()
+  synchronise()
+  expect(quotes()).toEqual(Array(2).fill(words))
+})
+
 test.each([
   ['what stands behind a comment', 8, 14],
   ['the commented words', 5, 8],

@@ -1,7 +1,5 @@
 import { type CommandProps, Extension } from '@tiptap/core'
-import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
-import { Mapping } from '@tiptap/pm/transform'
 import { DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -11,6 +9,7 @@ import { comesFromSharedDocument } from '../repairDocument.ts'
 import { scrollToPlace } from '../scrollToPlace.ts'
 import { findKept, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
 import { type MarkResults, marksFor } from './markResults.ts'
+import { replaceSharedText } from './replaceSharedText.ts'
 import styles from './searchAndReplace.css?inline'
 import { type FindMatches, type SearchResult, searchFor } from './searchMatches.ts'
 
@@ -100,10 +99,7 @@ function step(direction: 1 | -1) {
   }
 }
 
-/**
- * Puts the text in place of the results. A mention is never replaced. The shared document takes all that changes in a line
- * at once for one stretch, and would write the words in between anew: so no two results of a line go at once.
- */
+/** Puts the text in place of the results, as one step of the history. A mention is never replaced. */
 function replace(
   { editor, view, tr, dispatch }: CommandProps,
   all: readonly SearchResult[],
@@ -114,36 +110,11 @@ function replace(
   if (!editor.isEditable || !results.length) return false
   if (!dispatch) return true
   tr.setMeta('preventDispatch', true)
-  const earlier = new Mapping()
-  asOneStep(editor, () => {
-    for (const turn of oneOfEachLine(tr.doc, results)) {
-      const transaction = view.state.tr
-      for (const { from, to } of turn) transaction.insertText(text, earlier.map(from), earlier.map(to, -1))
-      earlier.appendMapping(transaction.mapping)
-      view.dispatch(transaction)
-    }
-  })
+  asOneStep(editor, () => replaceSharedText(view.state, results, text))
   const visit = view.state.tr
   act(visit, next)
   view.dispatch(visit)
   return true
-}
-
-/** Every turn draws the memo anew. In a line with still more results, the rest goes at once. */
-const MOST_TURNS = 20
-
-/** The results in turns, from the last one in the memo to the first. */
-function oneOfEachLine(doc: Node, results: readonly SearchResult[]): SearchResult[][] {
-  const turns: SearchResult[][] = []
-  const turnOf = new Map<number, number>()
-  for (const result of [...results].reverse()) {
-    const line = doc.resolve(result.from).start()
-    const turn = turnOf.get(line) ?? 0
-    turnOf.set(line, Math.min(turn + 1, MOST_TURNS - 1))
-    turns[turn] ??= []
-    turns[turn].push(result)
-  }
-  return turns
 }
 
 function createSearchPlugin(): Plugin<SearchState> {
