@@ -27,7 +27,7 @@ const EVENTS_WITH_SORT_KEY = new Set(['ROW_CREATE', 'ROW_UPDATE', 'RESTORE'])
 
 /** Reads one event as it came from the server; null when it isn't one that this build knows. */
 export function normalizeOp(raw: unknown): RealtimeOp | null {
-  const event = unwrapPayload(raw)
+  const event = unwrapEnvelope(raw)
   if (!isRecord(event)) return null
   const type = typeof event.type === 'string' ? knownType(event.type) : null
   if (!type) return null
@@ -55,9 +55,10 @@ export function stripOpIdSuffix(opId: string): string {
   return opId.replace(/#\d+$/, '')
 }
 
-/** Events carry their members at the top or inside `payload`. */
-function unwrapPayload(raw: unknown): unknown {
-  return isRecord(raw) && isRecord(raw.payload) ? raw.payload : raw
+/** An event's own content, which may stand inside `payload`. */
+export function unwrapEnvelope(raw: unknown): unknown {
+  const payload = (raw as { payload?: unknown } | null)?.payload
+  return typeof payload === 'object' && payload !== null ? payload : raw
 }
 
 function knownType(type: string): string | null {

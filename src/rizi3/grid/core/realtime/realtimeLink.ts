@@ -1,3 +1,4 @@
+import { unwrapEnvelope } from '../model/realtimeOp.ts'
 import type { Inbox } from './inbox.ts'
 import { dispatchPresence, resetPresence } from './presence.ts'
 import type { RealtimeConnection, RealtimeHandlers, RealtimeTarget } from './socketRealtime.ts'
@@ -50,7 +51,6 @@ export function openRealtimeLink(options: RealtimeLinkOptions): RealtimeConnecti
 
 /** A revocation may name another table; one that names none is about this one. */
 function concerns(raw: unknown, tableId: string): boolean {
-  const { payload, ...event } = (raw ?? {}) as { payload?: { tableId?: unknown }; tableId?: unknown }
-  const named = event.tableId ?? payload?.tableId
+  const { tableId: named } = (unwrapEnvelope(raw) ?? {}) as { tableId?: unknown }
   return named === undefined || named === null || named === tableId
 }

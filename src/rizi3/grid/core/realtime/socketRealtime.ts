@@ -1,7 +1,7 @@
 import { GRID_SOCKET_EVENTS, GRID_SOCKET_PATH } from '../model/contract.ts'
+import { unwrapEnvelope } from '../model/realtimeOp.ts'
 import { createCursorSender, type LocalCursor } from './cursorSender.ts'
 import type { PresenceCursor, PresenceEvent } from './presence.ts'
-import { unwrapEnvelope } from './unwrap.ts'
 
 export interface RealtimeSocket {
   on(event: string, handler: (payload: unknown) => void): unknown
