@@ -9,13 +9,17 @@ export function findRestored(document: Y.Doc, letter: Y.ID): Y.ID | null {
   if (Y.getState(document.store, letter.client) <= letter.clock) return null
   const deleted = Y.getItem(document.store, letter)
   if (!(deleted instanceof Y.Item) || !deleted.deleted || deleted.redone) return null
+  let lastKnown: Y.ID | null = null
   for (const copy of runsPutBefore(deleted, letter)) {
     const offset = letter.clock - copy.original
     if (offset >= copy.length || !isDeleted(document, letter.client, copy.original, copy.length)) continue
     const id = Y.createID(copy.client, copy.clock + offset)
-    return findRestored(document, id) ?? id
+    const found = findRestored(document, id) ?? id
+    // What only looked like a copy, as a word that was typed in place of the old one, may be gone again.
+    if (!Y.getItem(document.store, found).deleted) return found
+    lastKnown ??= found
   }
-  return null
+  return lastKnown
 }
 
 interface Run {
