@@ -2,18 +2,26 @@ import type { Extensions } from '@tiptap/core'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { Color } from '@tiptap/extension-text-style'
+import type { Node } from '@tiptap/pm/model'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
+import { MEMO_ACTIONS } from '../editing/actions.ts'
 import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
 import { Indent } from '../editing/indent.ts'
 import { ExtraInputRules } from '../editing/inputRules.ts'
+import { translate } from '../shell/i18n.ts'
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
   return [
     StarterKit.configure({ link: false, trailingNode: false, ...options }),
     TaskList,
-    TaskItem.configure({ nested: true }),
+    TaskItem.configure({ nested: true, a11y: { checkboxLabel } }),
   ]
+}
+
+/** What a screen reader calls the box of a task, in place of the framework's English. */
+function checkboxLabel(task: Node): string {
+  return task.firstChild?.textContent || translate(MEMO_ACTIONS.taskList.text)
 }
 
 /** How lines and words may look in memos and meeting notes, and what typing makes of them. */

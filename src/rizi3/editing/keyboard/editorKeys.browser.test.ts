@@ -41,6 +41,12 @@ test.each<[keys: string, what: string, before: string, after: string]>([
     list('<p data-indent="1">a|</p>'),
     list('<p data-indent="1">a</p>', '<p data-indent="1">|</p>'),
   ],
+  [
+    'Control>}a{/Control}{Enter',
+    'puts an empty line in the place of it all',
+    '<h1>a|</h1><p>b</p>',
+    '<p>|</p>',
+  ],
   ['Tab', 'indents', '<p>a|</p>', '<p data-indent="1">a|</p>'],
   ['Tab', 'stays in the memo at the last level', '<p data-indent="8">a|</p>', '<p data-indent="8">a|</p>'],
   ['Tab', 'stays in a heading', '<h1>a|</h1>', '<h1>a|</h1>'],

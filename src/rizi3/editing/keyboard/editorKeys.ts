@@ -1,4 +1,5 @@
 import { type Editor, Extension } from '@tiptap/core'
+import { AllSelection } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
@@ -33,7 +34,12 @@ export const EditorKeys = Extension.create({
       Backspace: ({ editor }) =>
         editor.commands.undoInputRule() || handleBackspace(editor) || listItemBackspace(editor),
       Delete: ({ editor }) => handleBackspace(editor, { isDeleteKey: true }),
-      Enter: ({ editor }) => handleIndentedEnter(editor),
+      Enter: ({ editor }) => replaceAll(editor) || handleIndentedEnter(editor),
     }
   },
 })
+
+/** With everything selected, the framework finds no line that a new one could follow. */
+function replaceAll({ state, commands }: Editor): boolean {
+  return state.selection instanceof AllSelection && commands.deleteSelection()
+}
