@@ -90,7 +90,8 @@ function textDecorations(
 
   const label = () => renderCaret(user, client, { labelOnly: true })
   const decorations = [
-    widget(state.doc, head, caret(false), { side: 10, key }),
+    // By the same key, the element from before would stay, with its name.
+    widget(state.doc, head, caret(false), { side: 10, key: `nameless-${key}` }),
     widget(state.doc, from, label, { side: -1, key: `label-${key}` }),
     Decoration.inline(from, to, renderSelection(user), { inclusiveStart: false, inclusiveEnd: true }),
   ]

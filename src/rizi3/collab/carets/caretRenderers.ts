@@ -51,6 +51,7 @@ export function tint(color: string, alpha: number): string {
 }
 
 const MARGIN = 4
+const MOST_WIDTH = 200
 
 /** Turns the names beside carets inwards where they would stick out of the editor. */
 export function alignCaretLabels(view: EditorView) {
@@ -59,8 +60,10 @@ export function alignCaretLabels(view: EditorView) {
   const editor = view.dom.getBoundingClientRect()
   const sides = labels.map(label => {
     const caret = label.parentElement!.getBoundingClientRect()
-    const sticksOutRight = caret.left - 1 + label.offsetWidth > editor.right - MARGIN
-    const sticksOutLeft = caret.right + 1 - label.offsetWidth < editor.left + MARGIN
+    // As wide as it is with its whole name, also while it rests.
+    const width = Math.min(label.scrollWidth, MOST_WIDTH)
+    const sticksOutRight = caret.left - 1 + width > editor.right - MARGIN
+    const sticksOutLeft = caret.right + 1 - width < editor.left + MARGIN
     return sticksOutRight ? (sticksOutLeft ? 'center' : 'right') : 'left'
   })
   for (const [index, label] of labels.entries()) {

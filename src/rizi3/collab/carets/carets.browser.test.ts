@@ -80,6 +80,16 @@ test('others see a caret with its name, then what is selected, and nothing once 
   expect(seen('caret')).toEqual([])
 })
 
+test('whether somebody selects text or only has a caret in it, their name stands there once', () => {
+  const { anna, tell, seen } = open('<p>one two</p>')
+  anna.view.focus()
+  for (const range of [4, { from: 1, to: 4 }, 4]) {
+    anna.commands.setTextSelection(range)
+    tell()
+    expect(seen('label')).toEqual(['Anna'])
+  }
+})
+
 test('who has no name and no good colour still has a caret', () => {
   const { anna, mei, tell, seen } = open('<p>one</p>', { color: 'url(x)' })
   anna.view.focus()
