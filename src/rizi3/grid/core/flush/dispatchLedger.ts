@@ -58,6 +58,18 @@ export class NotSentError extends Error {}
 const PREFIX = 'dispatch:'
 export const ledgerKey = (lane: DispatchLane, id: string) => `${PREFIX}${lane}:${id}`
 
+/** Whether one of these entries may have left in another request: then only that one may be sent for it. */
+export function isFrozenElsewhere(
+  commands: ReadonlyMap<string, unknown>,
+  opId: string,
+  covers: ReadonlySet<string>,
+): boolean {
+  return [...commands].some(([key, value]) => {
+    if (!key.startsWith(ledgerKey('data', '')) || key === ledgerKey('data', opId)) return false
+    return (value as DispatchRecord).covers.some(each => covers.has(each))
+  })
+}
+
 export type DispatchLedger = ReturnType<typeof createDispatchLedger>
 
 /**

@@ -161,8 +161,11 @@ test('what the server has is never put into another form, even when its answer c
   await page.append(created('a', 'r'), cells('b', 'r', { x: 1 }))
   const entries = await page.journal.listAll()
   await expect(page.flusher.flush()).rejects.toThrow('no room')
-  // Another tab that had planned to send the same entries comes too late.
-  expect(await page.journal.claim({ request: created('c', 'r').request, entries }, 2e6)).toBe(false)
+  // Another tab that had planned to send the same entries comes too late, also when a page was opened meanwhile.
+  const claimLate = () => page.journal.claim({ request: created('c', 'r').request, entries }, 2e6)
+  expect(await claimLate()).toBe(false)
+  await page.journal.load()
+  expect(await claimLate()).toBe(false)
 })
 
 test('stops at once when nobody answers', async () => {

@@ -1,3 +1,4 @@
+import { isFrozenElsewhere } from '../flush/dispatchLedger.ts'
 import { RETRY_DELAYS_MS } from '../model/contract.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
@@ -204,9 +205,10 @@ export function createOpJournal(options: JournalOptions) {
      * when one of them has changed since, or when an earlier write has to be settled first: then nothing may be sent.
      */
     claim({ request, entries, record }: Dispatch, time = now()): Promise<boolean> {
-      return change(({ ops }) => {
-        if (!maySend(ops, entries, time)) return { result: false }
+      return change(({ ops, commands }) => {
         const covered = new Set(entries.map(entry => entry.opId))
+        const isFree = !isFrozenElsewhere(commands, request.body.opId, covered)
+        if (!isFree || !maySend(ops, entries, time)) return { result: false }
         const nextRetryAt = now() + IN_FLIGHT_MS
         const attempt = request.kind === 'row/update-cells' && {
           cellAttempt: request,

@@ -38,10 +38,10 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
   /** So many events had come before the server was last asked: its answer covers them. */
   let covered = 0
   let capture = coordinator.capture()
-  function asking<Answer>(watermark: string | null, ask: () => Promise<Answer>) {
+  function asking<Answer>(known: Capture['known'], ask: () => Promise<Answer>) {
     const { buffered, dropped = 0 } = inbox.stats()
     covered = buffered + dropped
-    capture = coordinator.capture({ watermark })
+    capture = coordinator.capture(known)
     return ask()
   }
 
@@ -65,12 +65,12 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
       tableId,
       syncApi: {
         schema: readSchema,
-        changes: page => asking(page.sinceCursor, () => options.syncApi.changes(page)),
+        changes: page => asking({ watermark: page.sinceCursor }, () => options.syncApi.changes(page)),
       },
       baseline: {
         async load(id) {
-          const { meta } = await coordinator.read()
-          return asking(meta.watermark, () => options.baseline.load(id))
+          const { watermark, fields } = (await coordinator.read()).meta
+          return asking({ watermark, fields }, () => options.baseline.load(id))
         },
       },
       getWatermark: async () => (await coordinator.read()).meta.watermark,
