@@ -22,6 +22,11 @@ test('a copy carries the blocks as JSON, HTML that fits back in, and text line b
   })
   expect(clipboardData!.getData('text/plain')).toBe('two\nthr')
 
+  memo.commands.setContent('<p>a</p><ul><li><p>b<br>c</p></li><li><p>d</p></li></ul>')
+  memo.commands.selectAll()
+  expect(copy().clipboardData!.getData('text/plain')).toBe('a\nb\nc\nd')
+
+  memo.commands.setContent('<p>one two</p><p>three</p>')
   memo.commands.setTextSelection(1)
   memo.view.pasteHTML(clipboardData!.getData('text/html'))
   expect(memo.getText({ blockSeparator: '|' })).toBe('two|throne two|three')
