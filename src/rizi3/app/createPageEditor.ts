@@ -1,6 +1,6 @@
 import { Editor, type EditorOptions } from '@tiptap/core'
 import { createContentComponent } from '@tiptap/react'
-import { leafText } from '../editing/leafText.ts'
+import { plainText } from '../editing/leafText.ts'
 
 /** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root. */
 export function createPageEditor(options: Partial<EditorOptions>): Editor {
@@ -15,7 +15,7 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
     },
     editorProps: {
       ...options.editorProps,
-      clipboardTextSerializer: ({ content }) => content.textBetween(0, content.size, '\n', leafText),
+      clipboardTextSerializer: ({ content }) => plainText(content),
     },
     // Also for reading only: else a click leaves the focus, and with it all keys, to the page around.
     coreExtensionOptions: { tabindex: { value: '0' } },

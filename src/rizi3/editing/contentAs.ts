@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import { DOMSerializer, type Node } from '@tiptap/pm/model'
-import { leafText } from './leafText.ts'
+import { plainText } from './leafText.ts'
 
-const FORMS = { markdown: toMarkdown, html: toHtml, text: toText }
+const FORMS = { markdown: toMarkdown, html: toHtml, text: ({ content }: Node) => plainText(content) }
 
 /** The form in which somebody outside the editor gets the content of a memo. */
 export type ContentFormat = keyof typeof FORMS
@@ -28,7 +28,7 @@ function toMarkdown(content: Node, editor: Editor): string {
     return writer.serialize(content.toJSON())
   } catch (error) {
     console.warn('[getSelectionMarkdown] markdown 序列化失败，回退为纯文本:', error)
-    return toText(content)
+    return plainText(content.content)
   }
 }
 
@@ -45,8 +45,4 @@ function toHtml(content: Node): string {
   )
   for (const element of place.querySelectorAll('[data-id]')) element.removeAttribute('data-id')
   return place.innerHTML
-}
-
-function toText(content: Node): string {
-  return content.textBetween(0, content.content.size, '\n', leafText)
 }

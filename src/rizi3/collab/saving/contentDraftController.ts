@@ -1,6 +1,7 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
+import { leafText } from '../../editing/leafText.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 
@@ -170,7 +171,8 @@ export class ContentDraftController {
   /** The memo's first words, as they were last seen when the editor is gone. */
   private summarise(): string {
     const doc = getLiveEditor(this.boundYDoc ?? undefined)?.editor.state.doc
-    if (doc) this.lastSummary = doc.textBetween(0, Math.min(doc.content.size, SUMMARY_LENGTH * 2), ' ').trim()
+    const end = Math.min(doc?.content.size ?? 0, SUMMARY_LENGTH * 2)
+    if (doc) this.lastSummary = doc.textBetween(0, end, ' ', leafText).trim()
     return this.lastSummary.slice(0, SUMMARY_LENGTH)
   }
 }
