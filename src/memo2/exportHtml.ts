@@ -1,12 +1,13 @@
 import { unwrapSearchMarks } from './formatting/search.ts'
+import type { MemoPage } from './memoPage.ts'
 
-/** The memo as HTML, as it stands in the editor. */
-export function bareHtml(root: HTMLElement): string {
-  return withoutMarks(root).innerHTML
+/** What is shown as HTML: as it stands on the page, or as a whole document from which the app makes a PDF file. */
+export function getContentText({ shownRoot, container, title }: MemoPage, type: unknown): string {
+  if (type !== 'pdf') return withoutMarks(shownRoot).innerHTML
+  return printableHtml(container.contains(shownRoot) ? container : shownRoot, title)
 }
 
-/** The memo as a whole HTML document, from which the app makes a PDF file. */
-export function printableHtml(container: HTMLElement, title: string): string {
+function printableHtml(memo: HTMLElement, title: string): string {
   const page = document.implementation.createHTMLDocument()
   page.documentElement.lang = 'zh-CN'
   const style = page.createElement('link')
@@ -22,7 +23,7 @@ export function printableHtml(container: HTMLElement, title: string): string {
     heading.textContent = title
     page.body.append(heading)
   }
-  page.body.append(withoutMarks(container))
+  page.body.append(withoutMarks(memo))
   return `<!DOCTYPE html>${page.documentElement.outerHTML}`
 }
 

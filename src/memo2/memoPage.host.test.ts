@@ -229,6 +229,49 @@ test('dividers come from the toolbar and from three hyphens', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert(' ---\n'))
 })
 
+test('a word of an input method takes the place of what is selected', async () => {
+  const keyboard = await phone.page.context().newCDPSession(phone.page)
+  const compose = async () => {
+    for (const text of ['に', 'にほ']) {
+      await keyboard.send('Input.imeSetComposition', { text, selectionStart: 2, selectionEnd: 2 })
+    }
+    await keyboard.send('Input.insertText', { text: '日本' })
+  }
+  await phone.write('ab', 'cd')
+  for (const key of ['ArrowLeft', 'Shift+ArrowLeft', 'Shift+ArrowLeft']) await phone.page.keyboard.press(key)
+  await compose()
+  expect(await phone.memo()).toEqual(new Delta().insert('ab日本d\n'))
+
+  await phone.write('ab')
+  await phone.page.keyboard.press('ArrowLeft')
+  await phone.command(3054)
+  await phone.page.keyboard.press('Shift+ArrowLeft')
+  await compose()
+  expect(await phone.memo()).toEqual(new Delta().insert('a\n日本b\n'))
+})
+
+test('words beside a divider stay in the memo, whatever is selected there', async () => {
+  await phone.write('ab')
+  await phone.page.keyboard.press('ArrowLeft')
+  await phone.command(3054)
+  await phone.command(3020)
+  await editor.locator('.ql-divider-container').evaluate(element => {
+    getSelection()!.setBaseAndExtent(element.lastChild!, 1, element.nextSibling!, 0)
+  })
+  await phone.page.keyboard.type('|')
+  const heading = { header: 1 }
+  expect(await phone.memo()).toEqual(
+    new Delta().insert('a\n').insert(divider).insert('|b').insert('\n', heading),
+  )
+  // Some keyboards don't announce what they do.
+  await editor.locator('.ql-divider-container').evaluate(element => {
+    element.append(element.nextSibling!)
+  })
+  expect(await phone.memo()).toEqual(
+    new Delta().insert('a\n').insert(divider).insert('|b').insert('\n', heading),
+  )
+})
+
 test('the quote of the caret line decides for all selected lines', async () => {
   await phone.write('one', 'two')
   await phone.command(3055)

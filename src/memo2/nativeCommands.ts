@@ -3,7 +3,7 @@ import type { NativeMessage } from '../bridge/messages.ts'
 import { MemoCommand } from './commands.ts'
 import { addDivider } from './editor/divider.ts'
 import { setPlaceholder } from './editor/placeholder.ts'
-import { bareHtml, printableHtml } from './exportHtml.ts'
+import { getContentText } from './exportHtml.ts'
 import { applyMemoFormat, isFormatCommand } from './formatting/applyFormat.ts'
 import { getMemoCaretTop } from './formatting/caretTop.ts'
 import { replyCursorAttributes } from './formatting/cursorAttributes.ts'
@@ -53,8 +53,8 @@ const COMMANDS: Readonly<Record<number, Command>> = {
     resetMemoAudioButtons(page.editor.root)
   },
   [MemoCommand.EDITOR_CONTENT_SUMMARY]: page => page.cacheMemoState(),
-  [MemoCommand.EDITOR_CONTENT_HEIGHT]({ editor }, _params, id) {
-    reply(id, MemoCommand.EDITOR_CONTENT_HEIGHT, { height: editor.root.scrollHeight })
+  [MemoCommand.EDITOR_CONTENT_HEIGHT]({ shownRoot }, _params, id) {
+    reply(id, MemoCommand.EDITOR_CONTENT_HEIGHT, { height: shownRoot.scrollHeight })
   },
   [MemoCommand.CONTENT_SEARCH_HIGHLIGHT](page, { keyword = '', type }) {
     if (type === 'search') highlightMemoSearch(page.shownRoot, keyword)
@@ -87,8 +87,7 @@ const COMMANDS: Readonly<Record<number, Command>> = {
     resetMemoAudioButtons(editor.root)
   },
   [MemoCommand.EXPORT_FULL_HTML](page, { type }, id) {
-    const html = type === 'pdf' ? printableHtml(page.container, page.title) : bareHtml(page.editor.root)
-    reply(id, MemoCommand.EXPORT_FULL_HTML, { html })
+    reply(id, MemoCommand.EXPORT_FULL_HTML, { html: getContentText(page, type) })
   },
   [MemoCommand.TODO_COMPLETE_OR_CANCEL](_page, params) {
     console.log('代办事项状态变更')

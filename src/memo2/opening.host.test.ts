@@ -66,6 +66,8 @@ test.each(['preview', 'bodyHtml'])('an older memo shown as %s stays as it is', a
   expect(await phone.page.locator('.search-highlight').innerText()).toBe('Minutes')
   await phone.command(3013, {})
   expect(await phone.page.locator('.search-highlight').count()).toBe(0)
+  expect((await phone.command(3012))!.height).toBeGreaterThan(40)
+  for (const type of ['', 'pdf']) expect((await phone.command(3074, { type }))!.html).toContain('Minutes</p>')
 
   await phone.command(3010, { data: { NoteCType: 'clearContent' } })
   expect(await editor.isVisible()).toBe(true)

@@ -197,6 +197,15 @@ test('rows and columns are selected at the edges of a table and changed by the a
     ['', ''],
     ['a', ''],
   ])
+
+  await phone.command(3001, { model: 'read' })
+  const left = (selector: string) =>
+    editor
+      .locator(selector)
+      .last()
+      .evaluate(cell => cell.getBoundingClientRect().left)
+  expect(await left('td:not(.ql-ui)')).toBeCloseTo(await left('th'), 0)
+  await phone.command(3001, { model: 'edit' })
 })
 
 test('a picture is resized by a long press and a drag, as one change', async () => {

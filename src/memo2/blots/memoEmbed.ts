@@ -43,10 +43,21 @@ export class MemoEmbed extends Embed {
   override update(mutations: MutationRecord[], context: Record<string, unknown>): void {
     super.update(mutations, context)
     const { domNode, leftGuard, contentNode, rightGuard } = this
+    this.letWordsOut()
     if (contentNode.parentNode !== domNode) this.remove()
     else if (leftGuard.parentNode !== domNode || rightGuard.parentNode !== domNode) {
       ;(domNode as HTMLElement).replaceChildren(leftGuard, contentNode, rightGuard)
     }
+  }
+
+  /** Browsers may move words of the line in here, where they would be seen but never saved. */
+  private letWordsOut() {
+    const own: Node[] = [this.leftGuard, this.contentNode, this.rightGuard]
+    const strays = Array.from(this.domNode.childNodes).filter(node => !own.includes(node))
+    const words = strays.map(node => node.textContent).join('')
+    for (const text of strays.flatMap(textsIn)) this.scroll.find(text)?.remove()
+    for (const node of strays) node.remove()
+    if (words) this.parent.insertBefore(this.scroll.create('text', words), this.next)
   }
 
   /** For the clipboard. */
@@ -56,4 +67,8 @@ export class MemoEmbed extends Embed {
     MemoEmbed.remember(copy, Object.values(this.value())[0])
     return copy.outerHTML
   }
+}
+
+function textsIn(node: Node): Text[] {
+  return node instanceof Text ? [node] : Array.from(node.childNodes).flatMap(textsIn)
 }

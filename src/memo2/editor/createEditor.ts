@@ -21,6 +21,7 @@ import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
 import { hearScreenKeyboard } from './screenKeyboard.ts'
 import { TodoListItem } from './todoListItem.ts'
+import { writeOverSelection } from './writeOverSelection.ts'
 
 const TEXT_FORMATS = [Bold, Italic, Underline, Strike, TextColour, GroundColour, MemoLink, SearchMark]
 const LINE_FORMATS = [Header, Blockquote, TodoListItem, AlignClass, Indent]
@@ -45,6 +46,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
     modules: { history: { userOnly: true }, uploader: false },
   })
   hearScreenKeyboard(editor)
+  writeOverSelection(editor)
   deleteAtEmbedEdges(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
