@@ -13,7 +13,7 @@ const host = openTestContainer({ _name: 'memo' })
 let ends: (() => void)[] = []
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   useEditorStore.setState(createInitialEditorState())
   updateHostProps({})
   ends = [listenForQuestions(), listenForCommands()]

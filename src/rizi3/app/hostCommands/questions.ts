@@ -18,6 +18,8 @@ interface Answerer {
   isForAi?: boolean
   /** What the reply says when there is nothing to say. */
   blank(question: HostQuestion): object
+  /** Its name in the log. */
+  log: string
   /** What failed, when the fault itself doesn't say. */
   failure: string
   answer(editor: Editor, question: HostQuestion): object
@@ -27,6 +29,7 @@ interface Answerer {
 const QUESTIONS = {
   'editor.outline.get': {
     blank: () => ({ outline: [] }),
+    log: 'OnHostOutlineGet',
     failure: '获取目录失败',
     answer: editor => ({ outline: outlineForHost(editor) }),
   },
@@ -36,6 +39,7 @@ const QUESTIONS = {
       selectionOnly: Boolean(selectionOnly),
       content: '',
     }),
+    log: 'OnHostContentGet',
     failure: '获取内容失败',
     answer(editor, { format, selectionOnly }) {
       refuseHalfAMemo()
@@ -46,12 +50,14 @@ const QUESTIONS = {
   'editor.ai.selection.get': {
     isForAi: true,
     blank: () => EMPTY_SELECTION,
+    log: 'OnHostAiSelectionGet',
     failure: '获取选区失败',
     answer: buildAiSelectionSnapshot,
   },
   'editor.ai.context.get': {
     isForAi: true,
     blank: ({ scope = 'doc', format = 'markdown' }) => ({ scope, format, content: '', empty: true }),
+    log: 'OnHostAiContextGet',
     failure: '获取上下文失败',
     answer(editor, { scope, format }) {
       refuseHalfAMemo()
@@ -64,6 +70,7 @@ const QUESTIONS = {
   'editor.ai.selection.anchor.get': {
     isForAi: true,
     blank: () => ({ anchor: null, text: '', truncated: false }),
+    log: 'OnHostAiSelectionAnchorGet',
     failure: '获取锚点失败',
     answer(editor) {
       refuseHalfAMemo()
@@ -106,16 +113,27 @@ export function answerHost(name: QuestionName, { requestId, ...question }: HostQ
 }
 
 function replyTo(name: QuestionName, question: HostQuestion): object {
-  const { isForAi, blank, failure, answer }: Answerer = QUESTIONS[name]
+  const { isForAi, blank, log, failure, answer }: Answerer = QUESTIONS[name]
   try {
     if (isForAi && !isAiAvailable()) throw new EditorHostError('E_PERMISSION_DENIED')
     const open = getLiveEditor()
     if (!open) throw new EditorHostError('E_EDITOR_NOT_READY')
     return { ...blank(question), ...answer(open.editor, question) }
   } catch (fault) {
-    console.warn(`[${name}] error:`, fault)
+    logFault(fault, log, failure)
     return { ...blank(question), ...failedReply(fault, failure) }
   }
+}
+
+/** Faults of the page. That nothing is selected, or may be read, is no fault. */
+const LOGGED: Partial<Record<EditorHostError['code'], string>> = {
+  E_EDITOR_NOT_READY: '编辑器实例不存在',
+  E_ANCHOR_UNAVAILABLE: 'ySyncState 未就绪',
+}
+
+function logFault(fault: unknown, log: string, failure: string) {
+  if (!(fault instanceof EditorHostError)) console.error(`[${log}] ${failure}`, fault)
+  else if (LOGGED[fault.code]) console.warn(`[${log}] error: ${fault.code} ${LOGGED[fault.code]}`)
 }
 
 /** The headings for the host. Their ids lead back to them with "editor.scroll.toHeading". */

@@ -43,9 +43,16 @@ interface Person {
   user: CaretUser
 }
 
+/** Those that were told of: carets are drawn anew with every letter. */
+const strangeColors = new Set<unknown>()
+
 /** All of this comes from other people's pages. */
 function readUser(user: CaretState['user']): CaretUser {
   const { name, color } = user ?? {}
+  if (color && !/^#[\da-f]{6}$/i.test(color) && !strangeColors.has(color)) {
+    strangeColors.add(color)
+    console.warn('A user uses an unsupported color format', user)
+  }
   return { name: typeof name === 'string' ? name : '', color: typeof color === 'string' ? color : null }
 }
 
