@@ -13,7 +13,12 @@ import { translate } from '../shell/i18n.ts'
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
   return [
-    StarterKit.configure({ link: false, trailingNode: false, ...options }),
+    StarterKit.configure({
+      link: false,
+      trailingNode: false,
+      codeBlock: { enableTabIndentation: true, tabSize: 2 },
+      ...options,
+    }),
     TaskList,
     TaskItem.configure({ nested: true, a11y: { checkboxLabel } }),
   ]

@@ -49,6 +49,7 @@ test.each<[keys: string, what: string, before: string, after: string]>([
   ],
   ['Tab', 'indents', '<p>a|</p>', '<p data-indent="1">a|</p>'],
   ['Tab', 'stays in the memo at the last level', '<p data-indent="8">a|</p>', '<p data-indent="8">a|</p>'],
+  ['Tab', 'indents code', '<pre><code>a|</code></pre>', '<pre><code>a  |</code></pre>'],
   ['Tab', 'stays in a heading', '<h1>a|</h1>', '<h1>a|</h1>'],
   ['Tab', 'stays in the first item', list('<p>a|</p>'), list('<p>a|</p>')],
   ['Shift>}{Tab', 'takes the indent away', '<p data-indent="1">a|</p>', '<p>a|</p>'],
