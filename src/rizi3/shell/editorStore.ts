@@ -126,7 +126,12 @@ export const useEditorStore = create<EditorStoreState & EditorActions>()((set, g
 
   setEditor: editor => set({ editor }),
   setCurrentUser: currentUser => set({ currentUser }),
-  setHostProps: hostProps => set({ hostProps }),
+  setHostProps(hostProps) {
+    const { docLocalId, documentId } = get()
+    const isSameMemo = hostProps.docLocalId === docLocalId
+    // A new memo gets its server id while it is open.
+    set({ hostProps, documentId: (isSameMemo && hostProps.documentId) || documentId })
+  },
   setEditorDOMObserver() {
     get().resetEditorDOMObserver()
     const element = get().editor?.view.dom

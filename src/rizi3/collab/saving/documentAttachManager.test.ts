@@ -5,6 +5,7 @@ import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '../../../common/base64.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
+import { normalizeHostProps } from '../../shell/hostProps.ts'
 import { type ConnectionEvent, connectionManager } from '../connection/webSocketConnectionManager.ts'
 import { DRAFT_DELAY } from './contentDraftController.ts'
 import { DocumentAttachManager } from './documentAttachManager.ts'
@@ -231,4 +232,21 @@ test('while newer content blocks the memo, nothing is reported', () => {
   vi.advanceTimersByTime(DRAFT_DELAY)
   tell({ type: 'beforeDestroy', localId: 'memo' })
   expect(heard()).toEqual([])
+})
+
+test('a new memo is reported with the id that the server gives it while it is open', () => {
+  useEditorStore.setState({ docLocalId: 'memo' })
+  attach()
+  const reportedId = () => {
+    type('word')
+    vi.advanceTimersByTime(DRAFT_DELAY)
+    return emitted.findLast(([name]) => name === 'editor.content.changed')?.[1].docId
+  }
+  expect(reportedId()).toBeUndefined()
+  const { setHostProps } = useEditorStore.getState()
+  setHostProps(normalizeHostProps({ docLocalId: 'memo', documentId: 'server-1' }))
+  expect(reportedId()).toBe('server-1')
+  // The next memo opens for itself.
+  setHostProps(normalizeHostProps({ docLocalId: 'other', documentId: 'server-2' }))
+  expect(useEditorStore.getState().documentId).toBe('server-1')
 })
