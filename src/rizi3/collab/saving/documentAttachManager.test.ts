@@ -234,6 +234,22 @@ test('while newer content blocks the memo, nothing is reported', () => {
   expect(heard()).toEqual([])
 })
 
+test('a page that may end gives the host its last words, once', () => {
+  attach()
+  type('last words')
+  heard()
+  manager.flush()
+  expect(heard()).toEqual([DRAFT])
+  manager.flush()
+  vi.advanceTimersByTime(DRAFT_DELAY)
+  expect(heard()).toEqual([])
+
+  unsynced(0)
+  manager.flush()
+  vi.advanceTimersByTime(DRAFT_DELAY)
+  expect(heard()).toEqual(['saved', SAFE])
+})
+
 test('a new memo is reported with the id that the server gives it while it is open', () => {
   useEditorStore.setState({ docLocalId: 'memo' })
   attach()

@@ -47,6 +47,11 @@ export class DocumentAttachManager {
     this.handleWsEvent({ type: 'detached', localId, yDoc: null })
   }
 
+  /** Sends the host at once what it doesn't know yet and the server has not acknowledged. */
+  flush() {
+    for (const controller of this.controllers.values()) controller.flushBeforeDestroy()
+  }
+
   /** To be called whenever the person may have lost the right to edit. */
   syncViewOnly() {
     for (const controller of this.saveStateControllers.values()) controller.syncViewOnly()
@@ -83,6 +88,10 @@ export const documentAttachManager = new DocumentAttachManager()
 export function startSaveReports() {
   documentAttachManager.init(connectionManager, { isViewOnly: () => !mayEditNow() })
   useEditorStore.subscribe(() => documentAttachManager.syncViewOnly())
+  // A phone may end a hidden page without another word.
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) documentAttachManager.flush()
+  })
 }
 
 function dropOthers<Controller extends { dispose(): void }>(
