@@ -68,15 +68,20 @@ export function createFlusher(options: FlusherOptions) {
   async function flushJournal(): Promise<FlushResult> {
     const result: FlushResult = { units: [], cancelled: [], needsResync: false }
     let merge = true
-    for (let goesOn = true; goesOn && !pauses; ) {
-      askedAgain = false
-      const settledBefore = result.units.length + result.cancelled.length
-      const { tried, failures } = await runPass(result, merge)
-      const progressed = result.units.length + result.cancelled.length > settledBefore
-      // Merged requests can wait for each other in a circle; single ones can't.
-      const isStuck: boolean = merge && tried > 0 && !progressed
-      merge = !isStuck
-      goesOn = askedAgain || isStuck || (progressed && !failures)
+    try {
+      for (let goesOn = true; goesOn && !pauses; ) {
+        askedAgain = false
+        const settledBefore = result.units.length + result.cancelled.length
+        const { tried, failures, isDone } = await runPass(result, merge)
+        const progressed = result.units.length + result.cancelled.length > settledBefore
+        // Merged requests can wait for each other in a circle; single ones can't.
+        const isStuck: boolean = merge && tried > 0 && !progressed
+        merge = !isStuck
+        goesOn = askedAgain || isStuck || (progressed && !failures && !isDone)
+      }
+    } finally {
+      // At once, so that nobody joins a flush that won't look again.
+      flushing = undefined
     }
     result.needsResync = result.units.some(outcome => outcome.kind === 'ok-needs-resync')
     return result
@@ -85,18 +90,20 @@ export function createFlusher(options: FlusherOptions) {
   /** Sends everything that is due now, each request at most once. */
   async function runPass(result: FlushResult, merge: boolean) {
     const time = now()
-    const { planned, cancelled } = await plan(time, merge)
+    const { planned, cancelled, isAll } = await plan(time, merge)
     if (cancelled.length && (await journal.withdraw(cancelled))) result.cancelled.push(...opIdsOf(cancelled))
 
     const waiting = [...planned]
     const running = new Map<Planned, Promise<void>>()
     let failures = 0
+    let settled = 0
     let fault: { error: unknown } | undefined
 
     async function runNext(next: Planned) {
       try {
         const outcome = await run(next, time)
         if (outcome) result.units.push(outcome)
+        if (outcome && outcome.kind !== 'transient') settled++
         if (outcome?.kind === 'transient') failures += outcome.unreachable ? MOST_FAILURES : 1
       } catch (error) {
         fault ??= { error }
@@ -114,7 +121,7 @@ export function createFlusher(options: FlusherOptions) {
       await Promise.race(running.values())
     }
     if (fault) throw fault.error
-    return { tried: planned.length, failures }
+    return { tried: planned.length, failures, isDone: isAll && settled === planned.length }
   }
 
   async function plan(time: number, merge: boolean) {
@@ -147,6 +154,8 @@ export function createFlusher(options: FlusherOptions) {
         ...units.flatMap(unit => planned(unit, false)),
       ].sort((a, b) => a.unit.seq - b.unit.seq),
       cancelled: entriesOf(cancelled),
+      /** Nothing waits behind these. */
+      isAll: due.length === ops.length,
     }
   }
 
@@ -242,7 +251,8 @@ export function createFlusher(options: FlusherOptions) {
       } else await journal.settleSuccess(unit.covers)
     }
     await options.onUnitSettled?.(outcome)
-    if (kind !== 'transient') await ledger.finish({ lane: 'data', id: unit.request.body.opId })
+    const hasRecord = unit.request.kind !== 'row/update-cells'
+    if (hasRecord && kind !== 'transient') await ledger.finish({ lane: 'data', id: unit.request.body.opId })
     return outcome
   }
 
@@ -267,9 +277,7 @@ export function createFlusher(options: FlusherOptions) {
   async function flush(): Promise<FlushResult> {
     if (pauses) return { units: [], cancelled: [], needsResync: false }
     askedAgain = true
-    flushing ??= flushJournal().finally(() => {
-      flushing = undefined
-    })
+    flushing ??= flushJournal()
     const [result] = await Promise.all([flushing, runViewQueue()])
     if (!hardPauses) await runViewQueue()
     return result

@@ -37,6 +37,7 @@ import { createTrackedWrites } from './trackedWrites.ts'
 import { createWakeUp } from './wakeUp.ts'
 import { toWireOp } from './wireOp.ts'
 
+const REPORT_DELAY_MS = 50
 const NOTHING_FLUSHED: FlushResult = { units: [], cancelled: [], needsResync: false }
 
 export type GridSession = ReturnType<typeof createGridSession>
@@ -53,6 +54,8 @@ export function createGridSession(options: GridSessionOptions) {
   let missesRows = false
   /** Whether the server's log can tell what became of a write whose answer is lost. */
   let isTraceable = false
+  /** The server has writes of ours without having said what came of them. */
+  let hasUnclear = false
 
   const isActive = () => !isOver && options.isAuthorized?.() !== false
   const isOnline = () => options.isOnline?.() !== false
@@ -212,7 +215,8 @@ export function createGridSession(options: GridSessionOptions) {
       options.onError?.(refusedWrite(entry))
     }
     wakeUp.plan(update.ops)
-    if (update.hasSettled) requestFlush()
+    hasUnclear = update.ops.some(isConfirmed)
+    if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     if (update.meta.needsCalibration && !catchingUp.isRunning()) void catchingUp.catchUp()
   }
 
@@ -248,23 +252,20 @@ export function createGridSession(options: GridSessionOptions) {
     })
   }
 
-  let reportAsked = 0
-  /** Tells the host what waits, once for all changes of one go. */
+  let queueReport: ReturnType<typeof setTimeout> | undefined
+  /** Tells the host what waits, once for all that happens within a moment: most writes are at the server by then. */
   function queueChanged() {
-    if (!options.onQueueChange || reportAsked++) return
-    const prepare = async (): Promise<void> => {
-      await null
-      const asked = reportAsked
-      const ops = await journal.listAll()
-      if (asked !== reportAsked) return prepare()
-      reportAsked = 0
-      if (!isActive()) return
-      options.onQueueChange!({ clientId, pending: ops.filter(isUnsent).length, ops: ops.map(toWireOp) })
-    }
-    prepare().catch(error => {
-      reportAsked = 0
-      if (isActive()) options.onDraftError?.(error)
-    })
+    if (!options.onQueueChange) return
+    queueReport ??= setTimeout(async () => {
+      queueReport = undefined
+      try {
+        const ops = await journal.listAll()
+        if (!isActive()) return
+        options.onQueueChange!({ clientId, pending: ops.filter(isUnsent).length, ops: ops.map(toWireOp) })
+      } catch (error) {
+        reportBehind(error)
+      }
+    }, REPORT_DELAY_MS)
   }
 
   /** Sends soon; writes of one go share the flush. */
@@ -293,11 +294,13 @@ export function createGridSession(options: GridSessionOptions) {
     for (const opId of result.cancelled) endWrite(opId)
     if (result.cancelled.length)
       options.onTrace?.('queue:抵消出队', { 表: tableId, 数: result.cancelled.length })
-    // Another tab may have sent writes that this one still shows as unsent.
-    const { ops } = await coordinator.read()
+    // Answers have brought the table along already. Otherwise something waits for another time, or another tab has sent it.
+    if (!result.units.length || result.units.some(outcome => outcome.kind !== 'ok')) {
+      await coordinator.read()
+      queueChanged()
+    }
     wakeUp.flushed(true)
-    queueChanged()
-    if (result.needsResync || ops.some(isConfirmed)) void catchingUp.catchUp()
+    if (result.needsResync || hasUnclear) void catchingUp.catchUp()
     return result
   }
 
@@ -331,6 +334,7 @@ export function createGridSession(options: GridSessionOptions) {
       tracked.stored(entry)
     }
     live.join(serverTableId())
+    queueChanged()
     return { cached: rows.length > 0, rowCount: rows.length, pendingCount: ops.filter(isUnsent).length }
   }
 
@@ -338,6 +342,7 @@ export function createGridSession(options: GridSessionOptions) {
     if (isOver) return
     isOver = true
     leaveOtherTabs()
+    clearTimeout(queueReport)
     wakeUp.dispose()
     settling.dispose()
     inbox.dispose()

@@ -272,7 +272,10 @@ function noteChanges(
 ) {
   const changes = transaction.objectStore('changes')
   changes.put({ tableId, version, keys } satisfies ChangeRecord)
-  changes.delete([tableId, version - CHANGES_KEPT])
+  // Removed in lots: a request costs as much for one of them.
+  if (version % CHANGES_KEPT === 0) {
+    changes.delete(IDBKeyRange.bound([tableId], [tableId, version - CHANGES_KEPT]))
+  }
 }
 
 function abort(transaction: Transaction) {
