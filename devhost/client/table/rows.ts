@@ -1,19 +1,19 @@
-import { toStoredValue, valueToText } from '../../src/rizi3/grid/core/displayText.ts'
-import type { GridField } from '../../src/rizi3/grid/core/model/field.ts'
-import { specOf } from '../../src/rizi3/grid/core/model/fieldTypes.ts'
-import type { GridRecord } from '../../src/rizi3/grid/core/model/row.ts'
-import type { GridSession } from '../../src/rizi3/grid/core/session/gridSession.ts'
-import { make } from './make.ts'
+import { toStoredValue, valueToText } from '../../../src/rizi3/grid/core/displayText.ts'
+import type { GridField } from '../../../src/rizi3/grid/core/model/field.ts'
+import { specOf } from '../../../src/rizi3/grid/core/model/fieldTypes.ts'
+import type { GridRecord } from '../../../src/rizi3/grid/core/model/row.ts'
+import type { GridSession } from '../../../src/rizi3/grid/core/session/gridSession.ts'
+import { make } from '../make.ts'
 
 const TYPED = new Set(['text', 'longText', 'number', 'url'])
 const MOST_ROWS = 200
 
 /** The rows of a table as plain text. Cells that hold text or numbers can be written. */
-export function gridRows({ store, actions, sendCursor }: GridSession) {
+export function tableRows({ store, actions, sendCursor }: GridSession) {
   const head = make('thead')
   const body = make('tbody')
   const note = make('p')
-  const element = make('div', { className: 'grid-rows' }, [make('table', {}, [head, body]), note])
+  const element = make('main', {}, [make('table', {}, [head, body]), note])
   const shown = new Map<string, { record: GridRecord; line: HTMLTableRowElement }>()
   let columns: readonly GridField[] = []
 
@@ -26,6 +26,10 @@ export function gridRows({ store, actions, sendCursor }: GridSession) {
       onblur: () => sendCursor({ focusCell: null }),
       onchange: () =>
         void actions.updateCell({ rowId, fieldId, value: toStoredValue(field, input.value) }).catch(() => {}),
+      onkeydown(event) {
+        if (event.key !== 'Escape') return
+        input.value = input.defaultValue
+      },
     })
     return make('td', {}, [input])
   }
@@ -33,6 +37,7 @@ export function gridRows({ store, actions, sendCursor }: GridSession) {
   function newLine(record: GridRecord): HTMLTableRowElement {
     const remove = make('button', {
       textContent: '×',
+      title: 'Delete the row',
       ariaLabel: 'Delete the row',
       onclick: () => void actions.deleteRow(record.rowId).catch(() => {}),
     })
@@ -51,13 +56,12 @@ export function gridRows({ store, actions, sendCursor }: GridSession) {
   }
 
   function show() {
-    const { fields, records } = store.snapshot()
+    const { fields, records, loading } = store.snapshot()
     if (fields !== columns) {
       columns = fields
       shown.clear()
-      head.replaceChildren(
-        make('tr', {}, [...fields.map(({ name }) => make('th', { textContent: name })), make('th')]),
-      )
+      const names = fields.map(({ name }) => make('th', { textContent: name, scope: 'col' }))
+      head.replaceChildren(make('tr', {}, [...names, make('td')]))
       body.replaceChildren()
     }
     const visible = records.slice(0, MOST_ROWS)
@@ -71,6 +75,7 @@ export function gridRows({ store, actions, sendCursor }: GridSession) {
     const isSame = lines.length === body.rows.length && lines.every((line, at) => body.rows[at] === line)
     if (!isSame) body.replaceChildren(...lines)
     note.textContent = records.length > MOST_ROWS ? `and ${records.length - MOST_ROWS} more rows` : ''
+    if (!records.length) note.textContent = loading || !fields.length ? 'Opening the table' : 'No rows yet'
   }
   show()
   return { element, show }

@@ -1,0 +1,112 @@
+import '../host.css'
+import './table.css'
+import { io } from 'socket.io-client'
+import {
+  getPresence,
+  resolveViewers,
+  subscribePresence,
+} from '../../../src/rizi3/grid/core/realtime/presence.ts'
+import { createSocketRealtime } from '../../../src/rizi3/grid/core/realtime/socketRealtime.ts'
+import { configureGrid } from '../../../src/rizi3/grid/core/runtime.ts'
+import { acquireGridSession, openGridTable } from '../../../src/rizi3/grid/core/session/gridSessions.ts'
+import type { WireOp } from '../../../src/rizi3/grid/core/session/wireOp.ts'
+import { translate } from '../../../src/rizi3/shell/i18n.ts'
+import { newToken, type Person } from '../../people.ts'
+import { make } from '../make.ts'
+import { requestServer } from '../requestServer.ts'
+import { tableRows } from './rows.ts'
+
+/** What the room tells a page before it starts. */
+export interface Visit {
+  person: Person
+  tableId: string
+  /** Shows what the page asks of the server, and what went wrong. */
+  log(name: string, content?: Record<string, unknown>): void
+}
+
+const { person, tableId, log } = (window as unknown as { visit: Visit }).visit
+const { userId, name, color } = person
+
+const unsent = make('output', { ariaLabel: 'Unsent' })
+const present = make('output', { ariaLabel: 'Who else is here' })
+const refused = make('ul', { ariaLabel: 'Refused' })
+
+configureGrid({
+  cacheKey: `room-${userId}`,
+  currentUserId: userId,
+  t: translate,
+  request(request) {
+    log(request.url.split('/').slice(-2).join('/'), { ...request })
+    return requestServer(person, request) as ReturnType<
+      NonNullable<Parameters<typeof configureGrid>[0]['request']>
+    >
+  },
+  createRealtime: createSocketRealtime({
+    url: location.origin,
+    credentials: () => ({ token: newToken(person), userId, orgId: 'orvik' }),
+    cursorColor: () => color,
+    connect: openSocket,
+  }),
+  onError: ({ message, step = '', detail }) => log(`${message} ${step}`, { detail }),
+  onQueueChange: ({ pending, ops }) => showQueue(pending, ops),
+})
+
+const table = acquireGridSession({ tableId, clientId: crypto.randomUUID() })
+const { store, actions, history } = table.session
+const rows = tableRows(table.session)
+const act = (textContent: string, onclick: () => Promise<unknown>) =>
+  make('button', { textContent, onclick: () => void onclick().catch(error => log(String(error))) })
+
+document.body.append(
+  make('header', {}, [make('strong', { textContent: name }), unsent, present]),
+  make('nav', {}, [
+    act('Add a row', () => actions.addRow()),
+    act('Add a column', () => actions.addField({ name: '', uidt: 'SINGLE_LINE_TEXT' })),
+    act('Undo', () => history.undo()),
+    act('Redo', () => history.redo()),
+  ]),
+  rows.element,
+  refused,
+)
+document.body.style.setProperty('--person', color)
+store.subscribe(() => {
+  rows.show()
+  showPresent()
+})
+subscribePresence(tableId, showPresent)
+showPresent()
+openGridTable(table).catch(error => log(String(error)))
+
+function showQueue(pending: number, ops: readonly WireOp[]) {
+  unsent.textContent = pending ? `${pending} unsent` : 'Everything is saved'
+  unsent.classList.toggle('waits', pending > 0)
+  const lines = ops.filter(op => op.status === 'blocked').map(op => `${op.kind} ${JSON.stringify(op.params)}`)
+  refused.replaceChildren(...lines.map(line => make('li', { textContent: `Refused: ${line}` })))
+}
+
+function showPresent() {
+  const { cursors } = getPresence(tableId)
+  const others = resolveViewers(tableId, userId).map(viewer => {
+    const { focusCell } = cursors.get(viewer.userId) ?? {}
+    const record = focusCell && store.getRecord(focusCell.rowId)
+    const [primary] = store.snapshot().fields
+    return record ? `${viewer.name} (at ${record[primary.fieldId] || 'an empty row'})` : viewer.name
+  })
+  const text = others.length ? `Also here: ${others.join(', ')}` : 'Nobody else is here'
+  if (present.textContent !== text) present.textContent = text
+}
+
+function openSocket({ url, path, auth }: { url: string; path: string; auth(): object }) {
+  const socket = io(url, {
+    path,
+    auth: callback => callback(auth()),
+    transports: ['websocket'],
+    reconnectionDelay: 500,
+    reconnectionDelayMax: 2000,
+  })
+  return {
+    on: (event: string, handler: (payload: unknown) => void) => void socket.on(event, handler),
+    emit: (event: string, payload: unknown) => void socket.emit(event, payload),
+    close: () => void socket.close(),
+  }
+}
