@@ -4,6 +4,7 @@ import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, expect, test } from 'vitest'
 import { openSharedMemo } from '../app/testMemo.ts'
 import { ensureBlockIds } from './blockIds.ts'
+import { placeGapCursor } from './keyboard/gapCursor.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -55,4 +56,15 @@ test('selected cells stay selected while somebody else writes above them', () =>
   expect(anna.state.selection).toBeInstanceOf(CellSelection)
   anna.commands.deleteSelection()
   expect(anna.getText({ blockSeparator: '|' })).toMatch(/^xone\|+a\|*$/)
+})
+
+test('what somebody writes above a table stays out of it while others write', () => {
+  const { anna, mei, synchronise } = open('<table><tr><td><p>a</p></td></tr></table><p>one</p>')
+  const transaction = anna.state.tr
+  placeGapCursor(transaction, 0)
+  anna.view.dispatch(transaction)
+  mei.commands.insertContentAt(placesOf(mei, 'paragraph')[0] + 1, 'x')
+  synchronise()
+  anna.view.dispatch(anna.state.tr.insertText('new'))
+  expect(anna.getText({ blockSeparator: '|' })).toMatch(/^new\|+xa\|+one$/)
 })

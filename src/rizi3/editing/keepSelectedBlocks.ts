@@ -5,10 +5,11 @@ import { type EditorState, NodeSelection, Plugin, Selection, type Transaction } 
 import { CellSelection } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { findBlock } from './keptPlace.ts'
+import { isGapCursorValid } from './keyboard/gapCursor.ts'
 import { comesFromSharedDocument } from './repairDocument.ts'
 
 /**
- * Keeps a selected block or table cells selected while others write. When somebody deletes the block, a caret stays in its
+ * Keeps a selected block, table cells or a caret between blocks as they are while others write. When somebody deletes the block, a caret stays in its
  * place: the binding would select the block after it, and the next letter typed would take that one's place.
  */
 export const KeepSelectedBlocks = Extension.create({
@@ -31,17 +32,28 @@ function isUndoOrRedo(transaction: Transaction): boolean {
 }
 
 function afterOthers({ selection: before }: EditorState, { selection, doc }: EditorState): Selection {
-  if (before instanceof CellSelection) {
-    const [anchor, head] = [before.$anchorCell, before.$headCell].map(cell => find(doc, cell.nodeAfter))
-    const isOneTable =
-      anchor !== null && head !== null && doc.resolve(anchor).node(-1) === doc.resolve(head).node(-1)
-    return isOneTable ? CellSelection.create(doc, anchor, head) : selection
-  }
+  if (before instanceof CellSelection) return sameCells(before, doc) ?? caretNear(selection)
+  if (before instanceof GapCursor) return sameGap(before, doc) ?? selection
   if (!(selection instanceof NodeSelection)) return selection
   const selected = before instanceof NodeSelection ? before.node : null
   if (selected && isSame(selected, selection.node)) return selection
   const place = find(doc, selected)
   return place === null ? caretNear(selection) : NodeSelection.create(doc, place)
+}
+
+function sameCells({ $anchorCell, $headCell }: CellSelection, doc: Node): Selection | null {
+  const [anchor, head] = [$anchorCell, $headCell].map(cell => find(doc, cell.nodeAfter))
+  const areThere = anchor !== null && head !== null
+  const areInOneTable = areThere && doc.resolve(anchor).node(-1) === doc.resolve(head).node(-1)
+  return areInOneTable ? CellSelection.create(doc, anchor, head) : null
+}
+
+/** The caret between two blocks stays above the lower one, or else below the upper one. */
+function sameGap({ $from: { nodeBefore, nodeAfter } }: GapCursor, doc: Node): Selection | null {
+  const above = find(doc, nodeBefore)
+  const place = find(doc, nodeAfter) ?? (above === null ? null : above + doc.nodeAt(above)!.nodeSize)
+  const $place = place === null ? null : doc.resolve(place)
+  return $place && isGapCursorValid($place) ? new GapCursor($place) : null
 }
 
 /** Undo selects the block that it brings back or moves back, and no other. */
