@@ -1,11 +1,19 @@
 import { Collaboration } from '@tiptap/extension-collaboration'
-import type { Schema } from '@tiptap/pm/model'
+import type { Node, Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
-import { ySyncPlugin, ySyncPluginKey, yUndoPlugin, yUndoPluginKey } from '@tiptap/y-tiptap'
+import {
+  getRelativeSelection,
+  type ProsemirrorBinding,
+  ySyncPlugin,
+  ySyncPluginKey,
+  yUndoPlugin,
+  yUndoPluginKey,
+} from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
 import { historyOf, selectionsInHistory } from './history.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
+import { writeNodeToSharedElement } from './writeToSharedDocument.ts'
 
 /**
  * Binds an editor to a memo's shared document, both ways. What a newer build wrote stays whole: types that this build
@@ -33,7 +41,10 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
   return [
     // Stands before the binding, which must not meet newer content unprepared.
     new Plugin({
-      view: () => ({ destroy: watchForNewerContent(content, schema) }),
+      view(view) {
+        writeByBlock(ySyncPluginKey.getState(view.state)!.binding)
+        return { destroy: watchForNewerContent(content, schema) }
+      },
       filterTransaction: transaction =>
         !isWriteBackBlocked(document) ||
         !transaction.docChanged ||
@@ -50,4 +61,22 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
       },
     }),
   ]
+}
+
+/**
+ * Replaces how the published binding writes a local change. It compares neighbouring blocks by their content, so that
+ * dragging a block can rewrite others, and two words typed at once into such a block end up as one torn one.
+ */
+function writeByBlock(binding: ProsemirrorBinding) {
+  const inner = binding as unknown as { hasSharedContent: boolean }
+  binding._prosemirrorChanged = (doc: Node) => {
+    const { state } = binding.prosemirrorView!
+    const { snapshot, prevSnapshot } = ySyncPluginKey.getState(state)!
+    if (binding.invalidContentError || snapshot || prevSnapshot) return
+    binding.doc.transact(() => {
+      writeNodeToSharedElement(binding.type, doc, binding)
+      inner.hasSharedContent ||= binding.type.length > 0
+      binding.beforeTransactionSelection = getRelativeSelection(binding, state)
+    }, ySyncPluginKey)
+  }
 }

@@ -1,6 +1,14 @@
-import { HocuspocusProvider, HocuspocusProviderWebsocket, WebSocketStatus } from '@hocuspocus/provider'
-import type * as Y from 'yjs'
+import {
+  HocuspocusProvider,
+  HocuspocusProviderWebsocket,
+  MessageType,
+  type onMessageParameters,
+  type onUnsyncedChangesParameters,
+  WebSocketStatus,
+} from '@hocuspocus/provider'
+import * as Y from 'yjs'
 import { presenceIn } from '../../editing/sharedDocument.ts'
+import { crossedMovesIn } from '../binding/crossedMoves.ts'
 
 interface SyncClientOptions {
   address: string
@@ -35,6 +43,7 @@ export function createSyncClient(options: SyncClientOptions): HocuspocusProvider
   // The client ends its socket together with itself.
   client.manageSocket = true
   joinPresence(client)
+  mendCrossedMoves(client)
   if (!options.deferred) client.attach()
   return client
 }
@@ -68,5 +77,27 @@ function joinPresence(client: HocuspocusProvider) {
   client.on('open', () => presence.setLocalState(presence.getLocalState()))
   client.on('close', () => {
     for (const person of presence.meta.keys()) if (person !== presence.clientID) presence.meta.delete(person)
+  })
+}
+
+/** What the sync messages of the server hold, by their second number. */
+const COMPARISON = 0
+
+/** Lets the document mend what others and this person moved at the same time. */
+function mendCrossedMoves(client: HocuspocusProvider) {
+  const { document } = client
+  const moves = crossedMovesIn(document)
+  client.on('message', ({ message }: onMessageParameters) => {
+    message.readVarString()
+    if (message.readVarUint() !== MessageType.Sync) return
+    const kind = message.readVarUint()
+    const content = message.readVarUint8Array()
+    if (kind === COMPARISON) moves.compare(Y.decodeStateVector(content).get(document.clientID) ?? 0)
+    else moves.receive(content)
+  })
+  let due = 0
+  client.on('unsyncedChanges', ({ number }: onUnsyncedChangesParameters) => {
+    if (number < due) moves.acknowledge(number)
+    due = number
   })
 }

@@ -1,0 +1,131 @@
+import type { Node } from '@tiptap/pm/model'
+import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+
+/**
+ * Writes an editor node into the shared element that stands for it. Blocks are told apart by their ids and letters by where
+ * the caret is, so that only what really changed is touched: what others write in the meantime into the rest stays whole.
+ */
+export function writeNodeToSharedElement(shared: Y.XmlFragment, node: Node, binding: ProsemirrorBinding) {
+  if (binding.mapping.get(shared) === node) return
+  if (shared instanceof Y.XmlElement && (node.inlineContent || node.isLeaf)) {
+    const text = shared.length === 1 && shared.get(0)
+    if (text instanceof Y.XmlText) writeText(text, node.textContent, caretIn(node, binding))
+    // It finds the text as it should be, and sees to marks, attributes and what stands between the letters.
+    return updateYFragment(binding.doc, shared, node, binding)
+  }
+  binding.mapping.set(shared, node)
+  if (shared instanceof Y.XmlElement) writeAttributes(shared, node)
+  writeBlocks(shared, node.content.content, binding)
+}
+
+function writeAttributes(shared: Y.XmlElement, node: Node) {
+  for (const [name, value] of Object.entries(node.attrs)) {
+    if (value === null) shared.removeAttribute(name)
+    else if (name !== 'ychange' && shared.getAttribute(name) !== value) shared.setAttribute(name, value)
+  }
+}
+
+function writeBlocks(shared: Y.XmlFragment, blocks: readonly Node[], binding: ProsemirrorBinding) {
+  const old = shared.toArray() as Y.XmlElement[]
+  const isSame = (element: Y.XmlElement | undefined, block: Node | undefined) =>
+    element !== undefined && block !== undefined && binding.mapping.get(element) === block
+  let start = 0
+  while (isSame(old[start], blocks[start])) start++
+  let end = 0
+  while (end < Math.min(old.length, blocks.length) - start && isSame(old.at(-1 - end), blocks.at(-1 - end)))
+    end++
+
+  const changed = blocks.slice(start, blocks.length - end)
+  const before = old.slice(start, old.length - end)
+  const kept = keepInOrder(before, changed, binding)
+  const stays = new Set(kept.values())
+  for (let index = before.length - 1; index >= 0; index--) {
+    if (!stays.has(before[index])) shared.delete(start + index, 1)
+  }
+  changed.forEach((block, index) => {
+    writeNodeToSharedElement(kept.get(block) ?? insertElement(shared, start + index, block), block, binding)
+  })
+}
+
+function insertElement(shared: Y.XmlFragment, index: number, block: Node): Y.XmlElement {
+  const element = new Y.XmlElement(block.type.name)
+  // Two people who both begin to write in an empty line write into one text.
+  if (block.isTextblock) element.insert(0, [new Y.XmlText()])
+  shared.insert(index, [element])
+  return element
+}
+
+/** Finds for each block the element that stands for it already, as far as these have the same order. */
+function keepInOrder(old: readonly Y.XmlElement[], blocks: readonly Node[], binding: ProsemirrorBinding) {
+  const free = new Map(old.map((element, place) => [element, place]))
+  const found = new Map<Node, { block: Node; element: Y.XmlElement; place: number }>()
+  const signs = [
+    (element: Y.XmlElement, block: Node) => binding.mapping.get(element) === block,
+    (element: Y.XmlElement, block: Node) => idOf(element.getAttributes()) === idOf(block.attrs),
+    // One of two blocks with the same id got another one.
+    (element: Y.XmlElement, block: Node) =>
+      (binding.mapping.get(element) as Node | undefined)?.content.eq(block.content),
+  ]
+  for (const isSame of signs) {
+    for (const block of blocks) {
+      if (found.has(block)) continue
+      for (const [element, place] of free) {
+        if (element.nodeName !== block.type.name || !isSame(element, block)) continue
+        found.set(block, { block, element, place })
+        free.delete(element)
+        break
+      }
+    }
+  }
+  const rising = longestRising(blocks.flatMap(block => found.get(block) ?? []))
+  return new Map(rising.map(({ block, element }) => [block, element]))
+}
+
+/** Blocks without an id stand for each other in their order. */
+function idOf(attributes: Record<string, unknown>): unknown {
+  return attributes.id ?? attributes.cardId ?? null
+}
+
+/** The longest selection whose places rise. */
+function longestRising<Found extends { place: number }>(all: readonly Found[]): Found[] {
+  const lastOfLength: number[] = []
+  const previous: number[] = []
+  all.forEach(({ place }, index) => {
+    const longer = lastOfLength.findIndex(last => all[last].place >= place)
+    const length = longer < 0 ? lastOfLength.length : longer
+    previous[index] = lastOfLength[length - 1] ?? -1
+    lastOfLength[length] = index
+  })
+  const rising: Found[] = []
+  for (let index = lastOfLength.at(-1) ?? -1; index >= 0; index = previous[index]) rising.unshift(all[index])
+  return rising
+}
+
+/** Writes only the letters that differ. */
+function writeText(shared: Y.XmlText, text: string, caret: number) {
+  const old = shared
+    .toDelta()
+    .map((run: { insert: string }) => run.insert)
+    .join('')
+  if (old === text) return
+  const shorter = Math.min(old.length, text.length)
+  let before = 0
+  while (before < shorter && old[before] === text[before]) before++
+  let after = 0
+  while (after < shorter && old.at(-1 - after) === text.at(-1 - after)) after++
+  if (before + after > shorter) {
+    // The letters alone leave it open which of them are new or gone: in "aaa", any. The caret stands next to them.
+    const written = text.length - shorter
+    const start = [caret - written, caret].find(place => place >= shorter - after && place <= before)
+    before = start ?? before
+    after = shorter - before
+  }
+  shared.delete(before, old.length - before - after)
+  shared.insert(before, text.slice(before, text.length - after))
+}
+
+function caretIn(block: Node, binding: ProsemirrorBinding): number {
+  const { $head } = binding.prosemirrorView!.state.selection
+  return $head.parent === block ? $head.parentOffset : block.content.size
+}
