@@ -24,6 +24,8 @@ interface LocalChange {
   until: number
   deleted: DeleteSet
   copies: Copies
+  /** Strayed letters that were written anew where they belong. Nobody deleted them, though they are gone. */
+  forwarded: Copies
   /** What others had written into something that was moved here, each with the block that it was written into. */
   brought: Map<Key, Key>
 }
@@ -91,6 +93,7 @@ class CrossedMoves {
       until: change.afterState.get(clientID) ?? 0,
       deleted: change.deleteSet,
       copies: copiesMadeBy(change),
+      forwarded: new Map(),
       brought: new Map(),
     }
     if (change.origin instanceof Mending) change.origin.describe(this.latest)
@@ -101,13 +104,20 @@ class CrossedMoves {
     this.incoming = null
     const couldCross = change.deleteSet.clients.size > 0 || this.pending.some(({ copies }) => copies.size > 0)
     if (!couldCross || this.isEcho(structs, ds) || isWriteBackBlocked(this.document)) return
-    const mending = new Mending(change, ds, this.pending)
-    if (mending.isNeeded) this.document.transact(() => mending.run(), mending)
+    try {
+      const mending = new Mending(change, ds, this.pending, this.isComparing)
+      if (mending.isNeeded) this.document.transact(() => mending.run(), mending)
+    } catch (error) {
+      // The memo is in order, if perhaps not as its writers meant it; the connection must go on.
+      console.error('[CrossedMoves]', error)
+    }
   }
 
   /** The server sends every change to everybody, its author included. */
   private isEcho(structs: readonly Y.AbstractStruct[], deletes: DeleteSet): boolean {
     if (structs.length) return structs.every(({ id }) => id.client === this.document.clientID)
+    // Before both sides have compared their documents, the server may know a change only by its deletions.
+    if (this.isComparing) return this.pending.some(({ deleted }) => overlaps(deletes, deleted))
     const { since, until, deleted } = this.pending[0]
     // Of a mere deletion, the echo also names what others had written into the deleted place.
     return since === until && overlaps(deletes, deleted)
@@ -129,17 +139,29 @@ class Mending {
   private readonly forwarded: Copies = new Map()
   private readonly brought = new Map<Key, Key>()
 
-  constructor(change: Y.Transaction, theirDeletes: DeleteSet, pending: readonly LocalChange[]) {
+  constructor(
+    change: Y.Transaction,
+    theirDeletes: DeleteSet,
+    pending: readonly LocalChange[],
+    /** Whether the deletions are all that the server knows, and not only those of one change. */
+    isWhole: boolean,
+  ) {
     this.document = change.doc
     this.change = change
     this.theirDeletes = theirDeletes
     this.ownDeletes = Y.mergeDeleteSets(pending.map(({ deleted }) => deleted))
     this.ownSince = pending[0].since
-    for (const { copies, brought } of pending) {
+    for (const { copies, forwarded, brought } of pending) {
       for (const [source, copy] of copies) {
         if (this.doomed.has(source) || this.theyDeleted(idOf(source))) this.doomed.add(copy)
       }
-      for (const [copy, block] of brought) if (this.theyDeleted(idOf(block))) this.doomed.add(copy)
+      for (const [source, copy] of forwarded) {
+        if (this.doomed.has(source) || (!isWhole && this.theyDeleted(idOf(source)))) this.doomed.add(copy)
+      }
+      for (const [copy, block] of brought) {
+        const isContested = Y.isDeleted(this.ownDeletes, idOf(block)) && this.theyDeleted(idOf(block))
+        if (isContested) this.doomed.add(copy)
+      }
     }
 
     const lists = new Set([...listsTouchedBy(change), ...listsWith(change.doc, this.ownDeletes)])
@@ -149,7 +171,11 @@ class Mending {
       ({ id }) => this.theyDeleted(id) && (this.justDied(id) || Y.isDeleted(this.ownDeletes, id)),
       ({ id }) => this.isTheirs(id) && !this.theyDeleted(id),
     )
-    this.moves = [this.forwarded, theirCopies, ...pending.map(({ copies }) => copies)]
+    this.moves = [
+      this.forwarded,
+      theirCopies,
+      ...pending.flatMap(({ copies, forwarded }) => [copies, forwarded]),
+    ]
     this.strays = [...lists].map(unitsOf).filter(units => units.some(unit => this.isStray(unit)))
   }
 
@@ -168,7 +194,7 @@ class Mending {
 
   /** Tells what the repair moved, for those that follow before it is acknowledged. */
   describe(change: LocalChange) {
-    for (const [source, copy] of this.forwarded) change.copies.set(source, copy)
+    change.forwarded = this.forwarded
     change.brought = this.brought
   }
 

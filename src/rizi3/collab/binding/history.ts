@@ -20,7 +20,7 @@ class DocumentHistory extends Y.UndoManager {
     super(document.getXmlFragment('default'), {
       trackedOrigins: new Set([ySyncPluginKey]),
       // What others have written into a block stays, and the block with it.
-      deleteFilter: ({ content }) => !(content instanceof Y.ContentType) || content.type._length === 0,
+      deleteFilter: ({ content }) => !(content instanceof Y.ContentType && holdsText(content.type)),
       captureTransaction(transaction) {
         latest = transaction
         return transaction.meta.get('addToHistory') !== false
@@ -46,6 +46,15 @@ class DocumentHistory extends Y.UndoManager {
   }
 }
 
+function holdsText(list: Y.AbstractType<unknown>): boolean {
+  for (let item = list._start; item; item = item.right) {
+    if (item.deleted) continue
+    if (item.content instanceof Y.ContentString) return true
+    if (item.content instanceof Y.ContentType && holdsText(item.content.type)) return true
+  }
+  return false
+}
+
 const MOVES = Symbol('moves')
 const movesOf = (step: Step): Copies => step.meta.get(MOVES) ?? new Map()
 
@@ -56,6 +65,8 @@ const movesOf = (step: Step): Copies => step.meta.get(MOVES) ?? new Map()
 function leaveWhatMovedOn(step: Step | undefined, document: Y.Doc) {
   if (!step) return
   const moves = movesOf(step)
+  // The change that the step came from goes on using the same set.
+  step.deletions = Y.mergeDeleteSets([step.deletions])
   for (const source of moves.keys()) {
     let copy = source
     while (moves.has(copy)) copy = moves.get(copy)!
@@ -81,6 +92,7 @@ function cutOut(deletions: DeleteSet, { client, clock }: Y.ID) {
     { clock: clock + 1, len: start + len - clock - 1 },
   ]
   ranges.splice(at, 1, ...rest.filter(range => range.len > 0))
+  if (!ranges.length) deletions.clients.delete(client)
 }
 
 /**

@@ -66,6 +66,8 @@ function keepInOrder(old: readonly Y.XmlElement[], blocks: readonly Node[], bind
     // One of two blocks with the same id got another one.
     (element: Y.XmlElement, block: Node) =>
       (binding.mapping.get(element) as Node | undefined)?.content.eq(block.content),
+    // The first edit of a memo gives ids to blocks that had none.
+    (element: Y.XmlElement) => idOf(element.getAttributes()) === null,
   ]
   for (const isSame of signs) {
     for (const block of blocks) {
@@ -82,7 +84,6 @@ function keepInOrder(old: readonly Y.XmlElement[], blocks: readonly Node[], bind
   return new Map(rising.map(({ block, element }) => [block, element]))
 }
 
-/** Blocks without an id stand for each other in their order. */
 function idOf(attributes: Record<string, unknown>): unknown {
   return attributes.id ?? attributes.cardId ?? null
 }

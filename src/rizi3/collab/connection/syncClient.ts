@@ -96,6 +96,10 @@ function mendCrossedMoves(client: HocuspocusProvider) {
     else moves.receive(content)
   })
   let due = 0
+  // Each connection counts anew.
+  client.on('open', () => {
+    due = 0
+  })
   client.on('unsyncedChanges', ({ number }: onUnsyncedChangesParameters) => {
     if (number < due) moves.acknowledge(number)
     due = number
