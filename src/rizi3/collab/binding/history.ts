@@ -1,7 +1,8 @@
 import type { EditorView } from '@tiptap/pm/view'
 import { ySyncPluginKey, yUndoPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { type Copies, copiesMadeBy, type DeleteSet, idOf } from './sharedUnits.ts'
+import { type Copies, copiesMadeBy } from './copies.ts'
+import { type Ids, idOf } from './sharedUnits.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 
@@ -82,7 +83,7 @@ function isThere(document: Y.Doc, id: Y.ID): boolean {
   return isThere(document, Y.createID(client, clock + id.clock - struct.id.clock))
 }
 
-function cutOut(deletions: DeleteSet, { client, clock }: Y.ID) {
+function cutOut(deletions: Ids, { client, clock }: Y.ID) {
   const ranges = deletions.clients.get(client) ?? []
   const at = ranges.findIndex(range => range.clock <= clock && clock < range.clock + range.len)
   if (at < 0) return

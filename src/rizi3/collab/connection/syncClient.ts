@@ -1,14 +1,14 @@
 import {
   HocuspocusProvider,
+  type HocuspocusProviderConfiguration,
   HocuspocusProviderWebsocket,
   MessageType,
-  type onMessageParameters,
-  type onUnsyncedChangesParameters,
   WebSocketStatus,
 } from '@hocuspocus/provider'
+import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
 import * as Y from 'yjs'
 import { presenceIn } from '../../editing/sharedDocument.ts'
-import { crossedMovesIn } from '../binding/crossedMoves.ts'
+import { type CrossedMoves, crossedMovesIn } from '../binding/crossedMoves.ts'
 
 interface SyncClientOptions {
   address: string
@@ -24,7 +24,7 @@ interface SyncClientOptions {
 
 /** Makes the client that keeps a document the same as the server's, over a socket of its own. */
 export function createSyncClient(options: SyncClientOptions): HocuspocusProvider {
-  const client = new HocuspocusProvider({
+  const client = new SyncClient({
     websocketProvider: new SyncSocket({
       url: options.address,
       autoConnect: !options.deferred,
@@ -43,7 +43,6 @@ export function createSyncClient(options: SyncClientOptions): HocuspocusProvider
   // The client ends its socket together with itself.
   client.manageSocket = true
   joinPresence(client)
-  mendCrossedMoves(client)
   if (!options.deferred) client.attach()
   return client
 }
@@ -63,6 +62,67 @@ class SyncSocket extends HocuspocusProviderWebsocket {
   }
 }
 
+/** The sync messages, by their second number. Both sides ask for what they lack; then they tell each change. */
+const QUESTION = 0
+const ANSWER = 1
+const CHANGE = 2
+
+/**
+ * Lets the document mend what others and this person moved at the same time. For that, both sides must know a change whole
+ * or not at all. After connecting, neither takes changes before the answer to its question, which holds them all: of one
+ * that builds on something unknown, only the deletions would be done.
+ */
+class SyncClient extends HocuspocusProvider {
+  private readonly moves: CrossedMoves
+  private hasAsked = false
+  private hasAnswered = true
+
+  constructor(configuration: HocuspocusProviderConfiguration & { document: Y.Doc }) {
+    // Hears of each change before the client does.
+    const moves = crossedMovesIn(configuration.document)
+    super(configuration)
+    this.moves = moves
+  }
+
+  override async onOpen(event: Event) {
+    this.hasAsked = true
+    this.hasAnswered = false
+    this.moves.connect()
+    await super.onOpen(event)
+  }
+
+  override onClose() {
+    this.hasAnswered = true
+    super.onClose()
+  }
+
+  override onMessage(event: MessageEvent) {
+    const message = createDecoder(new Uint8Array(event.data))
+    readVarString(message)
+    if (readVarUint(message) === MessageType.Sync) {
+      const kind = readVarUint(message)
+      if (kind === CHANGE && this.hasAsked) return
+      const content = readVarUint8Array(message)
+      if (kind === QUESTION) this.moves.compare(Y.decodeStateVector(content))
+      else this.moves.receive(content)
+      if (kind === QUESTION) this.hasAnswered = true
+      if (kind === ANSWER) this.hasAsked = false
+    }
+    super.onMessage(event)
+  }
+
+  override documentUpdateHandler(update: Uint8Array, origin: unknown) {
+    if (origin === this || !this.hasAnswered) return
+    if (isOnline(this)) this.moves.send()
+    super.documentUpdateHandler(update, origin)
+  }
+
+  override decrementUnsyncedChanges() {
+    this.moves.acknowledge()
+    super.decrementUnsyncedChanges()
+  }
+}
+
 /**
  * Connects the client with the document's presence, which outlives it. Set up by itself, the client would leave listeners
  * there that nothing removes.
@@ -77,31 +137,5 @@ function joinPresence(client: HocuspocusProvider) {
   client.on('open', () => presence.setLocalState(presence.getLocalState()))
   client.on('close', () => {
     for (const person of presence.meta.keys()) if (person !== presence.clientID) presence.meta.delete(person)
-  })
-}
-
-/** What the sync messages of the server hold, by their second number. */
-const COMPARISON = 0
-
-/** Lets the document mend what others and this person moved at the same time. */
-function mendCrossedMoves(client: HocuspocusProvider) {
-  const { document } = client
-  const moves = crossedMovesIn(document)
-  client.on('message', ({ message }: onMessageParameters) => {
-    message.readVarString()
-    if (message.readVarUint() !== MessageType.Sync) return
-    const kind = message.readVarUint()
-    const content = message.readVarUint8Array()
-    if (kind === COMPARISON) moves.compare(Y.decodeStateVector(content).get(document.clientID) ?? 0)
-    else moves.receive(content)
-  })
-  let due = 0
-  // Each connection counts anew.
-  client.on('open', () => {
-    due = 0
-  })
-  client.on('unsyncedChanges', ({ number }: onUnsyncedChangesParameters) => {
-    if (number < due) moves.acknowledge(number)
-    due = number
   })
 }

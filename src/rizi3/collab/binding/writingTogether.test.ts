@@ -1,0 +1,315 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Extension, getSchema, Mark, Node } from '@tiptap/core'
+import type { Node as Content, Schema } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
+import StarterKit from '@tiptap/starter-kit'
+import fc from 'fast-check'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import * as Y from 'yjs'
+import { newToken, people } from '../../../../devhost/people.ts'
+import {
+  type CollaborationServer,
+  createCollaborationServer,
+} from '../../../../devhost/services/collaboration/server.ts'
+import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
+import { createSyncClient } from '../connection/syncClient.ts'
+import { createHeadlessEditor } from './headlessEditor.ts'
+import { historyOf } from './history.ts'
+import { bindingPlugins } from './sharedDocumentBinding.ts'
+
+const ids = Extension.create({
+  name: 'ids',
+  addGlobalAttributes: () => [{ types: ['paragraph', 'heading'], attributes: { id: { default: null } } }],
+})
+const schema = getSchema([StarterKit, ids])
+const newerSchema = getSchema([
+  StarterKit,
+  ids,
+  Node.create({ name: 'hologram', group: 'block', atom: true }),
+  Mark.create({ name: 'neon' }),
+])
+
+let folder: string
+let server: CollaborationServer
+beforeAll(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  folder = mkdtempSync(join(tmpdir(), 'memos-'))
+  server = createCollaborationServer(folder)
+})
+afterAll(async () => {
+  const ended = server.end()
+  await vi.advanceTimersByTimeAsync(5000)
+  await ended
+  rmSync(folder, { recursive: true })
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+/** The memos of these tests hold nothing but numbered words. */
+const WORD = /‹\d+›/g
+const wordsIn = (content: Content): string[] => content.textContent.match(WORD) ?? []
+const count = (words: readonly string[], word: string) => words.filter(each => each === word).length
+
+/** What people write into one memo, and what they take out of it. */
+class Words {
+  private last = 0
+  readonly written = new Set<string>()
+  readonly removed = new Set<string>()
+
+  next = () => `‹${++this.last}›`
+
+  compare(before: readonly string[], after: readonly string[]) {
+    for (const word of after) this.written.add(word)
+    for (const word of before) if (count(after, word) < count(before, word)) this.removed.add(word)
+  }
+}
+
+/** Somebody with the memo open, on a link of their own. Places count through the memo, from the beginning again after its end. */
+class Writer {
+  readonly document = new Y.Doc()
+  readonly network = createTestNetwork(server.accept)
+  readonly editor
+  private client
+
+  constructor(
+    private readonly number: number,
+    private readonly memo: string,
+    private readonly words: Words,
+    schema: Schema,
+  ) {
+    // Who comes first where two write in the same place follows from these.
+    this.document.clientID = [3, 1, 2][number] * 2 ** 29 + number
+    this.client = this.connect()
+    this.editor = createHeadlessEditor(schema, bindingPlugins(this.document, schema))
+  }
+
+  private connect() {
+    vi.stubGlobal('WebSocket', this.network.WebSocket)
+    const token = newToken(people[this.number])
+    return createSyncClient({
+      address: 'ws://host/',
+      name: this.memo,
+      document: this.document,
+      token: () => token,
+    })
+  }
+
+  get content() {
+    return this.document.getXmlFragment('default').toString()
+  }
+
+  act(deed: Deed, place: number, target = 0) {
+    const before = wordsIn(this.editor.state.doc)
+    historyOf(this.document).stopCapturing()
+    this[deed](place, target)
+    this.words.compare(before, wordsIn(this.editor.state.doc))
+  }
+
+  /** Puts the caret between two words. */
+  private caretTo(place: number) {
+    const { doc, tr } = this.editor.state
+    const places: number[] = []
+    doc.descendants((node, position) => {
+      if (!node.isTextblock) return
+      const ends = [...node.textContent.matchAll(WORD)].map(({ index, 0: word }) => index + word.length)
+      places.push(...[0, ...ends].map(offset => position + 1 + offset))
+    })
+    this.editor.dispatch(tr.setSelection(TextSelection.create(doc, places[place % places.length])))
+    return this.editor.state.selection.$head
+  }
+
+  type(place: number) {
+    this.caretTo(place)
+    this.editor.dispatch(this.editor.state.tr.insertText(this.words.next()))
+  }
+
+  typeByLetter(place: number) {
+    this.caretTo(place)
+    for (const letter of this.words.next()) this.editor.dispatch(this.editor.state.tr.insertText(letter))
+  }
+
+  delete(place: number) {
+    const { pos, parent, parentOffset } = this.caretTo(place)
+    const [word = ''] = parent.textContent.slice(parentOffset).match(WORD) ?? []
+    this.editor.dispatch(this.editor.state.tr.delete(pos, pos + word.length))
+  }
+
+  split(place: number) {
+    const { pos, parent } = this.caretTo(place)
+    const attrs = { ...parent.attrs, id: this.words.next() }
+    this.editor.dispatch(this.editor.state.tr.split(pos, 1, [{ type: parent.type, attrs }]))
+  }
+
+  join(place: number) {
+    const $head = this.caretTo(place)
+    const before = this.editor.state.doc.resolve($head.before(1)).nodeBefore
+    if (before?.isTextblock) this.editor.dispatch(this.editor.state.tr.join($head.before(1)))
+  }
+
+  retype(place: number) {
+    const $head = this.caretTo(place)
+    const type = $head.parent.type.name === 'heading' ? 'paragraph' : 'heading'
+    const { tr, schema } = this.editor.state
+    this.editor.dispatch(tr.setNodeMarkup($head.before(), schema.nodes[type], $head.parent.attrs))
+  }
+
+  drag(place: number, target: number) {
+    const $head = this.caretTo(place)
+    const moved = this.editor.state.tr.delete($head.before(1), $head.after(1))
+    const gaps = [0]
+    moved.doc.forEach((child, position) => void gaps.push(position + child.nodeSize))
+    this.editor.dispatch(moved.insert(gaps[target % gaps.length], $head.node(1)))
+  }
+
+  undo() {
+    historyOf(this.document).undo()
+  }
+
+  redo() {
+    historyOf(this.document).redo()
+  }
+
+  /** Some messages arrive, here or at the server. */
+  async deliver(direction: 'up' | 'down', messages: number) {
+    for (let sent = 0; sent < messages; sent++) {
+      for (const line of this.network.lines) this.network.deliverOne(line, direction)
+      await vi.advanceTimersByTimeAsync(0)
+    }
+  }
+
+  loseLink() {
+    this.network.cut()
+  }
+
+  goOffline() {
+    this.client.disconnect()
+  }
+
+  async comeBack() {
+    void this.client.connect()
+    await vi.advanceTimersByTimeAsync(0)
+  }
+
+  /** As after getting a new token. */
+  reconnect() {
+    this.client.destroy()
+    this.client = this.connect()
+  }
+
+  end() {
+    this.editor.destroy()
+    this.client.destroy()
+    this.document.destroy()
+  }
+}
+
+const DEEDS = ['type', 'delete', 'split', 'join', 'retype', 'drag', 'undo', 'redo'] as const
+type Deed = (typeof DEEDS)[number] | 'typeByLetter'
+
+let memos = 0
+
+/** Lets people write in a new memo, and then hear of everything. */
+async function writeTogether(schemas: readonly Schema[], history: (writers: Writer[]) => Promise<void>) {
+  const memo = `memo${++memos}`
+  const words = new Words()
+  const paragraph = (id: string, ...marks: { type: string }[]) => {
+    const text = words.next() + words.next()
+    return { type: 'paragraph', attrs: { id, mood: 'calm' }, content: [{ type: 'text', text, marks }] }
+  }
+  const isNewer = schemas.includes(newerSchema)
+  const newer = isNewer ? [paragraph('d', { type: 'neon' }), { type: 'hologram' }] : []
+  await server.seed(memo, { content: [paragraph('a'), paragraph('b'), paragraph('c'), ...newer] })
+  // Until then, the server may still put the memo away.
+  await vi.advanceTimersByTimeAsync(3000)
+
+  const writers = schemas.map((schema, number) => new Writer(number, memo, words, schema))
+  const settle = async () => {
+    for (let round = 0; round < 3; round++) for (const { network } of writers) await network.settle()
+  }
+  await settle()
+  await history(writers)
+  for (const writer of writers) {
+    await settle()
+    await writer.comeBack()
+  }
+  await settle()
+  const contents = writers.map(writer => writer.content)
+  const shown = writers.map(({ editor }) => editor.state.doc)
+  for (const writer of writers) writer.end()
+  await vi.advanceTimersByTimeAsync(3000)
+
+  expect(new Set(contents).size).toBe(1)
+  return { content: contents[0], shown, words }
+}
+
+const step = fc.record({
+  person: fc.nat(2),
+  what: fc.oneof(
+    { weight: 3, arbitrary: fc.constantFrom(...DEEDS) },
+    { weight: 3, arbitrary: fc.constantFrom('up', 'down') },
+    { weight: 1, arbitrary: fc.constantFrom('loseLink', 'goOffline', 'comeBack', 'reconnect') },
+  ),
+  place: fc.noBias(fc.nat(999)),
+  target: fc.noBias(fc.nat(999)),
+})
+
+/** `SEED` and `RUNS` in the environment try other histories, and more of them. */
+const { SEED = 1, RUNS = 120 } = process.env
+
+test('whatever three people do at once, all end with the same memo, and every word stands in it once', async () => {
+  const histories = fc.asyncProperty(
+    fc.array(step, { maxLength: 40 }),
+    fc.boolean(),
+    async (steps, isNewer) => {
+      // The third has an older build, which must leave alone what it doesn't know.
+      const schemas = isNewer ? [newerSchema, newerSchema, schema] : [schema, schema, schema]
+      const { content, shown, words } = await writeTogether(schemas, async writers => {
+        for (const { person, what, place, target } of steps) {
+          const writer = writers[person]
+          if (what === 'up' || what === 'down') await writer.deliver(what, 1 + (place % 4))
+          else if (what === 'loseLink' || what === 'goOffline') writer[what]()
+          else if (what === 'comeBack' || what === 'reconnect') {
+            // It takes a moment, in which the others hear of what was under way.
+            for (const other of writers) if (other !== writer) await other.network.settle()
+            await writer[what]()
+          } else writer.act(what, place, target)
+        }
+      })
+
+      const now = wordsIn(shown[0])
+      expect(shown[0].textContent.replace(WORD, '')).toBe('')
+      expect(shown[1].eq(shown[0])).toBe(true)
+      for (const word of words.written) {
+        const times = count(now, word)
+        if (times > 1 || (times === 0 && !words.removed.has(word)))
+          expect.fail(`${word} ${times} times in ${content}`)
+      }
+      // A newer attribute belongs to the kind of block that it was given to.
+      const isRetyped = steps.some(({ what }) => what === 'retype')
+      const blocks = isRetyped ? [] : content.matchAll(/<paragraph id="[abcd]"[^>]*>/g)
+      for (const [block] of blocks) expect(block).toContain('mood="calm"')
+      if (isNewer) expect(content.match(/<hologram>/g)).toHaveLength(1)
+    },
+  )
+  await fc.assert(histories, { seed: Number(SEED), numRuns: Number(RUNS) })
+})
+
+test.each(['split', 'join', 'retype', 'drag'] as const)(
+  'a word stays whole when somebody does this to its block while it is typed: %s',
+  async deed => {
+    for (const place of [3, 4, 5]) {
+      for (const lettersBefore of [0, 1, 2, 3]) {
+        const { shown } = await writeTogether([schema, schema], async ([typist, other]) => {
+          typist.act('typeByLetter', place)
+          await typist.deliver('up', lettersBefore)
+          other.act(deed, deed === 'split' ? 4 : 3, 0)
+          await other.deliver('up', 1)
+        })
+        expect(shown[0].textContent.replace(WORD, '')).toBe('')
+        expect(wordsIn(shown[0])).toHaveLength(7)
+      }
+    }
+  },
+)
