@@ -1,3 +1,5 @@
+import 'quill/dist/quill.core.css'
+import './page.css'
 import Delta from 'quill-delta'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Pad, type PadMessage, type UserChange } from '../../devhost/services/oldMemos/pad.ts'

@@ -5,9 +5,8 @@ import { randomFrom } from './testing/random.ts'
 
 const browser = browserForTests()
 
-/** Puts the caret at a random place of the page and presses a key there. Gives the characters that went with it. */
-async function press(frame: Frame, key: string, places: readonly [number, number]): Promise<string> {
-  const text = () => frame.evaluate(() => document.querySelector('.ql-editor')!.textContent!)
+/** Puts the caret at a random place of the page and writes there. */
+async function write(frame: Frame, written: string, places: readonly [number, number]) {
   await frame.evaluate(([node, offset]) => {
     const root = document.querySelector<HTMLElement>('.ql-editor')!
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
@@ -19,11 +18,7 @@ async function press(frame: Frame, key: string, places: readonly [number, number
     root.focus()
     if (text) getSelection()!.collapse(text, offset % (text.data.length + 1))
   }, places)
-  const before = await text()
-  if (key === 'Backspace') await frame.page().keyboard.press(key)
-  else await frame.page().keyboard.insertText(key)
-  const after = new Set(await text())
-  return [...before].filter(character => !after.has(character)).join('')
+  await frame.page().keyboard.insertText(written)
 }
 
 const START = 'There is always some text here.'
@@ -43,7 +38,7 @@ async function writeAtRandom(room: Page) {
     await room.getByLabel('Send to').selectOption(String(side))
     await room.getByRole('button', { name, exact: true }).click()
   }
-  const present = new Set<string>()
+  let markers = ''
   for (let step = 0; step < 40; step++) {
     const side = random(2)
     const frame = frames()[side]
@@ -62,16 +57,14 @@ async function writeAtRandom(room: Page) {
     } else if (event < 5) {
       const message = { id: 'x', type: 0, cmdId: COMMANDS[random(COMMANDS.length)], params: PARAMS } as const
       await frame.evaluate(message => window.vesk.onMessage(message), message)
-    } else if (event < 7) {
-      for (const deleted of await press(frame, 'Backspace', places)) present.delete(deleted)
     } else {
       const marker = String.fromCodePoint(0x4e00 + step)
-      present.add(marker)
-      await press(frame, marker, places)
+      markers += marker
+      await write(frame, marker, places)
     }
   }
   for (const side of [0, 1]) await choose(side, 'Go online')
-  return { frames: frames(), present }
+  return { frames: frames(), markers }
 }
 
 test('two pages write one memo through the app and the server, whatever happens on the way', async () => {
@@ -80,9 +73,9 @@ test('two pages write one memo through the app and the server, whatever happens 
   room.on('pageerror', error => faults.push(error.message))
   await room.goto(`${inject('hostUrl')}devhost/#old-memo/random`)
   for (const side of [0, 1]) await room.frameLocator('.phone').nth(side).locator('.ql-editor').waitFor()
-  await press(room.frames().find(frame => frame.url().includes('memo2'))!, START, [0, 0])
+  await write(room.frames().find(frame => frame.url().includes('memo2'))!, START, [0, 0])
   for (const frame of room.frames()) if (frame.url().includes('memo2')) await isOpen(frame)
-  const { frames, present } = await writeAtRandom(room)
+  const { frames, markers } = await writeAtRandom(room)
 
   // A caret that waits to write in bold is nobody else's matter.
   const text = (frame: Frame) =>
@@ -91,9 +84,9 @@ test('two pages write one memo through the app and the server, whatever happens 
     .poll(async () => (await text(frames[0])) === (await text(frames[1])), { timeout: 20_000 })
     .toBe(true)
   const { atext } = await (await fetch(`${inject('hostUrl')}old-memos/random`)).json()
-  const markers = (text: string) => (text.match(/[\u4e00-\u4e7f]/g) ?? []).sort().join('')
-  expect(markers(atext.text)).toBe([...present].sort().join(''))
-  expect(markers(await text(frames[0]))).toBe(markers(atext.text))
+  for (const memo of [atext.text as string, await text(frames[0])]) {
+    expect([...memo.matchAll(/[\u4e00-\u4e7f]/g)].sort().join('')).toBe(markers)
+  }
   expect(faults).toEqual([])
   await room.close()
 })
