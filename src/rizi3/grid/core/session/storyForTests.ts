@@ -275,12 +275,11 @@ async function checkEverybody(story: Story) {
     expect(shown(allRecords, truth.fieldIds), `rows of ${tab.name}`).toEqual(truth.rows)
     expect(store.pendingCount(), `edits that ${tab.name} still shows as unsent`).toBe(0)
   }
-  if (GRID_STORY)
-    console.log(
-      JSON.stringify(story.saved),
-      JSON.stringify(world.server.state.tables.get('table')!.feed, null, 1),
-    )
-  const log = JSON.stringify(world.server.state.tables.get('table')!.feed)
+  if (GRID_STORY) console.log(JSON.stringify(story.saved))
+  const { feed } = world.server.state.tables.get('table')!
+  const log = JSON.stringify(feed)
+  // What is typed into a column that somebody deletes goes with it, even when the column comes back.
+  const removed = new Set(feed.flatMap(op => (op.type === 'FIELD_DELETE' ? op.changes?.fieldId : [])))
   const told = JSON.stringify(reports)
   const names = await serverNames(world)
   const named = (each: Saved) => ({ ...each, rowId: names(each.rowId), fieldId: names(each.fieldId) })
@@ -289,8 +288,7 @@ async function checkEverybody(story: Story) {
   for (const [place, edit] of story.saved.map(named).entries()) {
     const later = story.saved.slice(place + 1).map(named)
     if (isReplaced(edit, later, tried, deleted)) continue
-    // It went with its column.
-    if (!truth.fieldIds.includes(edit.fieldId)) continue
+    if (removed.has(edit.fieldId)) continue
     const times = log.split(JSON.stringify(edit.value)).length - 1
     if (times === 1 || (times > 1 && story.hasUndone)) continue
     expect(told, `${edit.value} of ${edit.person} is neither at the server nor reported`).toContain(
