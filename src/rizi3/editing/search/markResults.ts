@@ -1,10 +1,11 @@
+import type { Range } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { decorateByBlock } from '../decorateByBlock.ts'
 import type { FindMatches, SearchResult } from './searchMatches.ts'
 
-/** Marks everything that a search finds, and the current result more than the others. */
-export type MarkResults = (current: SearchResult | undefined) => DecorationSet
+/** Marks what a search finds in the lines between two places, and the current result more than the others. */
+export type MarkResults = (current: SearchResult | undefined, near: Range) => DecorationSet
 
 export function marksFor(find: FindMatches): MarkResults {
   const known = new WeakMap<Node, DecorationSet>()
@@ -23,9 +24,10 @@ export function marksFor(find: FindMatches): MarkResults {
     return DecorationSet.create(block, marks)
   }
 
-  return current =>
+  return (current, near) =>
     current
       ? decorateByBlock([], (block, position) => {
+          if (position + block.nodeSize <= near.from || position >= near.to) return DecorationSet.empty
           const place = current.from - position - 1
           return place >= 0 && place < block.content.size ? createMarks(block, place) : marksIn(block)
         })

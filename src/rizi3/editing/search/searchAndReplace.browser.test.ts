@@ -35,6 +35,15 @@ test('a search leads from place to place and around, and ends without a trace', 
   expect(found(memo)).toEqual([])
 })
 
+test('of thousands of places, the nearest are marked at once and all of them soon', async () => {
+  const memo = openMemo('<p>fish fish</p>'.repeat(1500))
+  memo.commands.setSearchTerm('fish')
+  memo.commands.searchPrevious()
+  expect(current(memo)).toBe('fish')
+  expect(found(memo).length).toBeLessThan(1100)
+  await expect.poll(() => found(memo).length).toBe(3000)
+})
+
 test('replacing keeps the formatting, opens what is folded, and can be undone place by place', () => {
   const [memo] = openSharedMemo(
     1,

@@ -1,4 +1,4 @@
-import { type CommandProps, Extension } from '@tiptap/core'
+import { type CommandProps, Extension, type Range } from '@tiptap/core'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/hostBus.ts'
@@ -46,13 +46,20 @@ interface SearchState {
   resultIndex: number
   /** Counts how often the person was led to a result. */
   visits: number
+  /** So many results before and behind the current one are marked yet. */
+  reach: number
   decos: DecorationSet
 }
+
+/** To mark tens of thousands of places takes seconds. The nearest come at once, and more of them from moment to moment. */
+const REACH = 500
+const PAUSE = 30
 
 /** What a command changes. Each one leads to a result. */
 type SearchAction = Partial<Pick<SearchState, 'searchTerm' | 'resultIndex'>>
 
 const searchKey = new PluginKey<SearchState>('searchAndReplace')
+const MARK_MORE = 'searchAndReplace.markMore'
 
 /** Finds text in the memo, marks it, leads from one place to the next and replaces it. */
 export const SearchAndReplace = Extension.create({
@@ -139,23 +146,27 @@ function createSearchPlugin(): Plugin<SearchState> {
         results: [],
         resultIndex: 0,
         visits: 0,
+        reach: REACH,
         decos: DecorationSet.empty,
       }),
       apply(transaction, search, before) {
         const action: SearchAction | undefined = transaction.getMeta(searchKey)
         const { doc, docChanged } = transaction
-        if (!action && !(docChanged && search.searchTerm)) return search
+        const marksMore = transaction.getMeta(MARK_MORE) === true
+        if (!action && !marksMore && !(docChanged && search.searchTerm)) return search
         const next = { ...search, ...action }
+        if (marksMore) next.reach += REACH
         if (action) next.visits++
         if (action?.searchTerm !== undefined) {
           next.find = searchFor(action.searchTerm)
           next.mark = marksFor(next.find)
           next.resultIndex = 0
+          next.reach = REACH
         }
         next.results = next.find(doc)
         if (docChanged && action?.resultIndex === undefined)
           next.resultIndex = indexAfter(transaction, before, next.results)
-        next.decos = next.mark(next.results[next.resultIndex])
+        next.decos = next.mark(next.results[next.resultIndex], markedRange(next))
         return next
       },
     },
@@ -167,17 +178,40 @@ function createSearchPlugin(): Plugin<SearchState> {
     props: {
       decorations: state => searchKey.getState(state)?.decos,
     },
-    view: () => ({
-      update(view, before) {
-        const search = searchKey.getState(view.state)!
-        if (search === searchKey.getState(before)) return
-        const current = search.results[search.resultIndex]
-        kept = current ? keepResult(view.state, current) : null
-        if (visited(before, view.state)) scrollToResult(view, current)
-        publishSearchState(search, searchKey.getState(before)!)
-      },
-    }),
+    view(view) {
+      let timer: ReturnType<typeof setTimeout> | undefined
+
+      function markMore() {
+        timer = undefined
+        if (view.composing) markMoreLater()
+        else view.dispatch(view.state.tr.setMeta(MARK_MORE, true))
+      }
+
+      function markMoreLater() {
+        const { reach, results } = searchKey.getState(view.state)!
+        if (reach < results.length) timer ??= setTimeout(markMore, PAUSE)
+      }
+
+      return {
+        update(_view, before) {
+          const search = searchKey.getState(view.state)!
+          if (search === searchKey.getState(before)) return
+          const current = search.results[search.resultIndex]
+          kept = current ? keepResult(view.state, current) : null
+          if (visited(before, view.state)) scrollToResult(view, current)
+          publishSearchState(search, searchKey.getState(before)!)
+          markMoreLater()
+        },
+        destroy: () => clearTimeout(timer),
+      }
+    },
   })
+}
+
+function markedRange({ results, resultIndex, reach }: SearchState): Range {
+  const first = results[Math.max(0, resultIndex - reach)]
+  const last = results[Math.min(results.length - 1, resultIndex + reach)]
+  return { from: first?.from ?? 0, to: last?.to ?? 0 }
 }
 
 /** The result that the person was led to between two states. */
