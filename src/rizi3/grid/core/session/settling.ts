@@ -80,8 +80,8 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
 
     onUnitSettled({ unit, kind }: UnitOutcome): void {
       const { request, covers } = unit
-      // The event of a change of columns is left to its answer, which hasn't come.
-      if (kind === 'transient' && request.kind.startsWith('field/')) catchUp()
+      // Columns have no revisions: an answer may be older than what others did since, or may not have come at all.
+      if (request.kind.startsWith('field/')) catchUp()
       if (kind === 'ok' && request.kind === 'row/update-cells') options.onCellsCommitted?.()
       if (request.kind === 'view/config' && kind !== 'transient') endWrites(covers, kind !== 'terminal')
       parts.queueChanged()
