@@ -1,6 +1,7 @@
 import type { OpJournal } from '../journal/opJournal.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { PartialViewWrite, ViewColumn } from '../model/view.ts'
+import type { ManageView } from '../views/manageView.ts'
 import { ViewCommandError } from '../views/viewErrors.ts'
 import type { ActionContext } from './actionContext.ts'
 import { createFieldActions, type FieldActionOptions } from './fieldActions.ts'
@@ -20,6 +21,7 @@ export interface WriteActionOptions
   recorder: HistoryRecorder
   /** False while the view's configuration can't be saved. */
   canSaveView?(viewId: string): boolean
+  manageView?: ManageView
 }
 
 export interface WriteActions extends ReturnType<typeof singleActions> {
@@ -91,6 +93,10 @@ function singleActions(options: WriteActionOptions, path: WritePath) {
       const columnOrder = inOrder.map(column => column.fieldId)
       await saveView({ viewId, updateMask: ['columnOrder'], columnOrder })
     },
+
+    /** Creates, copies, renames, deletes or reorders views at once. */
+    manageView: ((...command) =>
+      options.manageView?.(...command) ?? Promise.reject(new ViewCommandError('offline'))) as ManageView,
 
     replay: (step: HistoryStep, direction: ReplayDirection) =>
       replayStep(step, direction, context, rows, fields),

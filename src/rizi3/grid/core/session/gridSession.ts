@@ -17,6 +17,8 @@ import type { ReconcileResult } from '../reconcile/reconcile.ts'
 import { createRowCoordinator, type TableUpdate } from '../rows/rowCoordinator.ts'
 import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createGridStore } from '../store/gridStore.ts'
+import type { ViewDraftsOptions } from '../views/draftContext.ts'
+import { createManageView } from '../views/manageView.ts'
 import { createViewCatalog } from '../views/viewCatalog.ts'
 import { createViewDrafts } from '../views/viewDrafts.ts'
 import { createCatchingUp } from './catchingUp.ts'
@@ -110,6 +112,7 @@ export function createGridSession(options: GridSessionOptions) {
       recorder.forget(opId)
     },
     awaitSettled: tracked.awaitSettled,
+    manageView: (...command) => manageView(...command),
   })
   const history = createGridHistory({ recorder, replay: actions.replay })
   const views = createViewCatalog({
@@ -131,7 +134,7 @@ export function createGridSession(options: GridSessionOptions) {
     onTrace: options.onTrace,
   })
   const serverTableId = () => (wireTableId ? wireTableId() : tableId)
-  const drafts = createViewDrafts({
+  const viewOptions: ViewDraftsOptions & { now(): number } = {
     session: { tableId, persistence, journal, views, store },
     isActive,
     newId: newOpId,
@@ -148,7 +151,9 @@ export function createGridSession(options: GridSessionOptions) {
     flushQueue: flush,
     onError: reportBehind,
     now,
-  })
+  }
+  const drafts = createViewDrafts(viewOptions)
+  const manageView = createManageView(viewOptions)
   const wakeUp = createWakeUp({ flush: requestFlush, catchUp: () => void catchingUp.catchUp(), now })
 
   const parts: SessionParts = {

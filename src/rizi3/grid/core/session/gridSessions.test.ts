@@ -202,6 +202,29 @@ test('a table that was begun here moves to the one that the server makes', async
   secondWindow.gridSessions.clear()
 })
 
+test('views can be managed at once where nothing is kept for later', async () => {
+  account = ''
+  const { session } = await open()
+  const { actions, views, getMeta } = session
+  const names = async () => (await getMeta())!.views.map(view => view.name)
+  const [standard] = (await getMeta())!.views
+  const made = await actions.manageView({ kind: 'create', name: 'Mine' })
+  await actions.manageView({ kind: 'rename', viewId: made!.viewId, name: 'Ours' })
+  const copy = await actions.manageView({ kind: 'duplicate', viewId: made!.viewId, name: 'Copy' })
+  await actions.manageView({ kind: 'delete', viewId: made!.viewId })
+  expect(await names()).toEqual([standard.name, 'Copy'])
+  expect(await views.open(copy!.viewId)).toMatchObject({ viewId: copy!.viewId })
+
+  const refusal = (command: Parameters<typeof actions.manageView>[0]) =>
+    actions.manageView(command).catch(error => error.reason)
+  expect(await refusal({ kind: 'delete', viewId: standard.viewId })).toBe('defaultView')
+  expect(await refusal({ kind: 'rename', viewId: made!.viewId, name: 'Gone' })).toBe('missing')
+  expect(await refusal({ kind: 'create', name: ' ' })).toBe('invalidName')
+  vi.stubGlobal('navigator', { onLine: false })
+  expect(await refusal({ kind: 'create', name: 'Offline' })).toBe('offline')
+  vi.unstubAllGlobals()
+})
+
 test('a session stands still while the host takes its writes over', async () => {
   const table = await open()
   const { session } = table

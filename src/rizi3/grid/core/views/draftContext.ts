@@ -108,6 +108,6 @@ export function hasDeferredGrouping(
   return !supportsSharedGroup(field?.uidt)
 }
 
-export function columnsOfTable({ session }: DraftContext): ViewColumn[] {
+export function columnsOfTable({ session }: Pick<DraftContext, 'session'>): ViewColumn[] {
   return defaultColumns(session.store.snapshot().fields)
 }

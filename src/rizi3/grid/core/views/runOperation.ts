@@ -132,7 +132,7 @@ async function sendCommand(
 
 /** A new view begins with what the server made it from, so that it opens at once. */
 export async function seedConfig(
-  context: DraftContext,
+  context: Pick<DraftContext, 'session' | 'now'>,
   command: ViewManagement,
   viewId: string,
 ): Promise<void> {

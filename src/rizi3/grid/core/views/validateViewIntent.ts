@@ -29,11 +29,15 @@ function isViewIntent(intent: unknown): boolean {
 }
 
 const isValid: Readonly<Record<string, (value: unknown) => boolean>> = {
-  name: value => typeof value === 'string' && value.trim() !== '' && value.trim().length <= LONGEST_NAME,
+  name: isViewName,
   target: isViewTarget,
   source: isViewTarget,
   targets: value => Array.isArray(value) && value.length > 0 && value.every(isViewTarget),
   changes: isConfigChange,
+}
+
+export function isViewName(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '' && value.trim().length <= LONGEST_NAME
 }
 
 /** A target names one view, by one id. */
