@@ -1,7 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
-const SOURCES = fileURLToPath(new URL('../src/', import.meta.url))
+const SOURCES = ['src', 'devhost/client', 'devhost/controls', 'devhost/hostSide'].map(folder =>
+  fileURLToPath(new URL(`../${folder}/`, import.meta.url)),
+)
 /** What runs in a browser: no measurements, and of the tests only those that run there. */
 const RUNS_IN_NODE = /(?<!\.browser)\.(test|bench)\./
 const IMPORT =
@@ -12,10 +14,12 @@ const IMPORT =
  * that it finds later makes it load all pages anew, under whoever writes in them and under running tests.
  */
 export function importedLibraries(): string[] {
-  const files = readdirSync(SOURCES, { recursive: true, encoding: 'utf8' })
+  const files = SOURCES.flatMap(folder =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => folder + file),
+  )
   const libraries = files
     .filter(file => /\.tsx?$/.test(file) && !RUNS_IN_NODE.test(file))
-    .flatMap(file => [...readFileSync(SOURCES + file, 'utf8').matchAll(IMPORT)])
+    .flatMap(file => [...readFileSync(file, 'utf8').matchAll(IMPORT)])
     .map(match => match[1] ?? match[2])
     .filter(library => !/^(node:|vite)|\.css$/.test(library))
   return [...new Set(libraries)].sort()

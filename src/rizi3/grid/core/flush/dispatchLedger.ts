@@ -116,12 +116,16 @@ export function createDispatchLedger(
     canResolve: options.resolve !== undefined,
     get,
 
-    /** The records and the table's queue, both as of the same moment. */
+    /** The records and the table's queue, both as of the same moment; another tab may have changed them since. */
     read: (): Promise<{ records: DispatchRecord[]; ops: readonly JournalEntry[] }> =>
-      persistence.tableTransaction(tableId, ({ commands, ops }) => {
-        const records = [...commands].flatMap(([key, value]) => (key.startsWith(PREFIX) && value) || [])
-        return { result: { records: records as DispatchRecord[], ops } }
-      }),
+      persistence.tableTransaction(
+        tableId,
+        ({ commands, ops }) => {
+          const records = [...commands].flatMap(([key, value]) => (key.startsWith(PREFIX) && value) || [])
+          return { result: { records: records as DispatchRecord[], ops } }
+        },
+        { mayBeStale: true },
+      ),
 
     /** The record as a command to store together with other changes, before `send` is called with it. */
     frozen(record: DispatchRecord): { key: string; value: unknown } {

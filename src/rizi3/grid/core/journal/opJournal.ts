@@ -200,6 +200,10 @@ export function createOpJournal(options: JournalOptions) {
 
     listAll: (): Promise<JournalEntry[]> => persistence.ops.listByTable(tableId),
 
+    /** The entries as this page knows them; another tab may have changed them a moment ago. */
+    peek: (): Promise<readonly JournalEntry[]> =>
+      persistence.tableTransaction(tableId, ({ ops }) => ({ result: ops }), { mayBeStale: true }),
+
     /**
      * Takes the entries of a request into flight and fixes what is sent for them. False when another page was faster,
      * when one of them has changed since, or when an earlier write has to be settled first: then nothing may be sent.

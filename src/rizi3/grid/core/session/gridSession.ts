@@ -264,7 +264,7 @@ export function createGridSession(options: GridSessionOptions) {
     queueReport ??= setTimeout(async () => {
       queueReport = undefined
       try {
-        const ops = await journal.listAll()
+        const ops = await journal.peek()
         if (!isActive()) return
         options.onQueueChange!({ clientId, pending: ops.filter(isUnsent).length, ops: ops.map(toWireOp) })
       } catch (error) {

@@ -15,6 +15,11 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
   /** Changes of rows and columns. */
   async function settleData(outcome: Exclude<UnitOutcome, { kind: 'transient' }>): Promise<void> {
     const { request, covers } = outcome.unit
+    if (outcome.kind === 'ok' && request.kind.startsWith('row/')) {
+      // Mostly the event was here first, and brought everything that the answer says.
+      const queue = await journal.peek()
+      if (!queue.some(entry => covers.includes(entry.opId))) return
+    }
     const acknowledge = (end: WriteEnd) => coordinator.acknowledge(request, covers, end)
     try {
       await acknowledge(outcome)

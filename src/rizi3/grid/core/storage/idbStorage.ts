@@ -61,7 +61,10 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     table.busy = true
     // Works that are asked for in one go share the first commit.
     await null
-    while (table.waiting.length) await commitTogether(table, table.waiting.splice(0))
+    while (table.waiting.length) {
+      const jobs = table.waiting.splice(0).filter(job => !runFromMemory(table, job))
+      if (jobs.length) await commitTogether(table, jobs)
+    }
     table.busy = false
   }
 
@@ -111,16 +114,10 @@ export function createIdbStorage(cacheKey: string): TableStorage {
 
   return {
     durable: true,
-    run: (tableId, stores, work, options) =>
+    run: (tableId, stores, work, options = {}) =>
       new Promise((resolve, reject) => {
         const table = getOrAdd(tables, tableId, () => emptyTable(tableId))
-        table.waiting.push({
-          stores,
-          work,
-          options: options ?? {},
-          resolve: resolve as Job['resolve'],
-          reject,
-        })
+        table.waiting.push({ stores, work, options, resolve: resolve as Job['resolve'], reject })
         if (!table.busy) void commitAll(table)
       }),
     takeRowChanges: tableId => tables.get(tableId)?.records.takeRowChanges() ?? null,
@@ -149,6 +146,14 @@ function committed(transaction: IDBTransaction): Promise<void> {
     transaction.addEventListener('complete', () => resolve())
     transaction.addEventListener('abort', () => reject(transaction.error))
   })
+}
+
+/** True when the work may do with what this page knows. */
+function runFromMemory({ version, records }: Table, job: Job): boolean {
+  const isKnown = version !== undefined && job.stores.every(store => records.isLoaded(store))
+  if (!job.options.mayBeStale || !isKnown) return false
+  runJob(job, records)()
+  return true
 }
 
 function runJob(job: Job, records: TableRecords): () => void {

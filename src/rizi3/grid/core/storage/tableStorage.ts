@@ -25,6 +25,11 @@ export interface TableStorage {
 export interface CommitOptions {
   /** The commit survives a loss of power, too. */
   strict?: boolean
+  /**
+   * The work only reads, and whoever acts on it checks again: what this page knows will do, although another tab may have
+   * changed it.
+   */
+  mayBeStale?: boolean
   /** Another table, whose queue entries the work may take over. */
   takeOpsFrom?: string
   /**
