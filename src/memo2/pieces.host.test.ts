@@ -208,6 +208,13 @@ test('rows and columns are selected at the edges of a table and changed by the a
   await phone.command(3001, { model: 'edit' })
 })
 
+test('writing begins in the first cell when the memo begins with a table', async () => {
+  await phone.write('')
+  await phone.command(3053)
+  for (const key of ['Control+Home', 'Delete', 'a']) await phone.page.keyboard.press(key)
+  expect(await editor.locator('> :first-child td:not(.ql-ui)').first().textContent()).toBe('a')
+})
+
 test('a picture is resized by a long press and a drag, as one change', async () => {
   await phone.write('')
   await phone.insert(file(2, 'hill'))

@@ -13,7 +13,7 @@ import { MemoAudio, MemoFile, MemoPicture, MemoVideo } from '../blots/mediaBlots
 import { SearchMark } from '../formatting/search.ts'
 import { linkAddressesOnBlur } from '../links/autoLink.ts'
 import { TABLE_BLOTS } from '../table/tableBlots.ts'
-import { setupTableSelection, walkCellsByTab } from '../table/tableTools.ts'
+import { keepCaretInCells, setupTableSelection, walkCellsByTab } from '../table/tableTools.ts'
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
 import { deleteAtEmbedEdges } from './embedEdges.ts'
@@ -50,6 +50,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   deleteAtEmbedEdges(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
+  keepCaretInCells(editor)
   walkCellsByTab(editor)
   linkAddressesOnBlur(editor)
   return editor

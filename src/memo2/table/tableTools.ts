@@ -79,11 +79,26 @@ export function setupTableSelection(editor: MemoEditor): void {
   }
 }
 
+/** The element of this kind that the selection begins in. */
+function selectedWithin(selector: string): Element | null | undefined {
+  const node = document.getSelection()?.anchorNode
+  return (node instanceof Element ? node : node?.parentElement)?.closest(selector)
+}
+
+/** Moves the caret on into the first cell when it comes to the columns, where nobody can write. */
+export function keepCaretInCells(editor: MemoEditor): void {
+  editor.on('editor-change', () => {
+    const columns = selectedWithin('.table-columns')
+    if (!columns || !document.getSelection()!.isCollapsed || !editor.hasFocus()) return
+    const row = columns.nextElementSibling && editor.scroll.find(columns.nextElementSibling)
+    if (row) editor.setSelection(editor.getIndex(row))
+  })
+}
+
 /** Moves the caret from cell to cell with the Tab key. */
 export function walkCellsByTab(editor: MemoEditor): void {
   const walk = (event: KeyboardEvent) => {
-    const node = document.getSelection()?.anchorNode
-    const cell = (node instanceof Element ? node : node?.parentElement)?.closest('td')
+    const cell = selectedWithin('td')
     if (event.key !== 'Tab' || !cell) return
     event.preventDefault()
     const cells = [...cell.closest('table')!.querySelectorAll('td:not(.ql-ui)')]
