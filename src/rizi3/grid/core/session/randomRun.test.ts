@@ -1,12 +1,17 @@
 import fc from 'fast-check'
 import { afterEach, beforeEach, test, vi } from 'vitest'
-import { doings, play } from './storyForTests.ts'
+import type { ServerManners } from '../server/operation.ts'
+import { shorten } from './shortenForTests.ts'
+import { doings, play, type Step } from './storyForTests.ts'
 
 /**
- * To look for rare faults: GRID_RUNS=5000, with a GRID_SEED of your own. A story that fails is then made shorter for a
- * while and told; GRID_STORY plays it again, with all that happens on the way.
+ * GRID_RUNS=3000 looks for rare faults, with a GRID_SEED of your own, and makes a story that fails shorter. Every failure
+ * tells its GRID_STORY, which plays it again with all that happens on the way.
  */
 const { GRID_STORY, GRID_RUNS, GRID_SEED = '1' } = process.env
+
+const PLAIN: Partial<ServerManners> = {}
+const UNHELPFUL: Partial<ServerManners> = { mintsIds: true, bareReplays: true }
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
@@ -16,7 +21,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-const steps = fc.array(
+const stories = fc.array(
   fc.record({
     what: fc.oneof(
       ...Object.entries(doings).map(([name, [weight]]) => ({ weight, arbitrary: fc.constant(name) })),
@@ -28,8 +33,29 @@ const steps = fc.array(
   { maxLength: 150, size: 'max' },
 )
 
-const PLAIN = {}
-const UNHELPFUL = { mintsIds: true, bareReplays: true }
+async function failureOf(
+  story: readonly Step[],
+  manners: Partial<ServerManners>,
+): Promise<string | undefined> {
+  try {
+    await play(story, manners)
+  } catch (error) {
+    return String((error as Error).message)
+  } finally {
+    vi.restoreAllMocks()
+  }
+}
+
+async function check(story: readonly Step[], manners: Partial<ServerManners>) {
+  const failure = await failureOf(story, manners)
+  if (failure === undefined) return
+  // Names and values differ from story to story, the kind of failure doesn't.
+  const kindOf = (steps: readonly Step[]) =>
+    failureOf(steps, manners).then(text => text?.split(':')[0].replace(/\d+/g, ''))
+  const told = GRID_RUNS ? await shorten(story, kindOf) : story
+  const how = manners === UNHELPFUL ? 'GRID_UNHELPFUL=1 ' : ''
+  throw new Error(`${failure}\n\n${how}GRID_STORY='${JSON.stringify(told)}'`)
+}
 
 test.runIf(GRID_STORY)('plays one story again', async () => {
   await play(JSON.parse(GRID_STORY!), process.env.GRID_UNHELPFUL ? UNHELPFUL : PLAIN)
@@ -42,11 +68,9 @@ test.skipIf(GRID_STORY).each([
   'whatever happens on the way, everybody ends with the same table: a server that %s',
   async (_name, manners) => {
     await fc.assert(
-      fc.asyncProperty(steps, script => play(script, manners)),
-      GRID_RUNS
-        ? { numRuns: Number(GRID_RUNS), seed: Number(GRID_SEED) }
-        : { numRuns: 25, seed: Number(GRID_SEED), endOnFailure: true },
+      fc.asyncProperty(stories, story => check(story, manners)),
+      { numRuns: Number(GRID_RUNS ?? 25), seed: Number(GRID_SEED), endOnFailure: true },
     )
   },
-  600_000,
+  GRID_RUNS ? 3_600_000 : 120_000,
 )
