@@ -67,26 +67,32 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
     options.onError?.(refusedWrite({ request, lastError: error }))
   }
 
+  /** True when the write is settled in the queue, too. */
+  async function settle(outcome: UnitOutcome): Promise<boolean> {
+    const { request } = outcome.unit
+    if (outcome.kind === 'transient') return false
+    if (request.kind.startsWith('view/')) await settleView(outcome)
+    else if (request.kind.startsWith('field/') && outcome.kind === 'terminal') await refuse(outcome)
+    else {
+      await settleData(outcome)
+      if (request.kind === 'field/delete') await parts.dropField(request.body.fieldId)
+      return true
+    }
+    return false
+  }
+
   return {
-    /** True when the write is settled in the queue, too. */
     async beforeUnitSettled(outcome: UnitOutcome): Promise<boolean> {
-      const { request } = outcome.unit
-      const isColumnChange = request.kind.startsWith('field/')
-      if (outcome.kind === 'transient') return false
-      if (request.kind.startsWith('view/')) await settleView(outcome)
-      else if (isColumnChange && outcome.kind === 'terminal') await refuse(outcome)
-      else {
-        await settleData(outcome)
-        if (request.kind === 'field/delete') await parts.dropField(request.body.fieldId)
-        return true
+      try {
+        return await settle(outcome)
+      } finally {
+        // Columns have no revisions: an answer may be older than what others did since, and it may be lost, or not stored.
+        if (outcome.unit.request.kind.startsWith('field/')) catchUp()
       }
-      return false
     },
 
     onUnitSettled({ unit, kind }: UnitOutcome): void {
       const { request, covers } = unit
-      // Columns have no revisions: an answer may be older than what others did since, or may not have come at all.
-      if (request.kind.startsWith('field/')) catchUp()
       if (kind === 'ok' && request.kind === 'row/update-cells') options.onCellsCommitted?.()
       if (request.kind === 'view/config' && kind !== 'transient') endWrites(covers, kind !== 'terminal')
       parts.queueChanged()

@@ -280,7 +280,12 @@ async function checkEverybody(story: Story) {
   const log = JSON.stringify(feed)
   // What is typed into a column that somebody deletes goes with it, even when the column comes back.
   const removed = new Set(feed.flatMap(op => (op.type === 'FIELD_DELETE' ? op.changes?.fieldId : [])))
-  const told = JSON.stringify(reports)
+  // A page that dies right after it learned of a refusal can't tell; the queue keeps what was typed.
+  const widowed = world.tabs.filter(tab =>
+    world.everybody.some(each => !each.isAlive && each.person === tab.person),
+  )
+  const kept = await Promise.all(widowed.map(tab => tab.session.journal.listAll()))
+  const told = JSON.stringify([reports, kept])
   const names = await serverNames(world)
   const named = (each: Saved) => ({ ...each, rowId: names(each.rowId), fieldId: names(each.fieldId) })
   const tried = story.tried.map(named)
