@@ -229,7 +229,7 @@ test('dividers come from the toolbar and from three hyphens', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert(' ---\n'))
 })
 
-test('a word of an input method takes the place of what is selected', async () => {
+test('a word of an input method takes the place of what is selected, and stands whole beside pieces', async () => {
   const keyboard = await phone.page.context().newCDPSession(phone.page)
   const compose = async () => {
     for (const text of ['に', 'にほ']) {
@@ -248,6 +248,15 @@ test('a word of an input method takes the place of what is selected', async () =
   await phone.page.keyboard.press('Shift+ArrowLeft')
   await compose()
   expect(await phone.memo()).toEqual(new Delta().insert('a\n日本b\n'))
+
+  for (const isTapped of [false, true]) {
+    await phone.write('')
+    await phone.insert(picture)
+    const line = editor.locator('p').last()
+    if (isTapped) await line.evaluate(element => getSelection()!.collapse(element, 1))
+    await compose()
+    expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '日本\n' })
+  }
 })
 
 test('words beside a divider stay in the memo, whatever is selected there', async () => {

@@ -39,6 +39,11 @@ export class MemoEmbed extends Embed {
     return { [blotName]: value.call(this.statics, this.domNode as HTMLElement) }
   }
 
+  /** Carets stand in the guards: beside the element, an input method would write its first character twice. */
+  override position(index: number): [Node, number] {
+    return index > 0 ? [this.rightGuard, this.rightGuard.length] : [this.leftGuard, 0]
+  }
+
   /** Keyboards may delete parts of the elements. Without its content the embed is gone, else it stays whole. */
   override update(mutations: MutationRecord[], context: Record<string, unknown>): void {
     super.update(mutations, context)

@@ -3,29 +3,38 @@ import type { Range } from 'quill/core.js'
 import { deleteRange } from 'quill/modules/keyboard.js'
 
 /**
- * Lets people write in the place of what is selected. Browsers would tear lines and pieces apart while an input method's
- * word grows; and where nothing but the marks beside a piece is selected, they would pull the line into it.
+ * Lets people write in the place of what is selected, and beside pieces. Browsers would tear lines and pieces apart while
+ * an input method's word grows, or write its first character twice.
  */
 export function writeOverSelection(editor: Quill): void {
   const { root, scroll } = editor
-  const selectedRange = () => (document.getSelection()?.isCollapsed ? null : editor.getSelection())
+  /** What a word that has just begun is to replace; nothing where the browser does it well. */
   let beforeWord: Range | null = null
 
   root.addEventListener('compositionstart', () => {
-    beforeWord = selectedRange()
+    const { isCollapsed, anchorNode } = document.getSelection()!
+    beforeWord = isCollapsed && anchorNode instanceof Text ? null : editor.getSelection()
   })
   root.addEventListener('beforeinput', ({ inputType }) => {
-    if (inputType === 'insertText') {
-      const range = selectedRange()
+    if (inputType === 'insertText' && !document.getSelection()!.isCollapsed) {
+      const range = editor.getSelection()
+      // Only the marks beside a piece are selected. The browser would pull the line into it.
       if (range?.length === 0) editor.setSelection(range, 'silent')
     }
     // Only now, as some keyboards begin a word that never comes.
     if (inputType === 'insertCompositionText' && beforeWord) {
       // The editor takes nothing in while a word is being composed.
       scroll.batchEnd()
-      deleteRange({ quill: editor, range: beforeWord })
+      replace(editor, beforeWord)
       scroll.batchStart()
       beforeWord = null
     }
   })
+}
+
+/** Puts the caret in the place of the range. What is written there looks like what was. */
+function replace(editor: Quill, range: Range) {
+  const formats = range.length ? editor.getFormat(range.index, 1) : {}
+  deleteRange({ quill: editor, range })
+  for (const [name, value] of Object.entries(formats)) editor.selection.format(name, value)
 }
