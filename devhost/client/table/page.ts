@@ -61,8 +61,8 @@ const act = (textContent: string, onclick: () => Promise<unknown>) =>
 document.body.append(
   make('header', {}, [make('strong', { textContent: name }), unsent, present]),
   make('nav', {}, [
-    act('Add a row', () => actions.addRow()),
-    act('Add a column', () => actions.addField({ name: '', uidt: 'SINGLE_LINE_TEXT' })),
+    act('Add row', () => actions.addRow()),
+    act('Add column', () => actions.addField({ name: '', uidt: 'SINGLE_LINE_TEXT' })),
     act('Undo', () => history.undo()),
     act('Redo', () => history.redo()),
   ]),

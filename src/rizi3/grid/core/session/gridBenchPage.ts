@@ -72,6 +72,7 @@ export async function openBenchTable(rows: number) {
     const times: Times = { whole: [], bare: [] }
     for (let round = 0; round < rounds; round++) {
       times.whole.push(await timeOf(whole))
+      await forgetWrites()
       times.bare.push(await timeOf(simple))
     }
     return times
@@ -117,13 +118,11 @@ export async function openBenchTable(rows: number) {
           request: { kind: 'row/update-cells' as const, body },
         }
       }
-      const times = await compare(
+      return compare(
         50,
         () => journal.append(write()),
         () => writeBare([write()]),
       )
-      await forgetWrites()
-      return times
     },
 
     /** Many cells at once, until they have lasted. */
@@ -136,9 +135,7 @@ export async function openBenchTable(rows: number) {
         actions.batch('paste', together =>
           Promise.all(pasted.map((texts, row) => together.updateCells(allRecords[row].rowId, texts))),
         )
-      const times = await compare(7, paste, () => writeBare(pasted))
-      await forgetWrites()
-      return times
+      return compare(7, paste, () => writeBare(pasted))
     },
 
     /** From nothing to all rows, without the server. */

@@ -128,8 +128,12 @@ function openSession(request: TableRequest, account: string, key: string): GridS
     onDispose() {
       recoverySource?.dispose()
       endNaming()
+      clearInterval(watch)
     },
   })
+  // Nobody may touch the table again before the page is closed.
+  const watch =
+    account || isolated ? undefined : setInterval(() => accountNow() && void moveToAccount(request), 500)
   let isNamed = Boolean(serverTableId())
   const endNaming = subscribeTableIds(() => {
     if (isNamed || !serverTableId()) return

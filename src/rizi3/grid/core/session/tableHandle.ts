@@ -43,7 +43,7 @@ export function createTableHandle(tableId: string, session: GridSession, options
     handOffQueue: session.handOffQueue,
     settleExternal: session.settleExternal,
 
-    async loadRowHistory(rowId: string, pageCursor?: string): Promise<RowTimeline> {
+    async loadRowHistory(rowId: string, { pageCursor }: { pageCursor?: string } = {}): Promise<RowTimeline> {
       const serverTableId = wireTableId ? wireTableId() : tableId
       if (!serverTableId) throw new Error('provisional: 表尚未创建，没有服务端历史')
       const { code, msg, data } = await getGridRowTimeline({
