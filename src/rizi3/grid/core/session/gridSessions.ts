@@ -122,7 +122,9 @@ function openSession(request: TableRequest, account: string, key: string): GridS
       }),
     onFieldRemoved: removed => getRuntime().onFieldRemoved?.(removed),
     onLimitExceeded: exceeded => getRuntime().onLimitExceeded?.(exceeded),
-    onCellsCommitted: () => getRuntime().onCellsCommitted?.(anyTableId()),
+    onCellsCommitted() {
+      if (accountNow() === account) getRuntime().onCellsCommitted?.(anyTableId())
+    },
     onQueueChange: queue => getRuntime().onQueueChange?.({ tableId, wireTableId: serverTableId(), ...queue }),
     readExternalQueue: () => getRuntime().readExternalQueue?.(tableId, serverTableId()),
     onDispose() {
