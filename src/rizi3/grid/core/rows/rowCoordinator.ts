@@ -71,6 +71,14 @@ export interface Baseline {
   truncated?: boolean
 }
 
+/** What the server made of a table that was begun on this device. */
+export interface MadeTable {
+  schema: Pick<GridTableMeta, 'fields' | 'views' | 'defaultViewId'>
+  /** The ids of the first column, here and there. */
+  localPrimary: string
+  primary: string
+}
+
 /** How a row write ended, besides being applied with a full answer. */
 export type WriteEnd =
   | { kind: 'ok'; data: unknown }
@@ -321,20 +329,17 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
       ),
 
     /**
-     * The server has made the table that was begun here. Its first column takes the place of ours in everything that waits.
+     * The table has its place at the server. The first column that it got there takes the place of ours, if we made one, in
+     * everything that waits.
      */
-    promote: (
-      serverTable: string,
-      { fields, views, defaultViewId }: Pick<GridTableMeta, 'fields' | 'views' | 'defaultViewId'>,
-      primary: { from: string; to: string } | undefined,
-    ): Promise<TableUpdate> =>
+    promote: (serverTable: string, made?: MadeTable): Promise<TableUpdate> =>
       run(({ ops, commands }) => {
         const settled = { ops, commands: new Map(), hasSettled: false }
-        if (primary) renameMade(settled, 'field', primary.from, primary.to, naming())
+        if (made) renameMade(settled, 'field', made.localPrimary, made.primary, naming())
         return {
           ops: settled.ops.map(entry => renameTableIn(entry, tableId, serverTable)),
           commands: settled.commands,
-          meta: { fields, views, ...(defaultViewId && { defaultViewId }), promotedFor: serverTable },
+          meta: { ...made?.schema, promotedFor: serverTable },
         }
       }),
 

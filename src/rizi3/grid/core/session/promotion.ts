@@ -25,23 +25,29 @@ export function createPromotion(parts: SessionParts, actions: Actions) {
   async function promote(serverId: string): Promise<boolean> {
     const { meta } = await coordinator.read()
     if (meta.promotedFor !== serverId) {
-      const schema = await syncApi.schema(tableId)
-      if (!parts.isActive()) return false
-      if (!schema) {
-        options.onTrace?.('promote:schema-failed', { 表: serverId })
-        return false
-      }
       const before = localPrimary(meta.fields)
-      const primary = schema.fields.find(field => field.isPrimary) ?? schema.fields[0]
-      await coordinator.promote(
-        serverId,
-        schema,
-        before && primary && { from: before.fieldId, to: primary.fieldId },
-      )
-      options.onTrace?.('promote:done', { 表: serverId, 列: schema.fields.length })
-      if (before && schema.defaultViewId) await keepColumnOrder(schema.defaultViewId)
+      if (!before) await coordinator.promote(serverId)
+      else if (!(await join(serverId, before.fieldId))) return false
     }
     promotedFor = serverId
+    return true
+  }
+
+  async function join(serverId: string, localFieldId: string): Promise<boolean> {
+    const schema = await syncApi.schema(tableId)
+    const primary = schema?.fields.find(field => field.isPrimary) ?? schema?.fields[0]
+    if (!parts.isActive()) return false
+    if (!schema || !primary) {
+      options.onTrace?.('promote:schema-failed', { 表: serverId })
+      return false
+    }
+    await coordinator.promote(serverId, {
+      schema,
+      localPrimary: localFieldId,
+      primary: primary.fieldId,
+    })
+    options.onTrace?.('promote:done', { 表: serverId, 列: schema.fields.length })
+    if (schema.defaultViewId) await keepColumnOrder(schema.defaultViewId)
     return true
   }
 
