@@ -4,6 +4,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '../../common/base64.ts'
+import { crossedMovesIn } from '../collab/binding/crossedMoves.ts'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
 import { foldPluginKey } from '../editing/headings/foldState.ts'
 import { buildHeadingOutline } from '../editing/headings/headingOutline.ts'
@@ -29,6 +30,8 @@ function openWhole(stateBase64: string): Opened {
   const props = normalizeHostProps({ docLocalId: 'bench', userId: 'me', editMode: 'offline', stateBase64 })
   void useEditorStore.getState().initFn(props)
   const { yDoc: memo, resetFn } = useEditorStore.getState()
+  // As each connection does.
+  crossedMovesIn(memo)
   const editor = createMemoEditor(memo)
   const end = startCompanions({ editor, document: memo })
   for (const paragraph of [PARAGRAPHS / 2 - 5, PARAGRAPHS / 4]) showCaret(memo, paragraph)
@@ -154,6 +157,7 @@ export async function measureMemo(): Promise<Record<Kind, Times>> {
     const letter = nextLetter.get(open)!()
     const { memo, editor } = openedBy.get(open)!
     return timeOf(() => {
+      if (open === openWhole) crossedMovesIn(memo).receive(letter)
       Y.applyUpdate(memo, letter, 'somebody else')
       void editor.view.dom.offsetHeight
     })

@@ -7,6 +7,7 @@ import {
   keyOf,
   type List,
   listsTouchedBy,
+  listsWith,
   structsIn,
   type Unit,
   unitsOf,
@@ -25,7 +26,7 @@ const known = new WeakMap<Y.Transaction, Copies>()
 
 /** What this client's own change moved. */
 export function copiesMadeBy(change: Y.Transaction): Copies {
-  if (!change.deleteSet.clients.size) return new Map()
+  if (!listsWith(change.doc, change.deleteSet).size) return new Map()
   const copies =
     known.get(change) ??
     findCopies(

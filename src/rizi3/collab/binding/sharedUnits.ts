@@ -91,7 +91,9 @@ export function* structsIn(document: Y.Doc, ids: Ids): Generator<Y.AbstractStruc
 }
 
 function addListOf(struct: Y.AbstractStruct, lists: Set<List>) {
-  if (struct instanceof Y.Item && struct.parentSub === null && struct.parent) lists.add(struct.parent as List)
+  if (!(struct instanceof Y.Item) || struct.parentSub !== null || !struct.parent) return
+  // Making a whole memo bold moves nothing.
+  if (!(struct.content instanceof Y.ContentFormat)) lists.add(struct.parent as List)
 }
 
 /** Readable also when the block is deleted, until its document forgets it. */

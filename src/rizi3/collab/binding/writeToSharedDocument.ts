@@ -10,7 +10,9 @@ export function writeNodeToSharedElement(shared: Y.XmlFragment, node: Node, bind
   if (binding.mapping.get(shared) === node) return
   if (shared instanceof Y.XmlElement && (node.inlineContent || node.isLeaf)) {
     const text = shared.length === 1 && shared.get(0)
-    if (text instanceof Y.XmlText) writeText(text, node.textContent, caretIn(node, binding))
+    const before = binding.mapping.get(shared) as Node | undefined
+    if (text instanceof Y.XmlText && before?.textContent !== node.textContent)
+      writeText(text, node.textContent, caretIn(node, binding))
     // It finds the text as it should be, and sees to marks, attributes and what stands between the letters.
     return updateYFragment(binding.doc, shared, node, binding)
   }
@@ -58,24 +60,47 @@ function insertElement(shared: Y.XmlFragment, index: number, block: Node): Y.Xml
 
 /** Finds for each block the element that stands for it already, as far as these have the same order. */
 function keepInOrder(old: readonly Y.XmlElement[], blocks: readonly Node[], binding: ProsemirrorBinding) {
-  const free = new Map(old.map((element, place) => [element, place]))
+  const places = new Map(old.map((element, place) => [element, place]))
   const found = new Map<Node, { block: Node; element: Y.XmlElement; place: number }>()
-  const signs = [
-    (element: Y.XmlElement, block: Node) => binding.mapping.get(element) === block,
-    (element: Y.XmlElement, block: Node) => idOf(element.getAttributes()) === idOf(block.attrs),
+  const shown = (element: Y.XmlElement) => binding.mapping.get(element) as Node | undefined
+
+  function take(block: Node, element: Y.XmlElement) {
+    found.set(block, { block, element, place: places.get(element)! })
+    places.delete(element)
+  }
+
+  function pairBy(signOfElement: (element: Y.XmlElement) => unknown, signOfBlock: (block: Node) => unknown) {
+    const bySign = new Map<unknown, Y.XmlElement[]>()
+    for (const element of places.keys()) {
+      const sign = signOfElement(element)
+      const same = bySign.get(sign)
+      if (same) same.push(element)
+      else bySign.set(sign, [element])
+    }
+    for (const block of blocks) {
+      const same = found.has(block) ? [] : (bySign.get(signOfBlock(block)) ?? [])
+      const at = same.findIndex(element => element.nodeName === block.type.name)
+      if (at >= 0) take(block, same.splice(at, 1)[0])
+    }
+  }
+
+  pairBy(shown, block => block)
+  pairBy(
+    element => idOf(element.getAttributes()),
+    block => idOf(block.attrs),
+  )
+  const rest = [
     // One of two blocks with the same id got another one.
-    (element: Y.XmlElement, block: Node) =>
-      (binding.mapping.get(element) as Node | undefined)?.content.eq(block.content),
+    (element: Y.XmlElement, block: Node) => shown(element)?.content.eq(block.content),
     // The first edit of a memo gives ids to blocks that had none.
     (element: Y.XmlElement) => idOf(element.getAttributes()) === null,
   ]
-  for (const isSame of signs) {
+  for (const isSame of rest) {
     for (const block of blocks) {
       if (found.has(block)) continue
-      for (const [element, place] of free) {
+      for (const element of places.keys()) {
         if (element.nodeName !== block.type.name || !isSame(element, block)) continue
-        found.set(block, { block, element, place })
-        free.delete(element)
+        take(block, element)
         break
       }
     }
@@ -93,7 +118,8 @@ function longestRising<Found extends { place: number }>(all: readonly Found[]): 
   const lastOfLength: number[] = []
   const previous: number[] = []
   all.forEach(({ place }, index) => {
-    const longer = lastOfLength.findIndex(last => all[last].place >= place)
+    const isLast = !lastOfLength.length || all[lastOfLength.at(-1)!].place < place
+    const longer = isLast ? -1 : lastOfLength.findIndex(last => all[last].place >= place)
     const length = longer < 0 ? lastOfLength.length : longer
     previous[index] = lastOfLength[length - 1] ?? -1
     lastOfLength[length] = index

@@ -47,6 +47,8 @@ function open(content: string, user: object = { name: 'Anna', color: '#2f7d4f' }
       encodeAwarenessUpdate(presence, [anna.memo.clientID]),
       'network',
     )
+    // Carets are drawn with the next picture.
+    return new Promise(requestAnimationFrame)
   }
   const seen = (selector: string) =>
     [...mei.editor.view.dom.querySelectorAll<HTMLElement>(`.collaboration-carets__${selector}`)].map(
@@ -55,45 +57,45 @@ function open(content: string, user: object = { name: 'Anna', color: '#2f7d4f' }
   return { anna: anna.editor, mei: mei.editor, presence, tell, seen }
 }
 
-test('others see a caret with its name, then what is selected, and nothing once the person has left', () => {
+test('others see a caret with its name, then what is selected, and nothing once the person has left', async () => {
   const { anna, mei, tell, seen } = open('<p>one two</p><hr><p>three</p>')
   anna.view.focus()
   anna.commands.setTextSelection(4)
-  tell()
+  await tell()
   expect([seen('label'), seen('selection')]).toEqual([['Anna'], []])
   mei.view.dispatch(mei.state.tr.insertText('!!', 1))
   expect(mei.view.dom.firstElementChild!.textContent).toBe('!!oneAnna two')
 
   anna.commands.setTextSelection({ from: 5, to: 14 })
-  tell()
+  await tell()
   expect([seen('label'), seen('selection').join('|')]).toEqual([['Anna'], 'two|thr'])
   expect(mei.view.dom.querySelector('hr')!.className).toContain('node-selection')
 
   useEditorStore.setState({ compatBlocked: true })
-  tell()
+  await tell()
   anna.commands.setTextSelection(1)
-  tell()
+  await tell()
   expect(seen('caret')).toEqual([])
   useEditorStore.setState({ compatBlocked: false })
   anna.view.dom.blur()
-  tell()
+  await tell()
   expect(seen('caret')).toEqual([])
 })
 
-test('whether somebody selects text or only has a caret in it, their name stands there once', () => {
+test('whether somebody selects text or only has a caret in it, their name stands there once', async () => {
   const { anna, tell, seen } = open('<p>one two</p>')
   anna.view.focus()
   for (const range of [4, { from: 1, to: 4 }, 4]) {
     anna.commands.setTextSelection(range)
-    tell()
+    await tell()
     expect(seen('label')).toEqual(['Anna'])
   }
 })
 
-test('who has no name and no good colour still has a caret', () => {
+test('who has no name and no good colour still has a caret', async () => {
   const { anna, mei, tell, seen } = open('<p>one</p>', { color: 'url(x)' })
   anna.view.focus()
-  tell()
+  await tell()
   expect([seen('caret'), seen('label')]).toEqual([[''], []])
   const caret = mei.view.dom.querySelector<HTMLElement>('.collaboration-carets__caret')!
   expect(caret.style.borderColor).toBe('rgb(255, 165, 0)')
@@ -118,7 +120,7 @@ test('selected cells are shown as cells, in whatever place their table is', asyn
   mei.commands.insertContentAt(0, '<p>new</p>')
   anna.view.focus()
   selectCells(anna, 'b', 'e')
-  tell()
+  await tell()
   expect(seen('table-cell-selection').map(text => text!.replace('Anna', ''))).toEqual(['b', 'c', 'e'])
   expect(seen('selection')).toEqual([])
   await expect.poll(() => seen('table-label-overlay')).toEqual(['Anna'])
@@ -132,7 +134,7 @@ test('selected cells are shown as cells, in whatever place their table is', asyn
   box.scrollLeft = 0
   await expect.poll(() => overlay.hidden).toBe(true)
   anna.commands.setTextSelection(5)
-  tell()
+  await tell()
   await expect.poll(() => seen('table-label-overlay')).toEqual([])
 })
 
@@ -141,17 +143,17 @@ test.each([
   ['row', [1, 0], ['a', 'b', 'c']],
   ['column', [0], ['a', 'd']],
   ['column', [2], null],
-])('of a selected %s %o, a merged cell belongs to it only whole', (orientation, indices, cells) => {
+])('of a selected %s %o, a merged cell belongs to it only whole', async (orientation, indices, cells) => {
   const { anna, presence, tell, seen } = open(TABLE)
   const lines = buildTableLineSelection(anna.state.doc, 0, orientation, indices)
   expect(lines === null).toBe(cells === null)
   presence.setLocalStateField('tableLineSelection', lines)
-  tell()
+  await tell()
   const shown = seen('table-line-selection').map(text => text!.replace('Anna', ''))
   expect(shown).toEqual(cells ?? [])
 })
 
-test('a selection that makes no sense draws nothing', () => {
+test('a selection that makes no sense draws nothing', async () => {
   const { presence, tell, seen } = open(TABLE)
   presence.setLocalStateField('tableCellSelection', {
     tableId: 't',
@@ -159,10 +161,10 @@ test('a selection that makes no sense draws nothing', () => {
     tableShape: [9, 9],
     rect: [7, 7, 9, 9],
   })
-  tell()
+  await tell()
   presence.setLocalStateField('tableCellSelection', { tableId: 't', rect: 'all' })
   presence.setLocalStateField('cursor', { anchor: {}, head: 3 })
   presence.setLocalStateField('user', null)
-  tell()
+  await tell()
   expect([...seen('table-cell-selection'), ...seen('caret')]).toEqual([])
 })

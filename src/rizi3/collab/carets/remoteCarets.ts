@@ -38,6 +38,7 @@ function caretPlugin(awareness: Awareness): Plugin<DecorationSet> {
       const own = publishCaret(view, awareness)
       let waitsForComposition = false
       let frame = 0
+      let nextDraw = 0
 
       function draw() {
         waitsForComposition = view.composing
@@ -45,7 +46,10 @@ function caretPlugin(awareness: Awareness): Plugin<DecorationSet> {
       }
 
       function hear({ added, updated, removed }: Record<'added' | 'updated' | 'removed', number[]>) {
-        if ([...added, ...updated, ...removed].some(client => client !== awareness.clientID)) draw()
+        if ([...added, ...updated, ...removed].every(client => client === awareness.clientID)) return
+        // Everybody who moved since the last picture is drawn at once. It costs a view of the whole memo.
+        cancelAnimationFrame(nextDraw)
+        nextDraw = requestAnimationFrame(draw)
       }
 
       const drawAfterComposition = () => {
@@ -70,6 +74,7 @@ function caretPlugin(awareness: Awareness): Plugin<DecorationSet> {
           awareness.off('change', hear)
           view.dom.removeEventListener('compositionend', drawAfterComposition)
           cancelAnimationFrame(frame)
+          cancelAnimationFrame(nextDraw)
           tableLabels.destroy()
           own.end()
         },
