@@ -12,6 +12,7 @@ test.each(['web', 'Android'])(
     const search = page.locator('.host-search').first()
     await expect.poll(() => anna.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
     await anna.pressSequentially('# Plan\nfish one\nfish two')
+    await mei.getByText('fish two').waitFor()
 
     await anna.getByRole('button', { name: 'Fold section' }).click()
     await expect.poll(() => anna.locator('p').first().isVisible()).toBe(false)

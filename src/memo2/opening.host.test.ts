@@ -126,18 +126,19 @@ test('looking at a memo saves nothing', async () => {
   await phone.page.context().close()
 
   phone = await openMemoPhone(browser(), inject('hostUrl'))
+  await phone.page.clock.install()
   const { submittedCs, composedChangeset, ...rest } = padVo as Record<string, string>
   await phone.command(3010, { data: { id: 'memo', version: 2, padVo: { ...rest, fromCache: false } } })
   await phone.command(3010, { data: { id: 'memo', version: 2, padVo } })
   // What had not been saved before is sent three times, for nobody answers.
-  await expect.poll(() => phone.heard(3080)).toHaveLength(3)
-  const sent = (await phone.heard(3080)).length
+  await phone.page.clock.runFor(10_000)
+  expect(await phone.heard(3080)).toHaveLength(3)
   const reports = (await phone.heard(3011)).length
   await phone.page.locator('.audio-btn').tap()
   await phone.page.locator('.ql-divider-container').tap()
   await phone.command(3013, { type: 'search', keyword: 'a' })
-  await phone.page.waitForTimeout(400)
-  expect([(await phone.heard(3080)).length, (await phone.heard(3011)).length]).toEqual([sent, reports])
+  await phone.page.clock.runFor(10_000)
+  expect([(await phone.heard(3080)).length, (await phone.heard(3011)).length]).toEqual([3, reports])
 })
 
 test('the storage of other pages stays', async () => {

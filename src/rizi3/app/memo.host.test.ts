@@ -94,8 +94,13 @@ test('a new token while somebody types leaves the caret, the keyboard and the hi
   await expect.poll(() => textIn(mei)).toBe('one tw!!o')
   expect(await before.evaluate(editor => editor === window.editor)).toBe(true)
   await expect.poll(() => mei.locator('.collaboration-carets__label').innerText()).toBe(people[2].name)
-  await page.keyboard.press('Control+z')
-  await page.keyboard.press('Control+z')
+  // How much one undo takes back depends on how fast the keys came.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+z')
+      return textIn(anna)
+    })
+    .toBe('')
   await expect.poll(() => textIn(mei)).toBe('')
   await page.close()
 })

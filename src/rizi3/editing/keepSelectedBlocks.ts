@@ -5,7 +5,7 @@ import { type EditorState, NodeSelection, Plugin, Selection, type Transaction } 
 import { CellSelection } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { findBlock } from './keptPlace.ts'
-import { isGapCursorValid } from './keyboard/gapCursor.ts'
+import { gapCursorLike } from './keyboard/gapCursor.ts'
 import { comesFromSharedDocument } from './repairDocument.ts'
 
 /**
@@ -49,11 +49,11 @@ function sameCells({ $anchorCell, $headCell }: CellSelection, doc: Node): Select
 }
 
 /** The caret between two blocks stays above the lower one, or else below the upper one. */
-function sameGap({ $from: { nodeBefore, nodeAfter } }: GapCursor, doc: Node): Selection | null {
+function sameGap(before: GapCursor, doc: Node): Selection | null {
+  const { nodeBefore, nodeAfter } = before.$from
   const above = find(doc, nodeBefore)
   const place = find(doc, nodeAfter) ?? (above === null ? null : above + doc.nodeAt(above)!.nodeSize)
-  const $place = place === null ? null : doc.resolve(place)
-  return $place && isGapCursorValid($place) ? new GapCursor($place) : null
+  return place === null ? null : gapCursorLike(before, doc.resolve(place))
 }
 
 /** Undo selects the block that it brings back or moves back, and no other. */
