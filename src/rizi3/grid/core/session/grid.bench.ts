@@ -3,7 +3,7 @@ import type { BenchTable, openBenchTable, Times } from './gridBenchPage.ts'
 
 type BenchWindow = Window & { table: BenchTable }
 
-const EDITS = 40
+const EDITS = 80
 
 const tables = new Map<number, ReturnType<typeof openTable>>()
 
@@ -36,13 +36,19 @@ async function workOfEdit(rows: number, stage: Stage): Promise<number> {
     const read = (name: string) => metrics.find(metric => metric.name === name)!.value
     return (read('TaskDuration') - read('DevToolsCommandDuration')) * 1000
   }
-  const times: number[] = []
-  for (let round = 0; round < EDITS; round++) {
-    const start = await timeWorked()
-    await page.evaluate(place => (window as unknown as BenchWindow).table.edit(place), round)
-    times.push((await timeWorked()) - start)
+  const medianOf = async (part: 'edit' | 'serve') => {
+    const times: number[] = []
+    for (let round = 0; round < EDITS; round++) {
+      const start = await timeWorked()
+      await page.evaluate(([name, place]) => (window as unknown as BenchWindow).table[name](place), [
+        part,
+        round,
+      ] as const)
+      times.push((await timeWorked()) - start)
+    }
+    return median(times.slice(EDITS / 2))
   }
-  return median(times.slice(EDITS / 4))
+  return (await medianOf('edit')) - (await medianOf('serve'))
 }
 
 function storageFigure(name: string, limit: number, measure: 'append' | 'paste' | 'opening'): Figure {

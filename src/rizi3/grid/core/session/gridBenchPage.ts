@@ -28,7 +28,7 @@ export async function openBenchTable(rows: number) {
 
   const server = createGridServer({
     onEvent: event => {
-      for (const socket of sockets) socket.onOp(event)
+      if (event.tableId === tableId) for (const socket of sockets) socket.onOp(event)
     },
   })
   const ask = (url: string, body: object) =>
@@ -41,6 +41,12 @@ export async function openBenchTable(rows: number) {
     Object.fromEntries(fieldIds.slice(0, columns).map((id, place) => [id, `text ${row} ${place}`]))
   for (let row = 0; row < rows; row++)
     ask('/note/auth/grid/row/create', { tableId, data: textsOf(row, FIELDS) })
+
+  const elsewhere = 'a table that nobody has open'
+  ask('/note/auth/grid/table/get', { tableId: elsewhere })
+  ask('/note/auth/grid/row/create', { tableId: elsewhere, data: {} })
+  const [otherRow] = server.state.tables.get(elsewhere)!.rows.keys()
+  const [otherField] = server.state.tables.get(elsewhere)!.fields
 
   configureGrid({
     cacheKey: `bench-${rows}`,
@@ -100,6 +106,14 @@ export async function openBenchTable(rows: number) {
         onSaved = resolve
       })
       store.snapshot()
+    },
+
+    /** The server's part of an edit, which is no work of a real page. */
+    async serve(round: number): Promise<void> {
+      const changes = [{ rowId: otherRow, values: { [otherField.fieldId]: `edit ${round}` } }]
+      const body = { tableId: elsewhere, changes, opId: `op ${round}`, clientId: 'bench' }
+      ask('/note/auth/grid/row/update-cells', structuredClone(body))
+      await new Promise(resolve => setTimeout(resolve, 5))
     },
 
     /** One write into the queue. */
