@@ -3,6 +3,8 @@ import { defineConfig } from 'vitest/config'
 import { launchOptions } from './scripts/browser.mjs'
 import { shared } from './vite.config.ts'
 
+const { SEED = 1, RUNS } = process.env
+
 /**
  * Three kinds of tests, told apart by their names:
  * - `*.test.ts`: plain logic, in Node;
@@ -14,8 +16,9 @@ export default defineConfig({
   test: {
     silent: 'passed-only',
     // These only end what hangs: on a busy machine whole pages and random histories take their time.
-    testTimeout: 120_000,
+    testTimeout: RUNS ? 3_600_000 : 120_000,
     hookTimeout: 120_000,
+    provide: { random: { seed: Number(SEED), runs: RUNS ? Number(RUNS) : undefined } },
     expect: { poll: { timeout: 10_000 } },
     projects: [
       {

@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { randomRuns } from '../../common/testing/randomRuns.ts'
 import { AttributePool } from './attributePool.ts'
 import { type AttributedText, applyTo, compose } from './compose.ts'
 import { follow } from './follow.ts'
@@ -63,7 +64,7 @@ function seen(text: AttributedText, by = pool) {
 }
 
 const law = (name: string, property: fc.IProperty<[Step[], Step[], Step[]]>) =>
-  test(name, () => fc.assert(property, { numRuns: 1000 }))
+  test(name, () => fc.assert(property, randomRuns(1000)))
 const threeTimes = [steps, steps, steps] as const
 
 test.each<[before: AttributedText, typed: string, packed: string]>([

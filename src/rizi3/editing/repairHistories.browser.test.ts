@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import fc from 'fast-check'
 import { afterEach, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../common/testing/randomRuns.ts'
 import { openSharedMemo } from '../app/testMemo.ts'
 
 afterEach(() => {
@@ -40,9 +41,7 @@ const step = fc.record({
   place: fc.double({ min: 0, max: 1, noNaN: true }),
 })
 
-test('whatever three people do at once, the memo comes to rest in order, the same for all', {
-  timeout: 60_000,
-}, () => {
+test('whatever three people do at once, the memo comes to rest in order, the same for all', () => {
   vi.useFakeTimers()
   fc.assert(
     fc.property(fc.array(step, { maxLength: 30 }), steps => {
@@ -69,7 +68,7 @@ test('whatever three people do at once, the memo comes to rest in order, the sam
       for (const memo of editors) memo.destroy()
       for (const copy of copies) copy.destroy()
     }),
-    { numRuns: 25 },
+    randomRuns(25),
   )
 })
 

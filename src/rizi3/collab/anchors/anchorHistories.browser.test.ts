@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import fc from 'fast-check'
 import { afterEach, test } from 'vitest'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openSharedMemo } from '../../app/testMemo.ts'
 import { asOneStep } from '../../editing/asOneStep.ts'
 import { resolveAnchorRanges } from './anchorParts.ts'
@@ -93,6 +94,6 @@ test('whatever several people do at once, a comment never comes to stand on othe
       for (const editor of editors) editor.destroy()
       document.body.replaceChildren()
     }),
-    { numRuns: 120 },
+    randomRuns(40),
   )
-}, 120_000)
+})

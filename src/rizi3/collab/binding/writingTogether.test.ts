@@ -14,6 +14,7 @@ import {
   createCollaborationServer,
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
 import { createHeadlessEditor } from './headlessEditor.ts'
 import { historyOf } from './history.ts'
@@ -255,9 +256,6 @@ const step = fc.record({
   target: fc.noBias(fc.nat(999)),
 })
 
-/** `SEED` and `RUNS` in the environment try other histories, and more of them. */
-const { SEED = 1, RUNS = 120 } = process.env
-
 test('whatever three people do at once, all end with the same memo, and every word stands in it once', async () => {
   const histories = fc.asyncProperty(
     fc.array(step, { maxLength: 40 }),
@@ -293,7 +291,7 @@ test('whatever three people do at once, all end with the same memo, and every wo
       if (isNewer) expect(content.match(/<hologram>/g)).toHaveLength(1)
     },
   )
-  await fc.assert(histories, { seed: Number(SEED), numRuns: Number(RUNS) })
+  await fc.assert(histories, randomRuns(120))
 })
 
 test.each(['split', 'join', 'retype', 'drag'] as const)(

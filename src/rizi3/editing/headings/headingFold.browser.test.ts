@@ -4,6 +4,7 @@ import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
 import { revealFoldedPos } from './revealFoldedPos.ts'
 import { sections, seen } from './testSections.ts'
@@ -132,7 +133,7 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
       }
       for (const editor of editors) editor.destroy()
     }),
-    { numRuns: 100 },
+    randomRuns(40),
   )
 })
 

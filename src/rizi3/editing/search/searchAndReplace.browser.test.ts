@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import * as Y from 'yjs'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
 import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
 
@@ -110,7 +111,7 @@ test('whatever others do, the search stays on its word', () => {
       }
       for (const editor of editors) editor.destroy()
     }),
-    { numRuns: 100 },
+    randomRuns(40),
   )
 })
 

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import fc from 'fast-check'
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import { createOpJournal, type NewWrite } from '../journal/opJournal.ts'
 import {
   cells,
@@ -325,6 +326,6 @@ test('whatever fails on the way, the server ends with what people did, each thin
       expect(await tab.journal.listAll()).toEqual([])
       expect((await tab.dispatchLedger.read()).records).toEqual([])
     }),
-    { numRuns: 200 },
+    randomRuns(200),
   )
 }, 60_000)

@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import { after, append, before, between, compareRows, RANK_INITIAL, rankAt } from './sortKeys.ts'
 
 test('rows stay where people put them, whatever they insert, append or put first', () => {
@@ -15,6 +16,7 @@ test('rows stay where people put them, whatever they insert, append or put first
       expect([...keys].sort()).toEqual(keys)
       expect(new Set(keys).size).toBe(keys.length)
     }),
+    randomRuns(100),
   )
 })
 
@@ -46,6 +48,7 @@ test('keys of another maker are respected', () => {
       if (next !== null) expect(next > high).toBe(true)
       if (previous !== null) expect(previous < low).toBe(true)
     }),
+    randomRuns(100),
   )
 })
 

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto'
 import fc from 'fast-check'
 import { openDB } from 'idb'
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTableMeta } from '../model/table.ts'
@@ -212,6 +213,6 @@ test('two tabs and a full device: what a tab reads is what was committed', async
         expect(new Map(rows.map(each => [each.rowId, each]))).toEqual(expected)
       }
     }),
-    { numRuns: 50 },
+    randomRuns(50),
   )
 })

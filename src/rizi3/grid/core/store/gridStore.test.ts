@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { GridField } from '../model/field.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRecord } from '../model/row.ts'
@@ -237,6 +238,6 @@ test('its shortcuts never show: whatever happens, a store reads like one that wo
         }
       },
     ),
-    { numRuns: 200 },
+    randomRuns(200),
   )
 })

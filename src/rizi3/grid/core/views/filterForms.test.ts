@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { Filter, ServerFilterRow } from '../model/view.ts'
 import { decodeFilterTree, decodeServerFilters, encodeFilterRows, encodeFilters } from './filterForms.ts'
 
@@ -30,6 +31,7 @@ test('a filter survives both of its wire forms', () => {
       expect(decodeFilterTree(wire(encodeFilters(filter)))).toEqual(filter)
       expect(decodeServerFilters(wire(encodeFilterRows(filter)))).toEqual(filter)
     }),
+    randomRuns(100),
   )
 })
 

@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { ViewConfigChanges, ViewIntent } from '../model/viewIntent.ts'
 import { changesCovered, mergeConfigChanges, toViewConfigWrite, viewDraftIntentKey } from './configChanges.ts'
 import { validateViewIntent } from './validateViewIntent.ts'
@@ -85,6 +86,7 @@ test('one merged change does what two changes did, and covers both', () => {
         expect(applyViewPatch(before, writeOf(merged))).toEqual(applyViewPatch(before, writeOf(newer)))
       }
     }),
+    randomRuns(100),
   )
 })
 
