@@ -107,8 +107,8 @@ async function travel(story: Story, by: number, way: 'undo' | 'redo') {
     const { rowId } = record
     const now = left.get(rowId)
     if (!now) story.deleted.add(`${person} ${rowId}`)
-    else if (now !== record) {
-      for (const { fieldId } of before.fields) {
+    else {
+      for (const fieldId of Object.keys({ ...record, ...now })) {
         if (now[fieldId] !== record[fieldId])
           story.tried.push({ value: `v${++story.count}`, person, rowId, fieldId })
       }
