@@ -19,6 +19,8 @@ export function openMemo(content = '', options?: DocumentKitOptions): Editor {
 /** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
 export function openSharedMemo(people: number, content?: string) {
   const copies = Array.from({ length: people }, () => new Y.Doc())
+  // Whose word comes first where two write in the same place follows from these.
+  for (const [at, copy] of copies.entries()) copy.clientID = ((at + 1) % people) + 1
   if (content) {
     const seed = openMemo(content)
     prosemirrorToYXmlFragment(seed.state.doc, copies[0].getXmlFragment('default'))

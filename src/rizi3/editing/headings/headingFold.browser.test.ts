@@ -6,6 +6,7 @@ import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { asOneStep } from '../asOneStep.ts'
 import { revealFoldedPos } from './revealFoldedPos.ts'
 import { sections, seen } from './testSections.ts'
 import { visiblePosForFolded } from './visiblePosForFolded.ts'
@@ -125,7 +126,7 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
           controls[at % controls.length]?.click()
           continue
         } else {
-          edit(editor, what, at, to, String.fromCharCode(nextWord++))
+          asOneStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextWord++)))
         }
         const now = wordsSeen(editor)
         const remaining = editor.state.doc.textContent

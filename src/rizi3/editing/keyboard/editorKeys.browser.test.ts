@@ -7,7 +7,6 @@ import { userEvent } from 'vitest/browser'
 import { createPageEditor } from '../../app/createPageEditor.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
-import { ensureBlockIds } from '../blockIds.ts'
 import { takeCaret, withCaret } from '../testCaret.ts'
 
 afterEach(() => document.body.replaceChildren())
@@ -103,10 +102,9 @@ test('Backspace below a meeting card removes the line, then the card; Delete lea
   await userEvent.keyboard('{Backspace}')
   expect(blocks(memo)).toEqual(['paragraph', 'aiMeetingNote', 'paragraph'])
   expect(memo.state.selection).toBeInstanceOf(GapCursor)
-  // The memo was just opened: its blocks get their ids a little later.
-  expect(ensureBlockIds(memo)).toBe(2)
+  memo.view.dispatch(memo.state.tr.insertText('x', 1))
   await userEvent.keyboard('{Backspace}')
-  expect(withCaret(memo)).toBe('<p>a|</p><p>b</p>')
+  expect(withCaret(memo)).toBe('<p>xa|</p><p>b</p>')
 
   const last = open('<meeting-card></meeting-card><p>|</p>')
   await userEvent.keyboard('{Delete}')

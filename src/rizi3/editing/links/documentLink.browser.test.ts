@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { forgetHostProps, updateHostProps } from '../../shell/hostConfiguration.ts'
+import { beginStep } from '../asOneStep.ts'
 import { takeCaret, withCaret } from '../testCaret.ts'
 
 const open = vi.fn()
@@ -44,6 +45,7 @@ test('an address that somebody took the link from stays plain, for others and af
   anna.chain().setTextSelection(3).unsetLink().run()
   synchronise()
   expect(mei.view.dom.querySelectorAll('a')).toHaveLength(0)
+  beginStep(anna.state)
   anna.commands.insertContentAt(anna.state.doc.content.size - 1, 'word')
   anna.commands.undo()
   synchronise()
