@@ -1,14 +1,15 @@
 import fc from 'fast-check'
 import { afterEach, beforeEach, test, vi } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { ServerManners } from '../server/operation.ts'
 import { shorten } from './shortenForTests.ts'
 import { doings, play, type Step } from './storyForTests.ts'
 
-/**
- * GRID_RUNS=3000 looks for rare faults, with a GRID_SEED of your own, and makes a story that fails shorter. Every failure
- * tells its GRID_STORY, which plays it again with all that happens on the way.
- */
-const { GRID_STORY, GRID_RUNS, GRID_SEED = '1' } = process.env
+/** Every failure tells its GRID_STORY, which plays it again with all that happens on the way. */
+const { GRID_STORY } = process.env
+
+const USUALLY = 25
+const runs = randomRuns(USUALLY)
 
 const PLAIN: Partial<ServerManners> = {}
 const UNHELPFUL: Partial<ServerManners> = { mintsIds: true, bareReplays: true }
@@ -52,7 +53,8 @@ async function check(story: readonly Step[], manners: Partial<ServerManners>) {
   // Names and values differ from story to story, the kind of failure doesn't.
   const kindOf = (steps: readonly Step[]) =>
     failureOf(steps, manners).then(text => text?.split(':')[0].replace(/\d+/g, ''))
-  const told = GRID_RUNS ? await shorten(story, kindOf) : story
+  // Whoever looks for rare faults has the time for it.
+  const told = runs.numRuns > USUALLY ? await shorten(story, kindOf) : story
   const how = manners === UNHELPFUL ? 'GRID_UNHELPFUL=1 ' : ''
   throw new Error(`${failure}\n\n${how}GRID_STORY='${JSON.stringify(told)}'`)
 }
@@ -69,8 +71,7 @@ test.skipIf(GRID_STORY).each([
   async (_name, manners) => {
     await fc.assert(
       fc.asyncProperty(stories, story => check(story, manners)),
-      { numRuns: Number(GRID_RUNS ?? 25), seed: Number(GRID_SEED), endOnFailure: true },
+      { ...runs, endOnFailure: true },
     )
   },
-  GRID_RUNS ? 3_600_000 : 120_000,
 )
