@@ -1,7 +1,7 @@
 import '../host.css'
 import './table.css'
 import { io } from 'socket.io-client'
-import { watchHeapGrowth } from '../../../src/rizi3/grid/core/heapWatch.ts'
+import { startDevMemoryWatch } from '../../../src/rizi3/grid/core/heapWatch.ts'
 import {
   getPresence,
   resolveViewers,
@@ -76,7 +76,7 @@ store.subscribe(() => {
 })
 subscribePresence(tableId, showPresent)
 showPresent()
-watchHeapGrowth()
+startDevMemoryWatch()
 openGridTable(table).catch(error => log(String(error)))
 
 function showQueue(pending: number, ops: readonly WireOp[]) {

@@ -60,6 +60,7 @@ test.each<[GridField, unknown, unknown]>([
   [field('NUMBER'), '', null],
   [field('CHECKBOX'), 'true', true],
   [field('DATE'), '2024-01-31', Date.UTC(2024, 0, 31)],
+  [field('DATE'), 'soon', 'soon'],
   [field('SINGLE_SELECT'), ['a'], 'a'],
   [colours, 'a', ['a']],
   [field('LONG_TEXT'), 'a\r\n', 'a\r\n'],

@@ -58,7 +58,7 @@ export function toStoredValue(field: GridField, value: CellValue): CellValue {
         ? Number(value)
         : value
     case 'date':
-      return toEpochMs(value)
+      return toEpochMs(value) ?? value
     case 'checkbox':
       return value === true || value === 'true'
     case 'select':

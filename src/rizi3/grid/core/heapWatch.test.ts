@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { watchHeapGrowth } from './heapWatch.ts'
+import { startDevMemoryWatch } from './heapWatch.ts'
 import { clearGridTrace, dumpGridTrace } from './trace.ts'
 
 const MB = 1_048_576
@@ -14,7 +14,7 @@ test('tells of memory that only grows, and once of memory that nears its end', (
   const memory = { usedJSHeapSize: 100 * MB, totalJSHeapSize: 200 * MB, jsHeapSizeLimit: 1000 * MB }
   vi.stubGlobal('performance', { memory })
   clearGridTrace()
-  const stop = watchHeapGrowth()
+  const stop = startDevMemoryWatch()
   const told = (event: string) => dumpGridTrace().filter(line => line.includes(event)).length
   const grow = (megabytes: number, samples: number) => {
     for (let sample = 0; sample < samples; sample++) {

@@ -15,7 +15,7 @@ const MOST_GROWTH_MB = 50
 const toMb = (bytes: number) => Math.round(bytes / 1_048_576)
 
 /** Notes in the trace when the page's memory only ever grows, or nears its end. For development. Gives what stops it. */
-export function watchHeapGrowth(): () => void {
+export function startDevMemoryWatch(): () => void {
   const read = () => (performance as { memory?: HeapStatistics }).memory
   const start = read()
   if (!start) {

@@ -44,6 +44,11 @@ const EQUALITY_OPERATORS = ['eq', 'neq', 'empty', 'notEmpty']
 const CHECKBOX_OPERATORS = ['checked', 'unchecked']
 const PRESENCE_OPERATORS = ['empty', 'notEmpty']
 
+/** Whether a condition with the operator compares cells with a value. */
+export function OPERATOR_NEEDS_VALUE(operator: string): boolean {
+  return !CHECKBOX_OPERATORS.includes(operator) && !PRESENCE_OPERATORS.includes(operator)
+}
+
 const BOTH_DIRECTIONS: Directions = { directions: ['asc', 'desc'] }
 
 const OPTIONS_CONFIG: FieldConfigSpec = {
@@ -166,6 +171,11 @@ export const FIELD_TYPE_SPECS: readonly FieldTypeSpec[] = [
   defineFieldType('FORMULA', 'memo.database.uidt.formula', { readonly: true, codec: 'formulaError' }),
 ]
 
+/** The filter operators of every type that can be filtered. */
+export const OPERATORS_BY_UIDT: Readonly<Record<string, readonly string[]>> = Object.fromEntries(
+  FIELD_TYPE_SPECS.flatMap(({ uidt, filter }) => (filter ? [[uidt, [...filter.operators]]] : [])),
+)
+
 /** Only tables of the standalone demo hold it; it is no type that hosts or menus know. */
 const PERCENT = defineFieldType('PERCENT', 'memo.database.uidt.number', {
   ...sortedAndGrouped(ORDERED_OPERATORS),
@@ -219,12 +229,12 @@ export function isReadonlyField(field: GridField): boolean {
 
 /** A member of the field's configuration, or what its type starts with. */
 export function readFieldConfig(field: GridField, key: string): unknown {
-  return (field.colConfig as FieldConfig | undefined)?.[key] ?? defaultOf(field.uidt, key)
+  return field.colConfig?.[key] ?? initialFieldConfig(specOf(field.uidt).config)[key]
 }
 
-function defaultOf(uidt: string, key: string): unknown {
-  const spec = specOf(uidt).config.find(config => config.key === key)
-  return spec?.kind === 'optionList' ? [] : spec?.default
+/** What a new field of a type starts with. */
+export function initialFieldConfig(config: FieldTypeSpec['config']): FieldConfig {
+  return Object.fromEntries(config.map(spec => [spec.key, spec.kind === 'optionList' ? [] : spec.default]))
 }
 
 export function fieldOptions(field: GridField): readonly GridOption[] {
@@ -238,7 +248,11 @@ export function isMultiValue(field: GridField): boolean {
 }
 
 /** A type that can do nothing but what `abilities` names. */
-function defineFieldType(uidt: string, labelKey: string, abilities: Partial<FieldTypeSpec>): FieldTypeSpec {
+export function defineFieldType(
+  uidt: string,
+  labelKey: string,
+  abilities: Partial<FieldTypeSpec>,
+): FieldTypeSpec {
   return {
     uidt,
     labelKey,

@@ -1,5 +1,5 @@
 import type { GridField } from '../model/field.ts'
-import type { ViewColumn } from '../model/view.ts'
+import type { ColumnChange, ViewColumn } from '../model/view.ts'
 
 /** One column for each field, in the order of the fields. */
 export function defaultColumns(fields: readonly Pick<GridField, 'fieldId'>[]): ViewColumn[] {
@@ -21,4 +21,27 @@ export function orderFieldsByColumns(
     const [one, other] = [placeOf(a), placeOf(b)]
     return one === other ? 0 : one - other
   })
+}
+
+/** The columns in a new order; a field that had none gets one, and columns that the order leaves out go. */
+export function reorderColumns(columns: readonly ViewColumn[], columnOrder: readonly string[]): ViewColumn[] {
+  const known = new Map(columns.map(column => [column.fieldId, column]))
+  return columnOrder.map((fieldId, order) => ({ ...known.get(fieldId), fieldId, order }))
+}
+
+/** The columns with some of their settings changed; what a change leaves open stays as it was. */
+export function mergeColumns<Column extends ColumnChange>(
+  columns: readonly Column[],
+  changes: readonly ColumnChange[],
+): (Column | ColumnChange)[] {
+  const merged = new Map<string, Column | ColumnChange>(columns.map(column => [column.fieldId, column]))
+  for (const { fieldId, width, show } of changes) {
+    merged.set(fieldId, {
+      ...merged.get(fieldId),
+      fieldId,
+      ...(width !== undefined && { width }),
+      ...(show !== undefined && { show }),
+    })
+  }
+  return [...merged.values()]
 }

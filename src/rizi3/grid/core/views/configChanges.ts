@@ -1,6 +1,7 @@
-import type { ColumnChange, PartialViewWrite, ViewSetting } from '../model/view.ts'
+import type { PartialViewWrite, ViewSetting } from '../model/view.ts'
 import type { ViewConfigChanges, ViewIntent, ViewOperation } from '../model/viewIntent.ts'
 import { canonicalRecoveryJson } from '../storage/recovery.ts'
+import { mergeColumns } from './columns.ts'
 import { encodeFilters } from './filterForms.ts'
 import { wireGrouping } from './viewWrites.ts'
 
@@ -23,14 +24,11 @@ export function changesCovered(older: ViewConfigChanges, newer: ViewConfigChange
 
 /** One change that leaves a view as the older and then the newer one would. */
 export function mergeConfigChanges(older: ViewConfigChanges, newer: ViewConfigChanges): ViewConfigChanges {
-  const columns = new Map<string, ColumnChange>()
-  for (const column of [...(older.columns ?? []), ...(newer.columns ?? [])]) {
-    columns.set(column.fieldId, { ...columns.get(column.fieldId), ...column })
-  }
+  const columns = mergeColumns(older.columns ?? [], newer.columns ?? [])
   const columnOrder = newer.columnOrder ?? older.columnOrder
   return {
     ...((older.query || newer.query) && { query: { ...older.query, ...newer.query } }),
-    ...(columns.size > 0 && { columns: [...columns.values()] }),
+    ...(columns.length > 0 && { columns }),
     ...(columnOrder && { columnOrder }),
   }
 }

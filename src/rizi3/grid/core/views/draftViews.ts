@@ -6,6 +6,7 @@ import type {
   ViewTarget,
   ViewWorkState,
 } from '../model/viewIntent.ts'
+import { mergeColumns, reorderColumns } from './columns.ts'
 import { type ViewDraftCode, ViewDraftError } from './viewErrors.ts'
 import { findDraft, resolveTarget, type ViewWork, viewKey } from './viewWork.ts'
 
@@ -75,25 +76,19 @@ export function changeDraft(draft: DraftView, changes: ViewConfigChanges, versio
   const touched = { ...draft.touched }
   for (const part of QUERY_PARTS) if (part in query) touched[part] = version
   draft.config = { ...draft.config, ...query }
+  const known = new Set(draft.columns.map(column => column.fieldId))
   if (columns) {
-    const known = new Map(draft.columns.map(column => [column.fieldId, column]))
     if (!columns.every(({ fieldId }) => known.has(fieldId))) throw new ViewDraftError('INVALID_INTENT')
-    for (const change of columns) known.set(change.fieldId, { ...known.get(change.fieldId)!, ...change })
-    draft.columns = [...known.values()]
+    draft.columns = mergeColumns(draft.columns, columns)
     touched.columns = version
   }
   if (columnOrder) {
+    const isComplete = columnOrder.length === known.size && new Set(columnOrder).size === known.size
+    if (!isComplete || !columnOrder.every(id => known.has(id))) throw new ViewDraftError('INVALID_INTENT')
     draft.columns = reorderColumns(draft.columns, columnOrder)
     touched.columnOrder = version
   }
   draft.touched = touched
-}
-
-function reorderColumns(columns: readonly ViewColumn[], order: readonly string[]): ViewColumn[] {
-  const known = new Map(columns.map(column => [column.fieldId, column]))
-  const isComplete = order.length === known.size && new Set(order).size === order.length
-  if (!isComplete || !order.every(fieldId => known.has(fieldId))) throw new ViewDraftError('INVALID_INTENT')
-  return order.map((fieldId, place) => ({ ...known.get(fieldId)!, order: place }))
 }
 
 /** The server has taken a change: what wasn't changed again since needn't win any more. */

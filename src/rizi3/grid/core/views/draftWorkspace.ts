@@ -23,6 +23,7 @@ import {
   findDraft,
   isLive,
   isRefused,
+  makesView,
   readViewWork,
   requestOf,
   resolveTarget,
@@ -221,7 +222,7 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
         const { state, dispatched } = operation
         if (state === 'cancelled' || (state !== 'confirmed' && !dispatched))
           throw new ViewDraftError('OPERATION_STATE')
-        if (makesView(operation)) mapDraft(work, operation, viewId)
+        if (makesView(operation.intent)) mapDraft(work, operation, viewId)
         else if (viewId !== undefined) throw new ViewDraftError('INVALID_INTENT')
         if (state !== 'confirmed') finish(work, operation)
         return work
@@ -309,10 +310,6 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
 
 function assertTarget(target: unknown): asserts target is ViewTarget {
   if (!isViewTarget(target)) throw new ViewDraftError('INVALID_INTENT')
-}
-
-function makesView({ intent }: ViewOperation): boolean {
-  return intent.kind === 'create' || intent.kind === 'duplicate'
 }
 
 function hasDependencies(work: ViewWork, { dependencies }: ViewOperation): boolean {

@@ -22,12 +22,12 @@ export function isFilterGroup(filter: Filter): filter is FilterGroup {
   return 'conditions' in filter
 }
 
-/** The tree in which a view write carries a filter. Conditions that the server has no word for are left out. */
+/** The tree in which a view write carries a filter. Conditions that the server has no word for are left out, and groups without any. */
 export function encodeFilters(filter: Filter | null | undefined): WireFilter | null {
   if (!filter) return null
   if (!isFilterGroup(filter)) return encodeCondition(filter)
   const children = filter.conditions.flatMap(condition => encodeFilters(condition) ?? [])
-  return { logicalOp: filter.conjunction === 'or' ? 'OR' : 'AND', children }
+  return children.length ? { logicalOp: filter.conjunction === 'or' ? 'OR' : 'AND', children } : null
 }
 
 /** Reads the tree of a view write back. */

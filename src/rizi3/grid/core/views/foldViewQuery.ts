@@ -1,9 +1,9 @@
 import { dayOf } from '../model/dates.ts'
 import type { GridField } from '../model/field.ts'
-import { isDateType, specOf } from '../model/fieldTypes.ts'
+import { isDateType, OPERATOR_NEEDS_VALUE, specOf } from '../model/fieldTypes.ts'
 import type { Filter, FilterCondition, ViewQuery } from '../model/view.ts'
 import { isFilterGroup } from './filterForms.ts'
-import { isEmptyCell, OPERATORS_WITHOUT_VALUE } from './matchFilter.ts'
+import { isEmptyCell, listForm } from './matchFilter.ts'
 
 /** What a query asked for and its fields can't do. */
 export interface FoldReport {
@@ -87,9 +87,9 @@ export function foldCondition(
     if (!operators.includes(folded)) return drop('operatorUnsupported', `${uidt}:${operator}`)
     drop('operatorFolded', `${uidt}:${operator}→${folded}`)
     operator = folded
-    value = Array.isArray(value) ? value : [value]
+    value = listForm(value)
   }
-  if (OPERATORS_WITHOUT_VALUE.has(operator)) return { fieldId, operator }
+  if (!OPERATOR_NEEDS_VALUE(operator)) return { fieldId, operator }
   // A condition that still waits for its day stays: it hides nothing, and somebody is filling it in.
   if (isDateType(uidt) && !isEmptyCell(value)) {
     const day = dayOf(value)

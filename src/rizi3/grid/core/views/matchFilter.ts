@@ -1,5 +1,5 @@
 import { dayOf } from '../model/dates.ts'
-import { isDateType, specOf } from '../model/fieldTypes.ts'
+import { isDateType, OPERATOR_NEEDS_VALUE, specOf } from '../model/fieldTypes.ts'
 import type { CellValue, GridRecord, GridRow } from '../model/row.ts'
 import type { Filter, FilterCondition } from '../model/view.ts'
 import { isFilterGroup } from './filterForms.ts'
@@ -21,16 +21,9 @@ export function isEmptyCell(value: CellValue): boolean {
   return value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length)
 }
 
-export const OPERATORS_WITHOUT_VALUE: ReadonlySet<string> = new Set([
-  'empty',
-  'notEmpty',
-  'checked',
-  'unchecked',
-])
-
 /** Whether a condition is complete. One that is still being filled in doesn't hide anything. */
 export function isActiveCondition({ fieldId, operator, value }: FilterCondition): boolean {
-  return Boolean(fieldId && operator) && (OPERATORS_WITHOUT_VALUE.has(operator) || !isEmptyCell(value))
+  return Boolean(fieldId && operator) && (!OPERATOR_NEEDS_VALUE(operator) || !isEmptyCell(value))
 }
 
 export function matchCondition<Row>(
@@ -146,7 +139,7 @@ function orderTest(value: unknown, uidt: string | undefined, holds: (difference:
   }
 }
 
-function listForm(value: unknown): readonly unknown[] {
+export function listForm(value: unknown): readonly unknown[] {
   if (Array.isArray(value)) return value
   return isEmptyCell(value) ? [] : [value]
 }

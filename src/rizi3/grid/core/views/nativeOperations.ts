@@ -6,6 +6,8 @@ import { toViewConfigWrite } from './configChanges.ts'
 import { type DraftContext, hasDeferredGrouping } from './draftContext.ts'
 import { needsThisPage } from './dueOperations.ts'
 import { commandOf, seedConfig } from './runOperation.ts'
+import { ViewDraftError } from './viewErrors.ts'
+import { makesView } from './viewWork.ts'
 
 /** What the native app reports of an operation that it was given. */
 export interface NativeOutcome {
@@ -60,36 +62,45 @@ async function settle(
   operation: ViewOperation,
   outcome: NativeOutcome,
 ): Promise<void> {
-  const { workspace, session, clientId } = context
-  const { operationId, writeId, intent, target } = operation
+  const { workspace } = context
+  const { operationId, writeId, intent } = operation
   const fail = (error: ViewOperationError) => workspace.fail(operationId, writeId, error)
   if (outcome.outcome !== 'success') {
-    await fail({ ...nativeError(operation, outcome), nextRetryAt: context.now() + 1000 })
-    return
+    return void (await fail({ ...nativeError(operation, outcome), nextRetryAt: context.now() + 1000 }))
   }
+  const view = (outcome.data as { view?: GridView } | null | undefined)?.view ?? null
+  const isNamed = typeof view?.viewId === 'string' && view.viewId.trim() && typeof view.name === 'string'
+  if (makesView(intent) && !isNamed) return void (await fail({ code: 'MISSING_VIEW_ID', retryable: false }))
+  try {
+    await takeOver(context, operation, view)
+    await workspace.confirm(operationId, writeId, makesView(intent) ? view?.viewId : undefined)
+  } catch (error) {
+    // One report that makes no sense here must not keep the others from being heard.
+    if (!(error instanceof ViewDraftError)) throw error
+    const code = error.code === 'DEPENDENCY_PENDING' ? 'DEPENDENCY_FAILED' : error.code
+    await fail({ code, retryable: false })
+  }
+}
+
+/** Shows what the native app did to a view. */
+async function takeOver(
+  context: DraftContext,
+  operation: ViewOperation,
+  view: GridView | null,
+): Promise<void> {
+  const { workspace, session, clientId } = context
+  const { operationId, writeId, intent, target } = operation
   if (intent.kind === 'saveConfig') {
     const { viewId } = await workspace.resolve(target)
-    if (!viewId) return void (await fail({ code: 'DEPENDENCY_FAILED', retryable: false }))
+    if (!viewId) throw new ViewDraftError('DEPENDENCY_PENDING')
     await session.views.acknowledge(toViewConfigWrite(operation, viewId, clientId))
-    return void (await workspace.confirm(operationId, writeId))
+    return
   }
-
   const command = await commandOf(context, operation)
-  const answered = (outcome.data as { view?: GridView } | undefined)?.view ?? null
-  if (command.kind === 'create' || command.kind === 'duplicate') {
-    const isNamed =
-      typeof answered?.viewId === 'string' && answered.viewId.trim() && typeof answered.name === 'string'
-    if (!isNamed) return void (await fail({ code: 'MISSING_VIEW_ID', retryable: false }))
-    await workspace.recordResult(operationId, writeId, { view: answered })
-    await session.views.confirmed(command, answered)
-    await seedConfig(context, command, answered.viewId)
-    return void (await workspace.confirm(operationId, writeId, answered.viewId))
-  }
-  await session.views.confirmed(
-    command,
-    command.kind === 'rename' ? (answered ?? (await renamed(context, command))) : null,
-  )
-  await workspace.confirm(operationId, writeId)
+  if (makesView(command)) await workspace.recordResult(operationId, writeId, { view })
+  const renamedView = command.kind === 'rename' ? (view ?? (await renamed(context, command))) : null
+  await session.views.confirmed(command, makesView(command) ? view : renamedView)
+  if (view) await seedConfig(context, command, view.viewId)
 }
 
 function nativeError({ intent }: ViewOperation, { code, error }: NativeOutcome): ViewOperationError {

@@ -332,6 +332,7 @@ test('the native app can take operations over and report what became of them', a
   const { drafts, admit, shown, main, field, journal } = await openPage()
   await drafts.get(main, true)
   const [made, nameless] = [await admit(create('Plans')), await admit(create('Nameless'))]
+  const renamed = await admit({ kind: 'rename', target: nameless.target, name: 'Lost' })
   const config = await admit({
     kind: 'saveConfig',
     target: main,
@@ -339,25 +340,27 @@ test('the native app can take operations over and report what became of them', a
   })
   const given = await drafts.handOff(true)
   expect(given.map(({ opId, status }) => [opId, status])).toEqual(
-    [made, nameless, config].map(({ writeId }) => [writeId, 'handedOff']),
+    [made, nameless, renamed, config].map(({ writeId }) => [writeId, 'handedOff']),
   )
   expect(given[0].viewState).toMatchObject({
     tableId: 'table-1',
-    views: [{ name: 'Plans' }, { name: 'Nameless' }, {}],
+    views: [{ name: 'Plans' }, { name: 'Lost' }, {}],
   })
   expect(await drafts.runNext()).toBe(false)
   const view: GridView = { viewId: 'native', tableId: 'table-1', name: 'Plans', type: 'GRID' }
   await drafts.settleExternal([
     { opId: config.writeId, outcome: 'failed', code: CODE.refused },
     { opId: nameless.writeId, outcome: 'success', data: null },
+    { opId: renamed.writeId, outcome: 'success' },
     { opId: made.writeId, outcome: 'success', data: { view } },
     { opId: 'unknown', outcome: 'success' },
   ])
   expect(await drafts.resolve(made.target)).toEqual({ viewId: 'native' })
-  expect(await shown()).toEqual(['Grid view failed', 'Plans synced', 'Nameless failed'])
+  expect(await shown()).toEqual(['Grid view failed', 'Plans synced', 'Lost failed'])
   const left = (await journal.listAll()).map(entry => [entry.status, entry.view?.error?.code])
   expect(left).toEqual([
     ['blocked', 'MISSING_VIEW_ID'],
+    ['blocked', 'DEPENDENCY_FAILED'],
     ['blocked', 'CONFIG_UNSAVED'],
   ])
 })

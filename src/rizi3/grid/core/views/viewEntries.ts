@@ -4,6 +4,7 @@ import type { GridTableMeta } from '../model/table.ts'
 import type { ViewColumn, ViewQuery } from '../model/view.ts'
 import type { DraftView, ViewOperation, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
 import { liveOperations } from './admitOperation.ts'
+import { mergeColumns, reorderColumns } from './columns.ts'
 import { columnsOfTable, type DraftContext } from './draftContext.ts'
 import { offlineDeleteRefusal, type ViewBase } from './draftViews.ts'
 import { foldViewQuery } from './foldViewQuery.ts'
@@ -187,21 +188,14 @@ function shownColumns(
   known: readonly ViewColumn[] | undefined,
   live: readonly ViewOperation[],
 ): ViewColumn[] {
-  const start = known?.length ? known : columnsOfTable(context)
-  let columns = start.map((column, order) => ({ order, ...column }))
+  let columns = known?.length ? known : columnsOfTable(context)
   for (const { intent } of live) {
     if (intent.kind !== 'saveConfig') continue
-    const { columns: changes = [], columnOrder } = intent.changes
-    columns = columns.map(column => ({
-      ...column,
-      ...changes.find(change => change.fieldId === column.fieldId),
-    }))
-    if (!columnOrder) continue
-    const byField = new Map(columns.map(column => [column.fieldId, column]))
-    columns = columnOrder.map((fieldId, order) => ({ ...byField.get(fieldId), fieldId, order }))
+    columns = mergeColumns(columns, intent.changes.columns ?? [])
+    if (intent.changes.columnOrder) columns = reorderColumns(columns, intent.changes.columnOrder)
   }
   const fields = new Set(context.session.store.snapshot().fields.map(field => field.fieldId))
-  return columns.filter(column => fields.has(column.fieldId))
+  return columns.map((column, order) => ({ order, ...column })).filter(({ fieldId }) => fields.has(fieldId))
 }
 
 function canDeleteOffline(

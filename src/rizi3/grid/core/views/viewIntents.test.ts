@@ -90,6 +90,12 @@ test('one merged change does what two changes did, and covers both', () => {
   )
 })
 
+test('a width that changes leaves a hidden column hidden', () => {
+  const hidden = { columns: [{ fieldId: 'a', show: false }] }
+  const wider = { columns: [{ fieldId: 'a', width: 90, show: undefined }] }
+  expect(mergeConfigChanges(hidden, wider)).toEqual({ columns: [{ fieldId: 'a', width: 90, show: false }] })
+})
+
 test('a change travels with a mask in a fixed order', () => {
   const groups = [{ fieldId: 's', direction: 'desc' as const, manualOrder: ['o'] }]
   expect(

@@ -5,6 +5,7 @@ import type {
   DraftMapping,
   DraftView,
   StoredViewWork,
+  ViewIntent,
   ViewLease,
   ViewOperation,
   ViewTarget,
@@ -57,6 +58,11 @@ export function storeViewWork({ operations, ...state }: ViewWork, now: number): 
       (operation.createdAt >= now - MAX_OPERATION_AGE_MS || origins.has(operation.operationId)),
   )
   return { ...state, receipts }
+}
+
+/** Whether an intent or command gives the table one more view. */
+export function makesView({ kind }: Pick<ViewIntent, 'kind'>): boolean {
+  return kind === 'create' || kind === 'duplicate'
 }
 
 /** Whether the operation still has to reach the server. */

@@ -105,6 +105,8 @@ test('a changed query becomes writes that give it back', () => {
   const stored = { tableId: 't', config: {}, columns: [] }
   expect(patches.reduce(applyViewPatch, stored)).toEqual({ tableId: 't', config: next, columns: [] })
   expect(diffViewQuery('v', next, structuredClone(next), fields).patches).toEqual([])
+  const emptied: ViewQuery = { ...next, filter: { conjunction: 'and', conditions: [] } }
+  expect(diffViewQuery('v', next, emptied, fields).patches).toMatchObject([{ filters: null }])
 })
 
 test('a grouping that the server cannot form stays here, and so does its removal', () => {
@@ -155,6 +157,7 @@ test('a query keeps what its fields still support', () => {
         conjunction: 'or',
         conditions: [
           condition('m', 'eq', 'o1'),
+          condition('m', 'neq', ''),
           condition('d', 'gt', Date.UTC(2024, 2, 5)),
           condition('d', 'eq', 'someday'),
           condition('d', 'eq', ''),
@@ -175,6 +178,7 @@ test('a query keeps what its fields still support', () => {
       conjunction: 'or',
       conditions: [
         condition('m', 'in', ['o1']),
+        condition('m', 'notIn', []),
         condition('d', 'gt', '2024-03-05'),
         condition('d', 'eq', ''),
       ],
@@ -183,6 +187,7 @@ test('a query keeps what its fields still support', () => {
   })
   expect(report.dropped.map(({ reason, detail }) => `${reason} ${detail}`)).toEqual([
     'operatorFolded MULTI_SELECT:eq→in',
+    'operatorFolded MULTI_SELECT:neq→notIn',
     'dateValueUnparseable someday',
     'operatorUnsupported ATTACHMENT:contains',
     'fieldMissing gone',

@@ -1,7 +1,6 @@
 import type { GridField } from '../model/field.ts'
 import { hasSpec, specOf } from '../model/fieldTypes.ts'
 import type {
-  ColumnChange,
   Direction,
   FullViewWrite,
   PartialViewWrite,
@@ -16,6 +15,7 @@ import type {
   WireGrouping,
   WireSort,
 } from '../model/view.ts'
+import { mergeColumns, reorderColumns } from './columns.ts'
 import { decodeFilterTree, decodeServerFilters, encodeFilters } from './filterForms.ts'
 
 /** A view write in the form with a mask, whatever form an old journal kept it in. */
@@ -166,8 +166,10 @@ export function applyViewPatch<Stored extends Partial<SharedViewConfig>>(
     if (setting === 'filters') config.filter = decodeFilterTree(write.filters)
     else if (setting === 'sorts') config.sorts = (write.sorts ?? []).map(readSort)
     else if (setting === 'grouping') config.groups = readGroups(write.grouping)
-    else if (setting === 'columnOrder') columns = orderColumns(columns, write.columnOrder ?? [])
-    else if (setting === 'columns') columns = mergeColumns(columns, write.columns)
+    else if (setting === 'columnOrder') columns = reorderColumns(columns, write.columnOrder ?? [])
+    else if (setting === 'columns') {
+      columns = write.columns ? mergeColumns(columns, write.columns) : columns.map(bareColumn)
+    }
   }
   return structuredClone({ ...stored, config, columns }) as Stored & SharedViewConfig
 }
@@ -207,20 +209,8 @@ function readDirection(direction: string): Direction {
   return direction.toUpperCase() === 'DESC' ? 'desc' : 'asc'
 }
 
-function orderColumns(columns: readonly ViewColumn[], order: readonly string[]): ViewColumn[] {
-  const known = new Map(columns.map(column => [column.fieldId, column]))
-  return order.map((fieldId, place) => ({ ...known.get(fieldId), fieldId, order: place }))
-}
-
-function mergeColumns(
-  columns: readonly ViewColumn[],
-  changes: readonly ColumnChange[] | null | undefined,
-): ViewColumn[] {
-  if (!changes)
-    return columns.map(({ fieldId, order }) => ({ fieldId, ...(order !== undefined && { order }) }))
-  const merged = new Map(columns.map(column => [column.fieldId, column]))
-  for (const change of changes) merged.set(change.fieldId, { ...merged.get(change.fieldId), ...change })
-  return [...merged.values()]
+function bareColumn({ fieldId, order }: ViewColumn): ViewColumn {
+  return { fieldId, ...(order !== undefined && { order }) }
 }
 
 function inOrder(columns: readonly ViewColumn[]): ViewColumn[] {
