@@ -1,16 +1,15 @@
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { browserForTests } from '../testing/browser.ts'
+import { openMemoWindow } from '../testing/memoWindow.ts'
 
 const browser = browserForTests()
 
 test.each(['web', 'Android'])(
   "the host's search leads through the memo, opens folded sections and replaces (%s)",
   async view => {
-    const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-    await page.goto(`${inject('hostUrl')}devhost/#memo/search-${view}/${view}/anna,mei`)
-    const [anna, mei] = [0, 1].map(at => page.frameLocator('iframe').nth(at).locator('.ProseMirror'))
+    const { page, editors } = await openMemoWindow(browser(), view, 'anna,mei')
+    const [anna, mei] = editors
     const search = page.locator('.host-search').first()
-    await expect.poll(() => anna.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
     await anna.pressSequentially('# Plan\nfish one\nfish two')
     await mei.getByText('fish two').waitFor()
 

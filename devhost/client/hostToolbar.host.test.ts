@@ -1,16 +1,15 @@
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { browserForTests } from '../testing/browser.ts'
+import { openMemoWindow } from '../testing/memoWindow.ts'
 
 const browser = browserForTests()
 
 test.each(['web', 'Android'])("the host's toolbar formats the memo and shows how it is (%s)", async view => {
-  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-  await page.goto(`${inject('hostUrl')}devhost/#memo/toolbar-${view}/${view}/anna,mei`)
-  const [anna, mei] = [0, 1].map(at => page.frameLocator('iframe').nth(at).locator('.ProseMirror'))
+  const { page, editors } = await openMemoWindow(browser(), view, 'anna,mei')
+  const [anna, mei] = editors
   const toolbar = page.getByRole('toolbar').first()
   const button = (name: string) => toolbar.getByRole('button', { name, exact: true })
 
-  await expect.poll(() => anna.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
   await anna.pressSequentially('Plan')
   await button('Heading 1').click()
   await anna.press('Control+a')
@@ -27,12 +26,10 @@ test.each(['web', 'Android'])("the host's toolbar formats the memo and shows how
 })
 
 test('on a phone the host leads to a place, and lets the person write again where they touch', async () => {
-  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-  await page.goto(`${inject('hostUrl')}devhost/#memo/places/iPhone/anna`)
-  const memo = page.frameLocator('iframe').locator('.ProseMirror')
+  const { page, editors } = await openMemoWindow(browser(), 'iPhone', 'anna')
+  const [memo] = editors
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const scrolled = () => page.frames()[1].evaluate(() => window.scrollY)
-  await expect.poll(() => memo.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
   await memo.pressSequentially(`# Plan\n${'line\n'.repeat(40)}# Last`)
 
   await press('Outline')

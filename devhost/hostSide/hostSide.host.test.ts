@@ -51,5 +51,5 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 
 async function shows(page: Page, fact: string, text: RegExp) {
   const place = inFrame(page).locator(`[data-fact="${fact}"]`)
-  await expect.poll(() => place.textContent(), { timeout: 20_000 }).toMatch(text)
+  await expect.poll(() => place.textContent()).toMatch(text)
 }

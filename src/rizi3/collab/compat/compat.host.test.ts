@@ -1,17 +1,16 @@
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
+import { openMemoWindow } from '../../../../devhost/testing/memoWindow.ts'
 
 const browser = browserForTests()
 
 test.each(['shadow', 'iPhone'])(
   'a memo that gets content of a newer build says so, and can only be read from then on (%s)',
   async view => {
-    const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-    await page.goto(`${inject('hostUrl')}devhost/#memo/newer-${view}/${view}/anna`)
-    const frame = page.frameLocator('iframe')
-    const memo = frame.locator('.ProseMirror')
+    const { page, frames, editors } = await openMemoWindow(browser(), view, 'anna')
+    const [frame] = frames
+    const [memo] = editors
     const editable = () => memo.getAttribute('contenteditable')
-    await expect.poll(editable, { timeout: 20_000 }).toBe('true')
     await memo.pressSequentially('Plan')
     await expect.poll(() => page.locator('.traffic').innerText()).toContain('"saved"')
 
@@ -19,7 +18,7 @@ test.each(['shadow', 'iPhone'])(
     const upgrade = frame.getByRole('radio', {
       name: view === 'iPhone' ? 'Update now' : 'Update for this memo',
     })
-    await expect.poll(() => upgrade.isChecked(), { timeout: 10_000 }).toBe(true)
+    await expect.poll(() => upgrade.isChecked()).toBe(true)
     await frame.getByRole('button', { name: 'Continue' }).click()
     await expect.poll(() => frame.getByRole('alertdialog').count()).toBe(0)
     expect([await editable(), await memo.innerText()]).toEqual(['false', 'Plan'])

@@ -1,13 +1,12 @@
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
+import { openMemoWindow } from '../../../../devhost/testing/memoWindow.ts'
 
 const browser = browserForTests()
 
 test('a folded section follows the mouse as a whole while somebody else writes in it', async () => {
-  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-  await page.goto(`${inject('hostUrl')}devhost/#memo/section-drag/web/anna,mei`)
-  const [anna, mei] = [0, 1].map(at => page.frameLocator('iframe').nth(at).locator('.ProseMirror'))
-  await expect.poll(() => anna.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
+  const { page, editors } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  const [anna, mei] = editors
   await anna.pressSequentially('## Plan\nhidden\n## Last\nend')
   const heading = anna.getByRole('heading', { name: 'Plan' })
   await heading.getByRole('button', { name: 'Fold section' }).click()
@@ -31,10 +30,8 @@ test('a folded section follows the mouse as a whole while somebody else writes i
 })
 
 test('a block that is dropped on the button of a section comes below its heading', async () => {
-  const page = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-  await page.goto(`${inject('hostUrl')}devhost/#memo/drop-on-fold/web/anna`)
-  const memo = page.frameLocator('iframe').locator('.ProseMirror')
-  await expect.poll(() => memo.getAttribute('contenteditable'), { timeout: 20_000 }).toBe('true')
+  const { page, editors } = await openMemoWindow(browser(), 'web', 'anna')
+  const [memo] = editors
   await memo.pressSequentially('# Plan\none\ntwo\nthree')
   const block = memo.getByText('two')
   await block.click({ modifiers: ['Control'], position: { x: 10, y: 10 } })

@@ -24,12 +24,10 @@ const press = (place: Page | FrameLocator, name: string) =>
   place.getByRole('button', { name, exact: true }).click()
 const shows = ({ table }: Visitor, texts: readonly string[]) =>
   expect
-    .poll(
-      () =>
-        table
-          .locator('tbody input')
-          .evaluateAll(inputs => inputs.map(input => (input as HTMLInputElement).value)),
-      { timeout: 15_000 },
+    .poll(() =>
+      table
+        .locator('tbody input')
+        .evaluateAll(inputs => inputs.map(input => (input as HTMLInputElement).value)),
     )
     .toEqual(texts)
 const says = ({ table }: Visitor, text: string | RegExp) => table.getByText(text).waitFor()
@@ -41,9 +39,10 @@ async function write({ table }: Visitor, cell: number, text: string) {
 }
 
 test('nothing is lost when the plug is pulled and a window is killed', async () => {
-  const anna = await openWindow('survives', 'anna')
+  const table = crypto.randomUUID()
+  const anna = await openWindow(table, 'anna')
   await says(anna, 'No rows yet')
-  const haruto = await openWindow('survives', 'haruto')
+  const haruto = await openWindow(table, 'haruto')
   await says(anna, 'Also here: 佐藤 陽翔')
 
   await press(anna.table, 'Add row')
@@ -58,7 +57,7 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
   await anna.window.close()
   await shows(haruto, ['together'])
 
-  const again = await openWindow('survives', 'anna')
+  const again = await openWindow(table, 'anna')
   await shows(again, ['typed without a server', 'so was this'])
   await press(haruto.window, 'Plug in')
   await shows(haruto, ['typed without a server', 'so was this'])
@@ -71,4 +70,4 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
   await write(again, 0, 'refused')
   await says(again, /^Refused: .*refused/)
   await shows(again, ['typed without a server', 'in the new column', 'so was this', ''])
-}, 90_000)
+})
