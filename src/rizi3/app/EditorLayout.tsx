@@ -1,7 +1,10 @@
+import type { Editor } from '@tiptap/core'
+import { useEditorState } from '@tiptap/react'
 import { type CSSProperties, useRef } from 'react'
 import { useCompatDialog } from '../collab/compat/useCompatDialog.tsx'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useHostProps } from '../shell/hostConfiguration.ts'
+import { useTranslate } from '../shell/i18n.ts'
 import { useLayoutStore } from '../shell/layoutStore.ts'
 import { Platform } from '../shell/platform.ts'
 import { viewScene } from '../shell/viewScene.ts'
@@ -36,11 +39,24 @@ export function EditorLayout() {
     <div className="simple-editor-layout" style={insets}>
       <div ref={scroller} className={wrapper.join(' ')}>
         <div className="simple-editor-main">
-          {isLoading && editor.isEmpty && <BusyIndicator />}
+          {isLoading && <OnItsWay editor={editor} />}
           <MemoContent editor={editor} ref={column} className={content.join(' ')} />
         </div>
       </div>
       {compatDialog}
+    </div>
+  )
+}
+
+/** Stands on the empty page while only the server knows what the memo holds. Writing is possible already. */
+function OnItsWay({ editor }: { editor: Editor }) {
+  const translate = useTranslate()
+  const isEmpty = useEditorState({ editor, selector: () => editor.isEmpty })
+  if (!isEmpty) return null
+  return (
+    <div className="memo-on-its-way">
+      <BusyIndicator />
+      <p>{translate('memo.waiting.for.connection')}</p>
     </div>
   )
 }

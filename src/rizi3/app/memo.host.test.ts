@@ -39,7 +39,10 @@ test('a host that shows another memo gets the last words of the old one, and not
   }
 })
 
-test('a memo that is still on its way says so, and invites to write only when it is empty', async () => {
+test.each([
+  ['that is still on its way', { holdFirstSync: true, holdAcknowledgements: true }, 'connected'],
+  ['whose server is out of reach', { linkDown: true }, 'disconnected'],
+])('a memo %s says so, and invites to write only when it is empty', async (_which, conditions, status) => {
   const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna')
   const invitation = frames[0].locator('[data-placeholder]')
   await invitation.waitFor()
@@ -47,12 +50,18 @@ test('a memo that is still on its way says so, and invites to write only when it
   await page.close()
 
   const later = await browser().newPage()
-  await steerServer(later, memo, 'conditions', { holdFirstSync: true, holdAcknowledgements: true })
+  await steerServer(later, memo, 'conditions', conditions)
   await later.goto(`${inject('hostUrl')}devhost/#memo/${memo}/web/anna`)
   const frame = later.frameLocator('iframe')
+  await later.getByPlaceholder('Filter').fill('ws.status')
+  await later
+    .locator('.traffic li', { hasText: `"${status}"` })
+    .first()
+    .waitFor()
   await frame.getByRole('progressbar').waitFor()
   expect(await frame.locator('[data-placeholder]').count()).toBe(0)
-  await steerServer(later, memo, 'conditions', { holdFirstSync: false, holdAcknowledgements: false })
+  const fair = { holdFirstSync: false, holdAcknowledgements: false, linkDown: false }
+  await steerServer(later, memo, 'conditions', fair)
   await frame.getByText('kept').waitFor()
   expect(await frame.getByRole('progressbar').count()).toBe(0)
   await later.close()

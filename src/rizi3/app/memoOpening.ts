@@ -36,7 +36,7 @@ const opening: MemoOpening = {
     const isDeferred = Boolean(props.pendingMeetingPublish)
     const provider = connectionManager.createConnection(connection.config, yDoc, isDeferred)
     if (!isOurs) provider.disconnect()
-    else if (!isDeferred) useEditorStore.setState({ loading: true })
+    if (!isDeferred) useEditorStore.setState({ loading: true })
   },
 
   resetFn() {
@@ -59,9 +59,7 @@ const opening: MemoOpening = {
 export function assembleEditorStore() {
   useEditorStore.setState(opening)
   connectionManager.onStateChange(connectionState => {
-    const { isConnecting, isConnected, isSynced } = connectionState
-    const isOver = isSynced || !(isConnecting || isConnected)
-    useEditorStore.setState({ connectionState, ...(isOver && { loading: false }) })
+    useEditorStore.setState({ connectionState, ...(connectionState.isSynced && { loading: false }) })
   })
   connectionManager.subscribe(event => {
     if (event.type === 'document:attached') useEditorStore.setState({ provider: event.provider })
