@@ -1,12 +1,15 @@
-import { Suspense, useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import { BusyIndicator } from '../ui/BusyIndicator.tsx'
 import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
+import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorPage } from './EditorPage.tsx'
 import { EmptyEditor } from './EmptyEditor.tsx'
 import { registerLayoutCommands } from './layoutCommands.ts'
-import { DisplayEditor, PurePreview } from './pagesOnDemand.ts'
+
+/** Few people open it; its code comes when they do. */
+const PurePreview = lazy(async () => ({ default: (await import('./PurePreview.tsx')).PurePreview }))
 
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {

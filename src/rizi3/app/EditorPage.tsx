@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import type { HostProps } from '../shell/hostProps.ts'
+import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorLayout } from './EditorLayout.tsx'
 import { listenToHost } from './hostCommands/listenToHost.ts'
-import { DisplayEditor } from './pagesOnDemand.ts'
 import { useOpenMemo } from './useOpenMemo.ts'
 
 /** Pages for one purpose each, which open no memo. */

@@ -46,3 +46,10 @@ test('a memo that breaks the page leaves the next one alone', async () => {
   await expect.poll(() => initFn.mock.calls.length).toBe(2)
   expect(page.getByRole('alert').query()).toBeNull()
 })
+
+test('what the host shows right after it asked for a page to show it on arrives', async () => {
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first', displayEditor: 'display' })
+  const page = await openPage()
+  host.send('editor.content.set.request', { format: 'html', content: '<h2>Shown</h2>' })
+  await expect.element(page.getByRole('heading', { name: 'Shown' })).toBeVisible()
+})

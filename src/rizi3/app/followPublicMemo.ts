@@ -34,7 +34,7 @@ export function followPublicMemo(memo: PublicMemo): () => void {
         if (JSON.stringify(users) !== last) hostBus.emit('editor.collab.presence', { localId, users })
         last = JSON.stringify(users)
       }
-      const report = () => tell(collectPresenceUsers(presenceRecords(awareness), guestId))
+      const report = () => tell(collectPresenceUsers(presenceRecords(awareness.getStates()), guestId))
       awareness.on('update', report)
       report()
       return () => {

@@ -41,7 +41,7 @@ export function mediaNode(file: HostFile): JSONContent {
   // Several files may come within the same millisecond.
   const idFor = (kind: string) => file.fileId || `${kind}-${Date.now()}-${randomId().slice(0, 8)}`
 
-  switch (file.type ?? file.fileType ?? getFileKind(fileName)) {
+  switch (file.type || file.fileType || getFileKind(fileName)) {
     case 'file':
     case 5:
       return { type: 'fileCard', attrs: { url, fileName, fileSize, fileId: idFor('file') } }

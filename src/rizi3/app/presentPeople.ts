@@ -16,21 +16,39 @@ export function showUser(document: Y.Doc): () => void {
     },
     user => {
       if (!user) return
-      const { id, name, color, avatar } = user
-      useEditorStore.getState().setCurrentUser({ id, name, color, avatar })
-      presenceIn(document).setLocalStateField('user', { ...user, openTime })
+      const { currentUser, setCurrentUser } = useEditorStore.getState()
+      // Hosts leave out later what they have said before.
+      const name = user.name || currentUser.name
+      const avatar = user.avatar || currentUser.avatar
+      setCurrentUser({ id: user.id, name, color: user.color, avatar })
+      presenceIn(document).setLocalStateField('user', { ...user, name, avatar, openTime })
     },
   )
 }
 
+/** Whoever renews a connection is away for a moment. */
+const GONE_AFTER = 1000
+
 /** Tells the host who else is in the memo. */
 export function reportPresence(editor: Editor, document: Y.Doc): () => void {
   const presence = presenceIn(document)
-  const report = () => {
+  let departure: ReturnType<typeof setTimeout> | undefined
+
+  function report() {
+    departure = undefined
     const { currentUser, docLocalId } = useEditorStore.getState()
     emitCollabPresence(editor, currentUser.id, docLocalId ?? '')
   }
-  presence.on('update', report)
+  function follow({ removed }: { removed: number[] }) {
+    if (!removed.length) return departure ? undefined : report()
+    clearTimeout(departure)
+    departure = setTimeout(report, GONE_AFTER)
+  }
+
+  presence.on('update', follow)
   report()
-  return () => presence.off('update', report)
+  return () => {
+    presence.off('update', follow)
+    clearTimeout(departure)
+  }
 }

@@ -11,9 +11,9 @@ export function presenceIn(document: Y.Doc): Awareness {
   return presence
 }
 
-/** The clients of everybody who is present in a shared document. */
-export function clientsIn(document: Y.Doc): number[] {
-  return [...(presences.get(document)?.getStates().keys() ?? [])]
+/** What everybody who is present in a shared document tells of themselves, by client. */
+export function peopleIn(document: Y.Doc): Awareness['states'] {
+  return presences.get(document)?.getStates() ?? new Map()
 }
 
 /** The local id of the memo that a shared document stands for. The first one stays. */

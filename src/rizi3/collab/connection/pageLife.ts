@@ -1,8 +1,6 @@
 interface PageLife {
-  /** The person looks at the page again. */
-  shown(): void
-  /** The device has a network again. */
-  online(): void
+  /** The person looks at the page again, or the device has a network again. */
+  wakeUp(): void
   /** The page ends, or is put away so that the browser can bring it back as it is. */
   putAway(): void
   broughtBack(): void
@@ -16,11 +14,11 @@ export function followPageLife(life: PageLife): () => void {
   document.addEventListener(
     'visibilitychange',
     () => {
-      if (document.visibilityState === 'visible') life.shown()
+      if (document.visibilityState === 'visible') life.wakeUp()
     },
     { signal },
   )
-  window.addEventListener('online', life.online, { signal })
+  window.addEventListener('online', life.wakeUp, { signal })
   window.addEventListener('pagehide', life.putAway, { signal })
   window.addEventListener(
     'pageshow',

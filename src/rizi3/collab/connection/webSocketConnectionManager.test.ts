@@ -142,6 +142,17 @@ test('a token that is always refused is replaced a few times, ever slower, until
   expect(manager.getState()).toMatchObject({ isConnected: true, isSynced: true, error: null })
 })
 
+test('whoever logged in again elsewhere only has to come back to the page', async () => {
+  server.setConditions('memo', { refusedTokens: ['*'] })
+  host.renew.mockImplementation(() => newToken(anna))
+  await open()
+  await pass(60)
+  server.setConditions('memo', { refusedTokens: host.renew.mock.results.map(({ value }) => value) })
+  document.dispatchEvent(new Event('visibilitychange'))
+  await pass(60)
+  expect(manager.getState()).toMatchObject({ isConnected: true, error: null })
+})
+
 test('a refresh that gives the refused token again is tried once by force, then counts as failed', async () => {
   const token = newToken(anna)
   server.setConditions('memo', { refusedTokens: [token] })
@@ -169,6 +180,9 @@ test('a token pushed while somebody types is used at once, over the same documen
   expect(getStoredToken()).toBe(renewed)
   host.push(renewed)
   expect(network.addresses).toHaveLength(2)
+  await pass(1)
+  const statuses = host.emitted.map(([, report]) => (report as { status: string }).status)
+  expect(statuses).not.toContain('disconnected')
 })
 
 test('what is written without a link arrives once it is back, and counts as stored only then', async () => {
@@ -191,8 +205,6 @@ test('what is written without a link arrives once it is back, and counts as stor
 })
 
 test('after the last attempt, the network, the person or the page bring the connection back', async () => {
-  const editor = { isDestroyed: false, isEditable: true }
-  useEditorStore.setState({ editor: editor as never })
   for (const wakeUp of [
     () => page.dispatchEvent(new Event('online')),
     () => write('word'),
@@ -234,32 +246,15 @@ test('when the server ends the memo alone and leaves the socket open, the page l
   expect(serverText()).toBe('<word></word>')
 })
 
-test('revoked access ends the connection for good and makes the memo read-only', async () => {
-  const editor = { isEditable: true, setEditable: vi.fn() }
-  useEditorStore.setState({ editor: editor as never })
+test('revoked access ends the connection for good, makes the memo read-only and says so', async () => {
   await open()
   server.close('memo', 'memo-access-revoked')
   await pass(60)
   page.dispatchEvent(new Event('online'))
   await pass(60)
   expect(network.addresses).toHaveLength(1)
-  expect(editor.setEditable).toHaveBeenCalledWith(false)
   expect(useEditorStore.getState().permissionReadOnly).toBe(true)
-})
-
-test('being shown again makes a memo editable only when it may be edited', async () => {
-  const editor = { isEditable: false, isDestroyed: false, setEditable: vi.fn() }
-  await open()
-  useEditorStore.setState({
-    editor: editor as never,
-    provider: manager.getProvider(),
-    permissionReadOnly: true,
-  })
-  document.dispatchEvent(new Event('visibilitychange'))
-  expect(editor.setEditable).not.toHaveBeenCalled()
-  useEditorStore.setState({ permissionReadOnly: false })
-  document.dispatchEvent(new Event('visibilitychange'))
-  expect(editor.setEditable).toHaveBeenCalledWith(true)
+  expect(host.emitted.filter(([name]) => name === 'editor.show.toast')).toHaveLength(1)
 })
 
 test('a memo that waits for a published meeting connects after the merge, with the newest token', async () => {
@@ -286,7 +281,7 @@ test('a memo that waits for a published meeting connects after the merge, with t
 
 test('content of a newer build keeps the page from connecting again', async () => {
   await open()
-  useEditorStore.setState({ compatBlocked: true, editor: { isDestroyed: false } as never })
+  useEditorStore.setState({ compatBlocked: true })
   manager.getProvider()!.disconnect()
   await network.settle()
   host.push(newToken(anna))

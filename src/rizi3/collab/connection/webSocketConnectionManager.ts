@@ -3,9 +3,10 @@ import * as Y from 'yjs'
 import { randomId } from '../../../common/randomId.ts'
 import { throttle } from '../../../common/throttle.ts'
 import { type ConnectionState, useEditorStore } from '../../shell/editorStore.ts'
-import { mayEditNow } from '../../shell/editRight.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 import { getHostProps } from '../../shell/hostConfiguration.ts'
+import { showHostToast } from '../../shell/hostToast.ts'
+import { translate } from '../../shell/i18n.ts'
 import { subscribeHostTokenPush, tokenRefresh } from '../../shell/tokenRefresh.ts'
 import { getStoredToken, resetStoredToken } from '../../shell/tokens.ts'
 import { type ConnectionConfig, socketAddress, withQuery } from './connectionConfig.ts'
@@ -32,9 +33,6 @@ const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
 const MOST_RECOVERIES = 4
 const RECOVERY_PAUSE = 1000
 
-/** How long after the page is shown again a new connection may take to grant editing. */
-const EDITABLE_AGAIN_AFTER = 3000
-
 export const ACCESS_REVOKED = 'memo-access-revoked'
 
 /** Keeps the page's one connection to the collaboration server, and tells how it stands. */
@@ -57,7 +55,8 @@ export class WebSocketConnectionManager {
   private readonly stateCallbacks = new Set<(state: ConnectionState) => void>()
   private readonly errorCallbacks = new Set<(error: unknown) => void>()
   private readonly notificationCallbacks = new Set<(notification: MemoNotification) => void>()
-  private readonly notifyHostWsStatus = throttle(() => this.emitWsStatusNow(), 300)
+  /** Renewing a connection ends the old one first. The host hears how that turned out, not of a loss. */
+  private readonly notifyHostWsStatus = throttle(() => queueMicrotask(() => this.emitWsStatusNow()), 300)
 
   /** Ends the connection that is open and opens one: for another document, or for the same one anew. */
   createConnection(config: ConnectionConfig, yDoc = new Y.Doc(), deferred = false): HocuspocusProvider {
@@ -83,8 +82,7 @@ export class WebSocketConnectionManager {
     this.updateState({ ...NOTHING, isConnecting: !deferred })
     this.setupEventListeners(provider)
     this.stopFollowingPage = followPageLife({
-      shown: () => this.reconnectWhenShown(),
-      online: () => this.reconnect(),
+      wakeUp: () => this.wakeUp(),
       putAway: () => this.putAway(),
       broughtBack: () => this.bringBack(),
     })
@@ -199,8 +197,8 @@ export class WebSocketConnectionManager {
     if (reason === ACCESS_REVOKED) {
       provider.disconnect()
       useEditorStore.setState({ permissionReadOnly: true })
-      useEditorStore.getState().editor?.setEditable(false)
       this.updateState({ error: ACCESS_REVOKED })
+      showHostToast(translate('memo.access.ended'))
     } else if (isOnline(provider)) {
       // The server ended this memo and left the socket open, on which nobody would log in again.
       provider.configuration.websocketProvider.webSocket?.close()
@@ -334,22 +332,10 @@ export class WebSocketConnectionManager {
     )
   }
 
-  private reconnectWhenShown() {
-    if (!this.provider || !this.mayReconnect()) return
-    const { editor } = useEditorStore.getState()
-    if (!editor || editor.isDestroyed) {
-      console.warn('[WebSocketConnectionManager] shown again without an editor')
-      return
-    }
-    if (isOnline(this.provider)) return this.allowEditing()
+  /** Whoever comes back may have logged in again meanwhile. */
+  private wakeUp() {
+    this.recoveries = 0
     this.reconnect()
-    setTimeout(() => this.allowEditing(), EDITABLE_AGAIN_AFTER)
-  }
-
-  private allowEditing() {
-    const { editor } = useEditorStore.getState()
-    if (!this.provider || !isOnline(this.provider) || !editor || editor.isDestroyed) return
-    if (!editor.isEditable && mayEditNow()) editor.setEditable(true)
   }
 
   /** An open socket would keep the browser from bringing the page back as it is. */

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Awareness } from 'y-protocols/awareness'
+import { peopleIn } from '../../editing/sharedDocument.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 import { collectPresenceUsers, type PresenceRecord, type PresenceUser } from './presenceUsers.ts'
@@ -15,8 +16,7 @@ const lastSignatures = new WeakMap<Editor, string>()
 /** Tells the host who else has the memo open, when that changed since the editor's last report. */
 export function emitCollabPresence(editor: Editor | null, ownUserId: string, localId: string) {
   if (!editor || editor.isDestroyed) return
-  const presence = useEditorStore.getState().provider?.awareness
-  const users = presence ? collectPresenceUsers(presenceRecords(presence), ownUserId) : []
+  const users = collectPresenceUsers(presenceRecords(peopleIn(useEditorStore.getState().yDoc)), ownUserId)
   const signature = users.map(signatureOf).join('|')
   if (lastSignatures.get(editor) === signature) return
   lastSignatures.set(editor, signature)
@@ -25,9 +25,8 @@ export function emitCollabPresence(editor: Editor | null, ownUserId: string, loc
   hostBus.emit('editor.collab.presence', payload)
 }
 
-/** What everybody connected publishes of themselves. */
-export function presenceRecords(presence: Awareness): PresenceRecord[] {
-  return [...presence.getStates()].map(([clientId, { user }]) => ({ ...user, clientId }))
+export function presenceRecords(people: Awareness['states']): PresenceRecord[] {
+  return [...people].map(([clientId, { user }]) => ({ ...user, clientId }))
 }
 
 function signatureOf({ id, openTime, name, avatar, anonymous, color }: PresenceUser): string {

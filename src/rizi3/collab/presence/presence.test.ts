@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
+import { presenceIn } from '../../editing/sharedDocument.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
 import { emitCollabPresence } from './collabPresence.ts'
@@ -49,11 +50,8 @@ test.each([
 })
 
 test('the host hears of presence when somebody comes, goes or looks different', () => {
-  const states = new Map<number, object>()
-  useEditorStore.setState({
-    ...createInitialEditorState(),
-    provider: { awareness: { getStates: () => states } } as never,
-  })
+  useEditorStore.setState(createInitialEditorState())
+  const states = presenceIn(useEditorStore.getState().yDoc).getStates()
   const editor = { isDestroyed: false } as Editor
   const countAfter = (change: () => void) => {
     change()
