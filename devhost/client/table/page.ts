@@ -1,21 +1,23 @@
 import '../host.css'
 import './table.css'
 import { io } from 'socket.io-client'
-import { startDevMemoryWatch } from '../../../src/rizi3/grid/core/heapWatch.ts'
 import {
+  acquireGridSession,
+  configureGrid,
+  createSocketRealtime,
   getPresence,
+  openGridTable,
   resolveViewers,
+  startDevMemoryWatch,
   subscribePresence,
-} from '../../../src/rizi3/grid/core/realtime/presence.ts'
-import { createSocketRealtime } from '../../../src/rizi3/grid/core/realtime/socketRealtime.ts'
-import { configureGrid } from '../../../src/rizi3/grid/core/runtime.ts'
-import { acquireGridSession, openGridTable } from '../../../src/rizi3/grid/core/session/gridSessions.ts'
-import type { WireOp } from '../../../src/rizi3/grid/core/session/wireOp.ts'
+  type WireOp,
+} from '../../../src/rizi3/grid/core/index.ts'
 import { translate } from '../../../src/rizi3/shell/i18n.ts'
 import { newToken, type Person } from '../../people.ts'
 import { make } from '../make.ts'
 import { requestServer } from '../requestServer.ts'
 import { tableRows } from './rows.ts'
+import { tableViews } from './views.ts'
 
 /** What the room tells a page before it starts. */
 export interface Visit {
@@ -54,9 +56,11 @@ configureGrid({
 
 const table = acquireGridSession({ tableId, clientId: crypto.randomUUID() })
 const { store, actions, history } = table.session
-const rows = tableRows(table.session)
+const fail = (error: unknown) => log(String(error))
+const views = tableViews(table.session, fail)
+const rows = tableRows(table.session, views)
 const act = (textContent: string, onclick: () => Promise<unknown>) =>
-  make('button', { textContent, onclick: () => void onclick().catch(error => log(String(error))) })
+  make('button', { textContent, onclick: () => void onclick().catch(fail) })
 
 document.body.append(
   make('header', {}, [make('strong', { textContent: name }), unsent, present]),
@@ -66,18 +70,19 @@ document.body.append(
     act('Undo', () => history.undo()),
     act('Redo', () => history.redo()),
   ]),
+  views.element,
   rows.element,
   refused,
 )
 document.body.style.setProperty('--person', color)
-store.subscribe(() => {
+views.store.subscribe(() => {
   rows.show()
   showPresent()
 })
 subscribePresence(tableId, showPresent)
 showPresent()
 startDevMemoryWatch()
-openGridTable(table).catch(error => log(String(error)))
+openGridTable(table).then(views.show).catch(fail)
 
 function showQueue(pending: number, ops: readonly WireOp[]) {
   unsent.textContent = pending ? `${pending} unsent` : 'Everything is saved'

@@ -1,21 +1,31 @@
-import { toStoredValue, valueToText } from '../../../src/rizi3/grid/core/displayText.ts'
-import type { GridField } from '../../../src/rizi3/grid/core/model/field.ts'
-import { specOf } from '../../../src/rizi3/grid/core/model/fieldTypes.ts'
-import type { GridRecord } from '../../../src/rizi3/grid/core/model/row.ts'
-import type { GridSession } from '../../../src/rizi3/grid/core/session/gridSession.ts'
+import {
+  type GridField,
+  type GridRecord,
+  type GridSession,
+  specOf,
+  toStoredValue,
+  type ViewQuery,
+  valueToText,
+} from '../../../src/rizi3/grid/core/index.ts'
 import { make } from '../make.ts'
+import { directionOf, type tableViews } from './views.ts'
 
 const TYPED = new Set(['text', 'longText', 'number', 'url'])
 const MOST_ROWS = 200
+const ARROWS = { none: '', asc: ' ↑', desc: ' ↓' }
 
-/** The rows of a table as plain text. Cells that hold text or numbers can be written. */
-export function tableRows({ store, actions, sendCursor }: GridSession) {
+/** The rows of a view as plain text. Cells that hold text or numbers can be written. */
+export function tableRows(
+  { actions, sendCursor }: GridSession,
+  { store, sortBy, hide }: ReturnType<typeof tableViews>,
+) {
   const head = make('thead')
   const body = make('tbody')
   const note = make('p')
   const element = make('main', {}, [make('table', {}, [head, body]), note])
   const shown = new Map<string, { record: GridRecord; line: HTMLTableRowElement }>()
   let columns: readonly GridField[] = []
+  let query: ViewQuery | null | undefined
 
   function cell({ rowId }: GridRecord, field: GridField): HTMLElement {
     const { fieldId, name, uidt } = field
@@ -32,6 +42,21 @@ export function tableRows({ store, actions, sendCursor }: GridSession) {
       },
     })
     return make('td', {}, [input])
+  }
+
+  function heading({ fieldId, name }: GridField): HTMLElement {
+    const sort = make('button', {
+      textContent: name + ARROWS[directionOf(query?.sorts, fieldId)],
+      title: 'Sort',
+      onclick: () => void sortBy(fieldId),
+    })
+    const remove = make('button', {
+      textContent: '–',
+      title: 'Hide the column',
+      ariaLabel: `Hide ${name}`,
+      onclick: () => void hide(fieldId),
+    })
+    return make('th', { scope: 'col' }, [sort, remove])
   }
 
   function newLine(record: GridRecord): HTMLTableRowElement {
@@ -59,10 +84,13 @@ export function tableRows({ store, actions, sendCursor }: GridSession) {
     const { fields, records, loading } = store.snapshot()
     if (fields !== columns) {
       columns = fields
+      query = undefined
       shown.clear()
-      const names = fields.map(({ name }) => make('th', { textContent: name, scope: 'col' }))
-      head.replaceChildren(make('tr', {}, [...names, make('td')]))
       body.replaceChildren()
+    }
+    if (query !== store.getViewConfig()) {
+      query = store.getViewConfig()
+      head.replaceChildren(make('tr', {}, [...fields.map(heading), make('td')]))
     }
     const visible = records.slice(0, MOST_ROWS)
     const lines = visible.map(record => {

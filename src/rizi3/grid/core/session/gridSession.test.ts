@@ -16,6 +16,25 @@ async function open(world: World, person: string): Promise<Tab> {
   return tab
 }
 
+test('a view changed while the server is out of reach gets there by itself', async () => {
+  const world = createWorld()
+  const { session } = await open(world, 'ada')
+  session.drafts.attach(() => true)
+  const target = { viewId: session.store.snapshot().viewId! }
+  const opened = session.drafts.get(target, true)
+  await world.calmDown()
+  await opened
+  const columns = [{ fieldId: session.store.snapshot().fields[0].fieldId, width: 90 }]
+  await session.drafts.admit('op', { kind: 'saveConfig', target, changes: { columns } })
+  for (let losses = 0; losses < 3; losses++) {
+    await world.settle()
+    for (const message of world.deliverable()) world.take(message).lose?.()
+    vi.advanceTimersByTime(5000)
+  }
+  await world.calmDown()
+  expect(world.server.state.tables.get('table')!.views[0].columns).toMatchObject(columns)
+})
+
 const rowsOf = ({ session }: Tab) =>
   session.store.snapshot().allRecords.map(({ rowId: _, rev, sortKey: _key, ...cells }) => ({ rev, ...cells }))
 const fieldOf = ({ session }: Tab) => session.store.snapshot().fields[0].fieldId

@@ -219,7 +219,7 @@ export function createGridSession(options: GridSessionOptions) {
       recorder.forget(entry.opId)
       options.onError?.(refusedWrite(entry))
     }
-    wakeUp.plan(update.ops)
+    wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     hasUnclear = update.ops.some(isConfirmed)
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     if (update.meta.needsCalibration && !catchingUp.isRunning()) void catchingUp.catchUp()
@@ -300,7 +300,8 @@ export function createGridSession(options: GridSessionOptions) {
     if (result.cancelled.length)
       options.onTrace?.('queue:抵消出队', { 表: tableId, 数: result.cancelled.length })
     // Answers have brought the table along already. Otherwise something waits for another time, or another tab has sent it.
-    if (!result.units.length || result.units.some(outcome => outcome.kind !== 'ok')) {
+    const isAllSent = result.units.length > 0 && result.units.every(outcome => outcome.kind === 'ok')
+    if (!isAllSent || drafts.hasPending()) {
       await coordinator.read()
       queueChanged()
     }
@@ -330,7 +331,6 @@ export function createGridSession(options: GridSessionOptions) {
     const { meta, ops } = update
     const rows = [...update.rows.values()].filter(row => !row.deleted)
     if (!isActive()) return { cached: false, rowCount: 0, pendingCount: 0 }
-    if (meta.defaultViewId) store.setBase({ kind: 'setMeta', viewId: meta.defaultViewId })
     if (rows.length || meta.fields.length) store.setBase({ kind: 'setMeta', loading: false })
     for (const entry of ops) {
       if (!isUnsent(entry) || entry.view || !entry.patch || tracked.get(entry.opId)) continue

@@ -53,7 +53,6 @@ export function createPromotion(parts: SessionParts, actions: Actions) {
 
   /** Columns that were added here stand where people put them. */
   async function keepColumnOrder(viewId: string) {
-    store.setBase({ kind: 'setMeta', viewId })
     const onServer = await syncApi.viewColumns(viewId)
     const { fields } = store.snapshot()
     if (onServer?.length !== 0) {

@@ -11,7 +11,10 @@ export type DecorateRecord = (record: GridRecord) => GridRecord
 /** What brings a store up to the durable rows. Where little changed, only that. */
 export function patchesFor(update: TableUpdate, decorate: DecorateRecord = record => record): StorePatch[] {
   const { changes, rows, meta } = update
-  const patches: StorePatch[] = [{ kind: 'setFields', fields: meta.fields }]
+  const patches: StorePatch[] = [
+    { kind: 'setMeta', viewId: meta.defaultViewId },
+    { kind: 'setFields', fields: meta.fields },
+  ]
   if (!changes || changes.size > FEW) {
     const live = [...rows.values()].filter(row => !row.deleted).sort(compareRows)
     const records = live.map(row => decorate(recordOf(row)))

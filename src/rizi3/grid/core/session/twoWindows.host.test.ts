@@ -5,7 +5,10 @@ import { browserForTests } from '../../../../../devhost/testing/browser.ts'
 const browser = browserForTests()
 let device: BrowserContext | undefined
 
-afterEach(() => device?.close())
+afterEach(async () => {
+  await device?.close()
+  device = undefined
+})
 
 interface Visitor {
   window: Page
@@ -37,6 +40,32 @@ async function write({ table }: Visitor, cell: number, text: string) {
   await input.fill(text)
   await input.press('Enter')
 }
+
+test('a view made without a server survives its window, and everybody gets it', async () => {
+  const anna = await openWindow('views', 'anna')
+  await press(anna.table, 'Add row')
+  await press(anna.table, 'Add row')
+  await write(anna, 0, 'banana')
+  await write(anna, 1, 'apple')
+  const haruto = await openWindow('views', 'haruto')
+  await shows(haruto, ['banana', 'apple'])
+
+  await press(haruto.window, 'Pull the plug')
+  await press(anna.table, 'New view')
+  const name = anna.table.getByLabel('Name of the view')
+  await expect.poll(() => name.inputValue()).toBe('View 2')
+  await name.fill('By name')
+  await name.press('Enter')
+  await press(anna.table, 'Name')
+  await shows(anna, ['apple', 'banana'])
+  await anna.window.close()
+
+  const again = await openWindow('views', 'anna')
+  await shows(again, ['apple', 'banana'])
+  await press(haruto.window, 'Plug in')
+  await press(haruto.table, 'By name')
+  await shows(haruto, ['apple', 'banana'])
+}, 90_000)
 
 test('nothing is lost when the plug is pulled and a window is killed', async () => {
   const table = crypto.randomUUID()

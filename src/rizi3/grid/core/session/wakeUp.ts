@@ -2,6 +2,7 @@ import { isConfirmed } from '../journal/blocked.ts'
 import { IN_FLIGHT_MS, LONGEST_WAIT_MS } from '../journal/order.ts'
 import { RETRY_DELAYS_MS } from '../model/contract.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import { LEASE_MS } from '../views/viewRunner.ts'
 
 export interface WakeUpOptions {
   /** Sends what is due. */
@@ -33,8 +34,8 @@ export function createWakeUp({ flush, catchUp, now = Date.now }: WakeUpOptions) 
     plan(ops: readonly JournalEntry[]) {
       const times = ops.flatMap(entry => {
         const { status, view, nextRetryAt = 0 } = entry
-        if (view || !(status === 'pending' || status === 'inflight' || isConfirmed(entry))) return []
-        return nextRetryAt > now() ? nextRetryAt : now() + IN_FLIGHT_MS
+        if (!(status === 'pending' || status === 'inflight' || isConfirmed(entry))) return []
+        return nextRetryAt > now() ? nextRetryAt : now() + (view ? LEASE_MS : IN_FLIGHT_MS)
       })
       // A time further away was set by a clock that went wrong.
       const at = times.length ? Math.min(...times, now() + LONGEST_WAIT_MS) : undefined

@@ -25,7 +25,7 @@ export interface ViewCatalogOptions {
   persistence: GridPersistence
   tableId: string
   journal: Pick<OpJournal, 'listAll' | 'settleSuccess'>
-  store: Pick<GridStore, 'snapshot' | 'setBase'>
+  store: Pick<GridStore, 'snapshot'>
   actions: { saveViewConfig(write: ViewConfigPatch, opId?: string): Promise<unknown> }
   /** False once the session is over. */
   isActive(): boolean
@@ -409,7 +409,6 @@ export function createViewCatalog(options: ViewCatalogOptions) {
         if (command.kind === 'reorder') list.sort(byPlaceIn(command.viewIds))
         const standard = defaultViewId(list, meta.defaultViewId)
         await options.updateMetadata?.({ views: list, ...(standard && { defaultViewId: standard }) })
-        if (standard && command.kind !== 'reorder') store.setBase({ kind: 'setMeta', viewId: standard })
         const affected = 'viewId' in command ? command.viewId : (view?.viewId ?? '')
         tell(command.kind === 'reorder' ? '' : affected, command.kind === 'delete' ? 'delete' : 'list')
       })

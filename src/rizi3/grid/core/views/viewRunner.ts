@@ -6,7 +6,8 @@ import { dueOperations, hasEarlierConfigWrite, waitsForWrites } from './dueOpera
 import { errorOf, runOperation } from './runOperation.ts'
 import { resolveTarget } from './viewWork.ts'
 
-const LEASE_MS = 15_000
+/** After so long a page that died while it ran one is out of the way. */
+export const LEASE_MS = 15_000
 const RENEWAL_MS = 5_000
 
 /** Runs view operations one by one, on one page at a time. */
