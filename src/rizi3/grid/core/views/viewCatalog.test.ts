@@ -210,14 +210,12 @@ test('a view that others deleted goes with its writes; an empty list says nothin
   expect(await names()).toEqual(['v'])
 })
 
-test('what this page did to the views stands until the server shows it', async () => {
+test('what this page did to the views stands until the server shows it, or something newer', async () => {
   const { catalog, server, names, events } = await setUp()
   await catalog.confirmed({ kind: 'rename', viewId: 'w', name: 'New' }, view('w', 'New'))
   await catalog.confirmed({ kind: 'create', name: 'Mine' }, view('x', 'Mine'))
   await catalog.refreshMetadata()
   expect(await names()).toEqual(['v', 'New', 'Mine'])
-  server.views = [view('v'), view('w', 'New'), view('x', 'Mine')]
-  await catalog.refreshMetadata()
   server.views = [view('v'), view('w', 'Theirs'), view('x', 'Mine')]
   await catalog.changed('w', 'update')
   expect(await names()).toEqual(['v', 'Theirs', 'Mine'])

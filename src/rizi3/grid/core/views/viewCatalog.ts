@@ -71,6 +71,8 @@ export type OpenedView = Required<
   Pick<StoredViewConfig, 'shared'>
 
 const FRESH_MS = 5000
+/** So long the server's list of views may lag behind its answers. */
+const LIST_LAG_MS = 30_000
 
 export type ViewCatalog = ReturnType<typeof createViewCatalog>
 
@@ -81,8 +83,8 @@ export type ViewCatalog = ReturnType<typeof createViewCatalog>
 export function createViewCatalog(options: ViewCatalogOptions) {
   const { persistence, tableId, journal, store, isActive } = options
   const deleted = new Set<string>()
-  /** What commands of this page returned; it wins until the server's list shows it, too. */
-  const confirmedViews = new Map<string, GridView>()
+  /** What commands of this page returned; for a while it wins over a list that doesn't show it yet. */
+  const confirmedViews = new Map<string, { view: GridView; until: number }>()
   const opened = new Set<string>()
   /** Those of them that somebody looks at: only they are read again when views change. */
   const shown = new Set<string>()
@@ -293,10 +295,10 @@ export function createViewCatalog(options: ViewCatalogOptions) {
   function withConfirmed(views: readonly GridView[]): GridView[] {
     const list = [...views]
     const before = confirmedViews.size
-    for (const [viewId, view] of confirmedViews) {
+    for (const [viewId, { view, until }] of confirmedViews) {
       const place = list.findIndex(each => each.viewId === viewId)
-      if (place < 0) list.push(view)
-      else if (list[place].name === view.name) confirmedViews.delete(viewId)
+      if (list[place]?.name === view.name || Date.now() >= until) confirmedViews.delete(viewId)
+      else if (place < 0) list.push(view)
       else list[place] = view
     }
     if (confirmedViews.size < before) metadataVersion++
@@ -399,11 +401,13 @@ export function createViewCatalog(options: ViewCatalogOptions) {
         const meta = isActive() && (await persistence.meta.get(tableId))
         if (!meta) return
         if (command.kind === 'delete') await markDeleted(command.viewId)
-        else if (view && !deleted.has(view.viewId)) confirmedViews.set(view.viewId, view)
+        else if (view && !deleted.has(view.viewId)) {
+          confirmedViews.set(view.viewId, { view, until: Date.now() + LIST_LAG_MS })
+        }
 
         const list = meta.views
           .filter(each => !deleted.has(each.viewId))
-          .map(each => confirmedViews.get(each.viewId) ?? each)
+          .map(each => confirmedViews.get(each.viewId)?.view ?? each)
         if (view && !deleted.has(view.viewId) && !list.some(each => each.viewId === view.viewId))
           list.push(view)
         if (command.kind === 'reorder') list.sort(byPlaceIn(command.viewIds))
@@ -423,6 +427,8 @@ export function createViewCatalog(options: ViewCatalogOptions) {
       }
       if (action === 'delete' || action === 'reorder') metadataVersion++
       const version = metadataVersion
+      // It tells of something newer than what this page was answered.
+      confirmedViews.delete(viewId)
       if (action === 'delete') await markDeleted(viewId)
       const read = await readMetadata()
       if (!isActive()) return
