@@ -86,7 +86,7 @@ export class CrossedMoves {
     return {
       written: writtenIn(change),
       deleted: change.deleteSet,
-      copies: mending?.forwarded ?? this.copiesIn(change),
+      copies: mending?.places.forwarded ?? this.copiesIn(change),
       theirs: mending?.theirCopies,
       mends: mending?.first,
       wasSent: false,

@@ -10,11 +10,16 @@ const OPTIONAL = { hasDefault: true, default: null, isRequired: false }
 export function keepAttribute(type: NodeType | MarkType, name: string) {
   const inner = type as unknown as {
     attrs: Record<string, typeof OPTIONAL>
+    defaultAttrs: Record<string, unknown> | null
     create(attrs: object | null): { attrs: Record<string, unknown> }
   }
   if (name in inner.attrs) return
   inner.attrs[name] = OPTIONAL
-  if (!('rank' in type)) return
+  if (!('rank' in type)) {
+    // What the framework makes by itself, as the empty line in an emptied memo, would differ from what others see there.
+    if (inner.defaultAttrs) inner.defaultAttrs = { ...inner.defaultAttrs, [name]: null }
+    return
+  }
 
   // A mark is written to the shared text with all its attributes, the empty ones too. Where a newer build left this one
   // out, it must stay out.

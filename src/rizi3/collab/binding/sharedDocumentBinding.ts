@@ -10,9 +10,10 @@ import {
   yUndoPluginKey,
 } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
-import { historyOf, selectionsInHistory } from './history.ts'
+import { historyOf } from './history.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
+import { selectionsInHistory } from './selectionsInHistory.ts'
 import { writeNodeToSharedElement } from './writeToSharedDocument.ts'
 
 /**

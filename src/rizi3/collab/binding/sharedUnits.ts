@@ -96,6 +96,22 @@ function addListOf(struct: Y.AbstractStruct, lists: Set<List>) {
   if (!(struct.content instanceof Y.ContentFormat)) lists.add(struct.parent as List)
 }
 
+/** The lists in a living block, on all levels. */
+export function* listsIn(struct: Y.AbstractStruct): Generator<List> {
+  if (!(struct instanceof Y.Item) || struct.deleted || !(struct.content instanceof Y.ContentType)) return
+  const list = struct.content.type as unknown as List
+  yield list
+  for (let item = list._start; item; item = item.right) yield* listsIn(item)
+}
+
+/** Where something stands now. What was deleted and brought back with undo has another id. */
+export function whereRestored(document: Y.Doc, id: Y.ID): Y.ID {
+  const struct: Y.AbstractStruct = Y.getItem(document.store, id)
+  if (!(struct instanceof Y.Item) || !struct.redone) return id
+  const { client, clock } = struct.redone
+  return whereRestored(document, Y.createID(client, clock + id.clock - struct.id.clock))
+}
+
 /** Readable also when the block is deleted, until its document forgets it. */
 export function blockIdOf({ item: { content } }: Pick<Unit, 'item'>): unknown {
   if (!(content instanceof Y.ContentType)) return undefined

@@ -294,6 +294,33 @@ test('whatever three people do at once, all end with the same memo, and every wo
   await fc.assert(histories, randomRuns(120))
 })
 
+test.each<[deed: Deed, place: number, typedAt: number, undone: string, redone: string]>([
+  ['drag', 0, 8, '12x|34|56', '34|56|12x'],
+  ['retype', 0, 2, '12x|34|56', '12x|34|56'],
+  ['split', 4, 6, '12|34x|56', '12|3|4x|56'],
+  ['join', 3, 3, '12|3x4|56', '123x4|56'],
+])(
+  'what somebody writes into a block after this was done to it goes back with it, and forth again: %s',
+  async (deed, place, typedAt, undone, redone) => {
+    const lines: string[] = []
+    await writeTogether([schema, schema], async ([person, other]) => {
+      const meet = async () => {
+        for (const { network } of [person, other, person]) await network.settle()
+      }
+      person.act(deed, place, 2)
+      await meet()
+      other.act('type', typedAt)
+      for (const replay of ['undo', 'redo', 'undo'] as const) {
+        await meet()
+        person.act(replay, 0)
+        const texts = person.editor.state.doc.children.map(({ textContent }) => textContent)
+        lines.push(texts.join('|').replace(/‹(\d+)›/g, (_word, number) => (number > 6 ? 'x' : number)))
+      }
+    })
+    expect(lines).toEqual([undone, redone, undone])
+  },
+)
+
 test.each(['split', 'join', 'retype', 'drag'] as const)(
   'a word stays whole when somebody does this to its block while it is typed: %s',
   async deed => {

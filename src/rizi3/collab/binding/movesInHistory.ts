@@ -1,0 +1,69 @@
+import * as Y from 'yjs'
+import { type Copies, copiesMadeBy, endOfWay } from './copies.ts'
+import { Forwarding, leftBehind } from './forwarding.ts'
+import { type Ids, idOf, isIn, keyOf, type List, listsIn, unitsOf, whereRestored } from './sharedUnits.ts'
+
+export type Step = Y.UndoManager['undoStack'][number]
+
+const MOVES = Symbol('moves')
+const STATE_BEFORE = Symbol('state before')
+const movesOf = (step: Step): Copies => step.meta.get(MOVES) ?? new Map()
+
+/** Keeps with a step of the history what a change that belongs to it moved. */
+export function rememberMoves(step: Step, change: Y.Transaction) {
+  step.meta.set(MOVES, new Map([...movesOf(step), ...copiesMadeBy(change)]))
+  if (!step.meta.has(STATE_BEFORE)) step.meta.set(STATE_BEFORE, change.beforeState)
+}
+
+/**
+ * Taking back a move deletes the copy and restores the original. When somebody has moved or deleted the copy since, the
+ * original must stay away, or it would be there twice.
+ */
+export function leaveWhatMovedOn(step: Step, document: Y.Doc) {
+  const moves = movesOf(step)
+  // The change that the step came from goes on using the same set.
+  step.deletions = Y.mergeDeleteSets([step.deletions])
+  for (const source of moves.keys()) {
+    if (!isThere(document, endOfWay(source, moves))) cutOut(step.deletions, idOf(source))
+  }
+}
+
+/** After a step was taken back: what others have written into something that it had moved goes back with that. */
+export function bringAlong(step: Step, document: Y.Doc) {
+  const moves = movesOf(step)
+  const movedBack: Copies = new Map()
+  const lists = new Set<List>()
+  for (const source of moves.keys()) {
+    if (!isThere(document, source)) continue
+    const copy = endOfWay(source, moves)
+    movedBack.set(copy, keyOf(whereRestored(document, idOf(source))))
+    const item = Y.getItem(document.store, idOf(copy)) as Y.Item
+    for (const list of [item.parent as List, ...listsIn(item)]) lists.add(list)
+  }
+  const before: Map<number, number> = step.meta.get(STATE_BEFORE)
+  const isNew = ({ client, clock }: Y.ID) => clock >= (before.get(client) ?? 0)
+  const left = [...lists].flatMap(list => {
+    const units = unitsOf(list)
+    return leftBehind(units, movedBack, isNew).map(letter => ({ units, letter }))
+  })
+  const forwarding = new Forwarding(document, new Set(left.map(({ letter }) => letter.key)), [movedBack])
+  for (const { units, letter } of left) forwarding.forward(units, units.indexOf(letter), false)
+  for (const { letter } of left) forwarding.remove(letter.key, block => isIn(step.insertions, block))
+}
+
+function isThere(document: Y.Doc, key: string): boolean {
+  return !Y.getItem(document.store, whereRestored(document, idOf(key))).deleted
+}
+
+function cutOut(deletions: Ids, { client, clock }: Y.ID) {
+  const ranges = deletions.clients.get(client) ?? []
+  const at = ranges.findIndex(range => range.clock <= clock && clock < range.clock + range.len)
+  if (at < 0) return
+  const { clock: start, len } = ranges[at]
+  const rest = [
+    { clock: start, len: clock - start },
+    { clock: clock + 1, len: start + len - clock - 1 },
+  ]
+  ranges.splice(at, 1, ...rest.filter(range => range.len > 0))
+  if (!ranges.length) deletions.clients.delete(client)
+}
