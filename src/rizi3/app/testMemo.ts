@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { crossedMovesIn } from '../collab/binding/crossedMoves.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import documentStyles from '../editing/document.css?inline'
 import { presenceIn } from '../editing/sharedDocument.ts'
@@ -19,6 +20,7 @@ export function openMemo(content = '', options?: DocumentKitOptions): Editor {
 /** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
 export function openSharedMemo(people: number, content?: string) {
   const copies = Array.from({ length: people }, () => new Y.Doc())
+  const server = new Y.Doc({ gc: false })
   // Whose word comes first where two write in the same place follows from these.
   for (const [at, copy] of copies.entries()) copy.clientID = ((at + 1) % people) + 1
   if (content) {
@@ -37,10 +39,15 @@ export function openSharedMemo(people: number, content?: string) {
   })
 
   function synchronise() {
-    for (const from of copies) {
-      for (const to of copies) {
-        if (from !== to) Y.applyUpdate(to, Y.encodeStateAsUpdate(from, Y.encodeStateVector(to)), 'other')
-      }
+    // Whoever comes later puts crossed moves right, of which the others hear in the second round.
+    for (const copy of [...copies, ...copies]) {
+      const moves = crossedMovesIn(copy)
+      const news = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
+      moves.receive(news)
+      Y.applyUpdate(copy, news, 'other')
+      moves.send()
+      Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
+      moves.acknowledge()
     }
   }
   return { editors, copies, synchronise }

@@ -73,17 +73,18 @@ test('a dragged block keeps its id; dropped as a copy, the original does', () =>
   expect(blocks(memo)).toEqual(['b:two', 'a:one', 'new:two'])
 })
 
-test('two people drag the same block at once: one of them gives the double a new id', () => {
+test('two people add a block with the same id at once: one of them gives the double a new id', () => {
   vi.useFakeTimers()
-  const { editors, synchronise } = openSharedMemo(2, `${PLAIN}<p data-id="c">three</p>`)
-  for (const memo of editors) dragFirstBlockDown(memo)
+  const { editors, synchronise } = openSharedMemo(2, PLAIN)
+  for (const memo of editors)
+    memo.commands.insertContentAt(memo.state.doc.content.size, '<p data-id="c">three</p>')
   synchronise()
-  expect(blocks(editors[0])).toEqual(['b:two', 'c:three', 'a:one', 'a:one'])
+  expect(blocks(editors[0])).toEqual(['a:one', 'b:two', 'c:three', 'c:three'])
   vi.advanceTimersByTime(1000)
   synchronise()
   vi.advanceTimersByTime(5000)
   synchronise()
-  for (const memo of editors) expect(blocks(memo)).toEqual(['b:two', 'c:three', 'a:one', 'new:one'])
+  for (const memo of editors) expect(blocks(memo)).toEqual(['a:one', 'b:two', 'c:three', 'new:three'])
   expect(ids(editors[0])).toEqual(ids(editors[1]))
 })
 

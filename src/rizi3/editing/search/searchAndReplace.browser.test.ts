@@ -95,10 +95,12 @@ test('whatever others do, the search stays on its word', () => {
       copies[1].on('update', (update, origin) => origin !== 'other' && mail.push(update))
       const [reader, writer] = editors
       reader.commands.setSearchTerm('fish')
+      // Each is another one, so that no two places of the word ever read the same.
+      let nextLetter = 0x5000
       for (const { what, at, to } of acts) {
         if (what === 'next') reader.commands.searchNext()
         if (what !== 'receive') {
-          edit(writer, what, at, to)
+          edit(writer, what, at, to, String.fromCharCode(nextLetter++))
           continue
         }
         for (const update of mail.splice(0)) {
@@ -115,14 +117,14 @@ test('whatever others do, the search stays on its word', () => {
   )
 })
 
-function edit(editor: Editor, what: string, at: number, to: number) {
+function edit(editor: Editor, what: string, at: number, to: number, letter: string) {
   const { doc, tr: transaction } = editor.state
   const index = at % doc.childCount
   const positionOf = (block: number) =>
     doc.children.slice(0, block).reduce((sum, each) => sum + each.nodeSize, 0)
   const start = positionOf(index)
   const line = doc.child(index)
-  if (what === 'type') editor.commands.insertContentAt(start + 1 + (to % (line.content.size + 1)), 'x')
+  if (what === 'type') editor.commands.insertContentAt(start + 1 + (to % (line.content.size + 1)), letter)
   if (what === 'enter')
     editor
       .chain()
