@@ -15,7 +15,8 @@ import {
 import type { GridPersistence } from '../storage/persistence.ts'
 import { admitOperation, cancel, makeRetriesDue } from './admitOperation.ts'
 import { viewDraftIntentKey } from './configChanges.ts'
-import { ensureDraft, releaseSettings, type ViewBase } from './draftViews.ts'
+import { ensureDraft, type ViewBase } from './draftViews.ts'
+import { failOperation, finish, isRecoveredCreate, mapDraft } from './settleOperation.ts'
 import { isViewTarget, validateViewIntent } from './validateViewIntent.ts'
 import { ViewDraftError } from './viewErrors.ts'
 import {
@@ -315,55 +316,6 @@ function assertTarget(target: unknown): asserts target is ViewTarget {
 function hasDependencies(work: ViewWork, { dependencies }: ViewOperation): boolean {
   return dependencies.every(id =>
     work.operations.some(each => each.operationId === id && each.state === 'confirmed'),
-  )
-}
-
-function mapDraft(work: ViewWork, { operationId, target }: ViewOperation, viewId: string | undefined): void {
-  const { draftId } = target
-  if (!viewId || !draftId) throw new ViewDraftError('INVALID_INTENT')
-  const known = work.mappings.find(mapping => mapping.draftId === draftId || mapping.viewId === viewId)
-  const isTaken = known
-    ? known.draftId !== draftId || known.viewId !== viewId
-    : work.views.some(view => view.target.viewId === viewId)
-  if (isTaken) throw new ViewDraftError('OPERATION_CONFLICT')
-  if (!known) work.mappings.push({ draftId, viewId, operationId })
-}
-
-function finish(work: ViewWork, operation: ViewOperation): void {
-  const { intent, target, acceptedVersion } = operation
-  operation.state = 'confirmed'
-  delete operation.error
-  delete operation.delivery
-  work.stateVersion++
-  const draft = findDraft(work, target)
-  if (!draft) return
-  if (intent.kind === 'rename') releaseSettings(draft, ['name'], acceptedVersion)
-  if (intent.kind !== 'saveConfig') return
-  const { query = {}, ...columns } = intent.changes
-  releaseSettings(draft, [...Object.keys(query), ...Object.keys(columns)], acceptedVersion)
-}
-
-function failOperation(work: ViewWork, operation: ViewOperation, error: ViewOperationError): void {
-  operation.state = 'failed'
-  operation.error = { ...error }
-  delete operation.delivery
-  work.stateVersion++
-}
-
-function isRecoveredCreate(work: ViewWork, operation: ViewOperation, view: GridView): boolean {
-  const { intent, offlineCreateBaseline, target } = operation
-  if (intent.kind !== 'create' || !offlineCreateBaseline || !target.draftId || !isLive(operation))
-    return false
-  const name = intent.name.trim()
-  const isSameName = (each: ViewOperation) =>
-    each !== operation && isLive(each) && each.intent.kind === 'create' && each.intent.name.trim() === name
-  return (
-    !offlineCreateBaseline.includes(view.viewId) &&
-    view.name === name &&
-    view.type === 'GRID' &&
-    !work.mappings.some(({ draftId, viewId }) => draftId === target.draftId || viewId === view.viewId) &&
-    !work.views.some(each => each.target.viewId === view.viewId) &&
-    !work.operations.some(isSameName)
   )
 }
 

@@ -1,9 +1,8 @@
-import { CODE } from '../model/contract.ts'
 import type { GridView } from '../model/view.ts'
 import type { ViewDraftsOptions } from './draftContext.ts'
-import { seedConfig } from './runOperation.ts'
 import { isViewName } from './validateViewIntent.ts'
 import type { ViewManagement } from './viewCatalog.ts'
+import { answeredView, carryOut, refusalOf, viewOf } from './viewCommands.ts'
 import { ViewCommandError } from './viewErrors.ts'
 
 export type ManageView = (command: ViewManagement, options?: { opId?: string }) => Promise<GridView | null>
@@ -23,31 +22,15 @@ export function createManageView(options: ViewDraftsOptions & { now(): number })
     }
     if ('name' in command && !isViewName(command.name)) throw new ViewCommandError('invalidName')
     const meta = await persistence.meta.get(tableId)
-    const known = 'viewId' in command && meta?.views.find(view => view.viewId === command.viewId)
-    if ('viewId' in command && !known) throw new ViewCommandError('missing')
-    const isDefault = known && (known.isDefault || known.viewId === meta?.defaultViewId)
-    if (command.kind === 'delete' && isDefault) throw new ViewCommandError('defaultView')
+    const refusal = refusalOf(command, meta)
+    if (refusal) throw new ViewCommandError(refusal)
     // The server copies what it has.
     if (command.kind === 'duplicate' && !(await views.barrier(command.viewId))) {
       throw new ViewCommandError('unsaved')
     }
-
-    const isSourceHeld = command.kind === 'duplicate' || command.kind === 'delete'
-    const release = isSourceHeld ? views.holdSends(command.viewId) : () => {}
-    try {
-      if (isSourceHeld) await views.waitForViewSends(command.viewId)
+    return carryOut(options, command, async () => {
       const sent = { ...command, opId, clientId, createdAt: options.now() }
-      const { code, data } = await sendManagement(sent, serverTableId)
-      if (code !== CODE.ok) throw new ViewCommandError('failed', code)
-      const renamed = command.kind === 'rename' && known ? { ...known, name: command.name } : null
-      const view = (data as GridView | null | undefined) ?? renamed
-      const isNew = command.kind === 'create' || command.kind === 'duplicate'
-      if (isNew && !view?.viewId) throw new ViewCommandError('uncertain')
-      await views.confirmed(command, view)
-      if (view) await seedConfig(options, command, view.viewId)
-      return view
-    } finally {
-      release()
-    }
+      return answeredView(command, viewOf(command, meta), await sendManagement(sent, serverTableId))
+    })
   }
 }

@@ -5,7 +5,8 @@ import type { ViewOperation, ViewOperationError } from '../model/viewIntent.ts'
 import { toViewConfigWrite } from './configChanges.ts'
 import { type DraftContext, hasDeferredGrouping } from './draftContext.ts'
 import { needsThisPage } from './dueOperations.ts'
-import { commandOf, seedConfig } from './runOperation.ts'
+import { commandOf } from './runOperation.ts'
+import { changedView, showCommand, viewOf } from './viewCommands.ts'
 import { ViewDraftError } from './viewErrors.ts'
 import { makesView } from './viewWork.ts'
 
@@ -98,9 +99,8 @@ async function takeOver(
   }
   const command = await commandOf(context, operation)
   if (makesView(command)) await workspace.recordResult(operationId, writeId, { view })
-  const renamedView = command.kind === 'rename' ? (view ?? (await renamed(context, command))) : null
-  await session.views.confirmed(command, makesView(command) ? view : renamedView)
-  if (view) await seedConfig(context, command, view.viewId)
+  const meta = await session.persistence.meta.get(session.tableId)
+  await showCommand(context, command, changedView(command, viewOf(command, meta), view))
 }
 
 function nativeError({ intent }: ViewOperation, { code, error }: NativeOutcome): ViewOperationError {
@@ -110,13 +110,4 @@ function nativeError({ intent }: ViewOperation, { code, error }: NativeOutcome):
     code: isUnsaved ? 'CONFIG_UNSAVED' : (error?.code ?? (code === undefined ? 'NETWORK' : String(code))),
     retryable: error?.retryable ?? !isTerminalCode(code),
   }
-}
-
-async function renamed(
-  { session }: DraftContext,
-  { viewId, name }: { viewId: string; name: string },
-): Promise<GridView | null> {
-  const meta = await session.persistence.meta.get(session.tableId)
-  const known = meta?.views.find(view => view.viewId === viewId)
-  return known ? { ...known, name } : null
 }

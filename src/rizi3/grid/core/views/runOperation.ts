@@ -4,15 +4,11 @@ import type { RequestOf } from '../model/request.ts'
 import type { GridView, PartialViewWrite } from '../model/view.ts'
 import type { ViewOperation, ViewOperationError, ViewTarget } from '../model/viewIntent.ts'
 import { toViewConfigWrite } from './configChanges.ts'
-import {
-  columnsOfTable,
-  type DraftContext,
-  hasDeferredGrouping,
-  type ViewConfirmation,
-} from './draftContext.ts'
+import { type DraftContext, hasDeferredGrouping, type ViewConfirmation } from './draftContext.ts'
 import type { ViewManagement } from './viewCatalog.ts'
+import { answeredView, carryOut, refusalOf, viewOf } from './viewCommands.ts'
 import { ViewCommandError, ViewDraftError } from './viewErrors.ts'
-import { findDraft } from './viewWork.ts'
+import { findDraft, makesView } from './viewWork.ts'
 import { partialViewWrite } from './viewWrites.ts'
 
 /** Brings one operation to the server and takes its answer over. Throws when that fails; it can be run again then. */
@@ -22,9 +18,9 @@ export async function runOperation(context: DraftContext, operation: ViewOperati
   const { operationId, writeId } = operation
   const command = await commandOf(context, operation)
   const view = await manage(context, operation, command)
-  const isNew = command.kind === 'create' || command.kind === 'duplicate'
-  await record(context, operation, 'success', isNew ? view : null)
-  await context.workspace.confirm(operationId, writeId, isNew ? view?.viewId : undefined)
+  const made = makesView(command) ? view : null
+  await record(context, operation, 'success', made)
+  await context.workspace.confirm(operationId, writeId, made?.viewId)
   await context.dispatchLedger?.finish({ lane: 'view-management', id: writeId })
 }
 
@@ -78,40 +74,23 @@ async function manage(
   operation: ViewOperation,
   command: ViewManagement,
 ): Promise<GridView | null> {
-  const { session, sendManagement } = context
-  const { persistence, tableId, views } = session
-  if (!context.canWrite() || !context.isOnline() || !sendManagement)
+  const { persistence, tableId } = context.session
+  if (!context.canWrite() || !context.isOnline() || !context.sendManagement)
     throw new ViewDraftError('PERMISSION_DENIED')
   const meta = await persistence.meta.get(tableId)
   if (!meta) throw new ViewDraftError('VIEW_NOT_FOUND')
-  const known = 'viewId' in command ? meta.views.find(view => view.viewId === command.viewId) : undefined
-  if (!operation.result) {
-    if ('viewId' in command && !known) throw new ViewDraftError('VIEW_NOT_FOUND')
-    const isDefault = known && (known.viewId === meta.defaultViewId || known.isDefault)
-    if (command.kind === 'delete' && isDefault) throw new ViewDraftError('DEFAULT_VIEW')
-  }
+  const { operationId, writeId, result } = operation
+  if (result) return carryOut(context, command, async () => result.view)
+  const refusal = refusalOf(command, meta)
+  if (refusal) throw new ViewDraftError(refusal === 'missing' ? 'VIEW_NOT_FOUND' : 'DEFAULT_VIEW')
 
-  const isSourceHeld = command.kind === 'duplicate' || command.kind === 'delete'
-  const release = isSourceHeld ? views.holdSends(command.viewId) : () => {}
-  try {
-    if (isSourceHeld) await views.waitForViewSends(command.viewId)
-    let view = operation.result?.view ?? null
-    if (!operation.result) {
-      const answer = await sendCommand(context, operation, command)
-      if (!context.canWrite()) throw new ViewDraftError('PERMISSION_DENIED')
-      if (answer.code !== CODE.ok) throw new ViewCommandError('failed', answer.code)
-      const renamed = command.kind === 'rename' && known ? { ...known, name: command.name } : null
-      view = (answer.data as GridView | null | undefined) ?? renamed
-      const isNew = command.kind === 'create' || command.kind === 'duplicate'
-      if (isNew && !view?.viewId) throw new ViewCommandError('uncertain')
-      await context.workspace.recordResult(operation.operationId, operation.writeId, { view })
-    }
-    await views.confirmed(command, view)
-    if (view) await seedConfig(context, command, view.viewId)
+  return carryOut(context, command, async () => {
+    const answer = await sendCommand(context, operation, command)
+    if (!context.canWrite()) throw new ViewDraftError('PERMISSION_DENIED')
+    const view = answeredView(command, viewOf(command, meta), answer)
+    await context.workspace.recordResult(operationId, writeId, { view })
     return view
-  } finally {
-    release()
-  }
+  })
 }
 
 async function sendCommand(
@@ -128,22 +107,6 @@ async function sendCommand(
     { lane: 'view-management', id: writeId, covers: [writeId], command: sent, serverTableId },
     frozen => sendManagement!(frozen.command, frozen.serverTableId),
   )
-}
-
-/** A new view begins with what the server made it from, so that it opens at once. */
-export async function seedConfig(
-  context: Pick<DraftContext, 'session' | 'now'>,
-  command: ViewManagement,
-  viewId: string,
-): Promise<void> {
-  if (command.kind !== 'create' && command.kind !== 'duplicate') return
-  const { persistence, tableId } = context.session
-  const source =
-    command.kind === 'duplicate' ? await persistence.viewConfig.get(tableId, command.viewId) : undefined
-  const config = source?.shared?.config ?? source?.config ?? {}
-  const columns = source?.shared?.columns ?? source?.columns ?? columnsOfTable(context)
-  const shared = { config, columns }
-  await persistence.viewConfig.put({ tableId, viewId, config, columns, shared, updatedAt: context.now() })
 }
 
 async function saveConfig(context: DraftContext, operation: ViewOperation): Promise<void> {

@@ -1,0 +1,61 @@
+import type { GridView } from '../model/view.ts'
+import type { ViewOperation, ViewOperationError } from '../model/viewIntent.ts'
+import { releaseSettings } from './draftViews.ts'
+import { ViewDraftError } from './viewErrors.ts'
+import { findDraft, isLive, type ViewWork } from './viewWork.ts'
+
+/** Notes which view of the server a draft has become. Throws when either is known as another one. */
+export function mapDraft(
+  work: ViewWork,
+  { operationId, target }: ViewOperation,
+  viewId: string | undefined,
+): void {
+  const { draftId } = target
+  if (!viewId || !draftId) throw new ViewDraftError('INVALID_INTENT')
+  const known = work.mappings.find(mapping => mapping.draftId === draftId || mapping.viewId === viewId)
+  const isTaken = known
+    ? known.draftId !== draftId || known.viewId !== viewId
+    : work.views.some(view => view.target.viewId === viewId)
+  if (isTaken) throw new ViewDraftError('OPERATION_CONFLICT')
+  if (!known) work.mappings.push({ draftId, viewId, operationId })
+}
+
+/** The server has done it: what wasn't changed again since needn't win over its copy any more. */
+export function finish(work: ViewWork, operation: ViewOperation): void {
+  const { intent, target, acceptedVersion } = operation
+  operation.state = 'confirmed'
+  delete operation.error
+  delete operation.delivery
+  work.stateVersion++
+  const draft = findDraft(work, target)
+  if (!draft) return
+  if (intent.kind === 'rename') releaseSettings(draft, ['name'], acceptedVersion)
+  if (intent.kind !== 'saveConfig') return
+  const { query = {}, ...columns } = intent.changes
+  releaseSettings(draft, [...Object.keys(query), ...Object.keys(columns)], acceptedVersion)
+}
+
+export function failOperation(work: ViewWork, operation: ViewOperation, error: ViewOperationError): void {
+  operation.state = 'failed'
+  operation.error = { ...error }
+  delete operation.delivery
+  work.stateVersion++
+}
+
+/** Whether a view of the server can only be the one that an operation should make: its answer was lost. */
+export function isRecoveredCreate(work: ViewWork, operation: ViewOperation, view: GridView): boolean {
+  const { intent, offlineCreateBaseline, target } = operation
+  if (intent.kind !== 'create' || !offlineCreateBaseline || !target.draftId || !isLive(operation))
+    return false
+  const name = intent.name.trim()
+  const isSameName = (each: ViewOperation) =>
+    each !== operation && isLive(each) && each.intent.kind === 'create' && each.intent.name.trim() === name
+  return (
+    !offlineCreateBaseline.includes(view.viewId) &&
+    view.name === name &&
+    view.type === 'GRID' &&
+    !work.mappings.some(({ draftId, viewId }) => draftId === target.draftId || viewId === view.viewId) &&
+    !work.views.some(each => each.target.viewId === view.viewId) &&
+    !work.operations.some(isSameName)
+  )
+}
