@@ -52,6 +52,7 @@ test('configuration and language follow the container that the editor lives in',
   host.send('props:update:memo-1', { docLocalId: 'somebody else’s', _source: 'memo-2' })
   host.send('host:lang-change', 'zh-CN')
   await expect.element(page.getByText('second 无法确认摘要状态。')).toBeVisible()
+  expect(document.documentElement.lang).toBe('zh')
   expect(offline.syncGridOfflineScope).toHaveBeenCalledTimes(2)
 
   const current = getHostProps()

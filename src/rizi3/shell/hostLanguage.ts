@@ -18,11 +18,10 @@ export function watchHostLanguage(): () => void {
   return listenInContainer('host:lang-change', changed => void setLang(toAppLocale(changed)))
 }
 
-/** Names the page's language: browsers choose the shapes of Chinese and Japanese signs by it. */
+/** Names the language where the editor lives: browsers choose the shapes of Chinese and Japanese signs by it. */
 export function nameLanguageOfPage(): void {
-  const name = (language: string) => {
-    document.documentElement.lang = language
-  }
+  const page = getContainer()?.shadowRoot?.host ?? document.documentElement
+  const name = (language: string) => page.setAttribute('lang', language)
   name(i18n.language)
   i18n.on('languageChanged', name)
 }

@@ -17,9 +17,9 @@ import { Platform } from './platform.ts'
  */
 export function startHost(): () => void {
   console.log('[rizi3] start', maskedText(getPlatformSnapshot()))
+  nameLanguageOfPage()
   if (Platform.isEmbedded()) return watchHostLanguage()
 
-  nameLanguageOfPage()
   const isInFrame = window.parent !== window
   OrvikBridge.getInstance({ iframe: { autoResize: isInFrame } })
   if (!Platform.isApp()) return () => OrvikBridge.destroy()

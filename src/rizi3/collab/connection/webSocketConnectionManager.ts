@@ -197,7 +197,7 @@ export class WebSocketConnectionManager {
     if (reason === ACCESS_REVOKED) {
       provider.disconnect()
       useEditorStore.setState({ permissionReadOnly: true })
-      this.updateState({ error: ACCESS_REVOKED })
+      this.updateState({ isConnected: false, isConnecting: false, error: ACCESS_REVOKED })
       showHostToast(translate('memo.access.ended'))
     } else if (isOnline(provider)) {
       // The server ended this memo and left the socket open, on which nobody would log in again.
