@@ -1,3 +1,6 @@
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { getHostProps } from '../../shell/hostConfiguration.ts'
+
 /** What the server tells everybody who has a memo open. */
 export interface MemoNotification {
   type: string
@@ -12,4 +15,19 @@ export function parseNotification(text: string): MemoNotification | null {
   } catch {
     return null
   }
+}
+
+/** Whether a notification is about the open memo and comes from elsewhere. */
+export function shouldHandleCommentPush({ type, payload }: MemoNotification, localId?: string): boolean {
+  const { documentId } = useEditorStore.getState()
+  console.log('[WebSocketConnectionManager] notification', { type, localId, documentId })
+  if (payload.localId !== localId && payload.memoId !== documentId) {
+    console.log('[WebSocketConnectionManager] skipped: another memo')
+    return false
+  }
+  if (payload.deviceId && payload.deviceId === getHostProps()?.deviceId) {
+    console.log('[WebSocketConnectionManager] skipped: from this device')
+    return false
+  }
+  return true
 }

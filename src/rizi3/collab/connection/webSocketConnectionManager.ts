@@ -4,17 +4,17 @@ import { randomId } from '../../../common/randomId.ts'
 import { throttle } from '../../../common/throttle.ts'
 import { type ConnectionState, useEditorStore } from '../../shell/editorStore.ts'
 import { hostBus } from '../../shell/hostBus.ts'
-import { getHostProps } from '../../shell/hostConfiguration.ts'
 import { showHostToast } from '../../shell/hostToast.ts'
 import { translate } from '../../shell/i18n.ts'
-import { subscribeHostTokenPush, tokenRefresh } from '../../shell/tokenRefresh.ts'
+import { subscribeHostTokenPush } from '../../shell/tokenRefresh.ts'
 import { getStoredToken, resetStoredToken } from '../../shell/tokens.ts'
 import { type ConnectionConfig, socketAddress, withQuery } from './connectionConfig.ts'
 import { type ConnectionTrouble, reportWsException, reportWsMessage } from './connectionReports.ts'
-import { type MemoNotification, parseNotification } from './memoNotification.ts'
+import { type MemoNotification, parseNotification, shouldHandleCommentPush } from './memoNotification.ts'
 import { followPageLife } from './pageLife.ts'
 import { mergePublishedRecordingSnapshot } from './publishedRecording.ts'
 import { createSyncClient, isOnline } from './syncClient.ts'
+import { TokenRecovery } from './tokenRecovery.ts'
 import { type ConnectionSnapshot, deriveWsStatus, type WsStatusReport } from './wsStatus.ts'
 
 /** What happens to the connection of a memo. `localId` is empty when none was open. */
@@ -29,10 +29,6 @@ export type ConnectionEvent = { localId: string } & (
 const NOTHING: ConnectionState = { isConnected: false, isConnecting: false, isSynced: null, error: null }
 const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
 
-/** How often in a row a refused token is replaced, and how long the second replacement waits; each later one doubles it. */
-const MOST_RECOVERIES = 4
-const RECOVERY_PAUSE = 1000
-
 export const ACCESS_REVOKED = 'memo-access-revoked'
 
 /** Keeps the page's one connection to the collaboration server, and tells how it stands. */
@@ -45,7 +41,7 @@ export class WebSocketConnectionManager {
   private publication: 'not needed' | 'awaited' | 'published' = 'not needed'
   private sentToken = ''
   private authRecoveryNeeded = false
-  private recoveries = 0
+  private readonly recovery = new TokenRecovery()
   private hostTokenPushSubscribed = false
   private stopFollowingPage = () => {}
 
@@ -61,7 +57,7 @@ export class WebSocketConnectionManager {
   /** Ends the connection that is open and opens one: for another document, or for the same one anew. */
   createConnection(config: ConnectionConfig, yDoc = new Y.Doc(), deferred = false): HocuspocusProvider {
     this.ensureHostTokenPushSubscribed()
-    if (config.name !== this.currentConfig?.name) this.recoveries = 0
+    if (config.name !== this.currentConfig?.name) this.recovery.reset()
     this.destroy(config.token)
     this.currentConfig = config
     this.yDoc = yDoc
@@ -133,8 +129,6 @@ export class WebSocketConnectionManager {
     void provider.connect()
   }
 
-  // Events
-
   subscribe(subscriber: (event: ConnectionEvent) => void): () => void {
     return listen(this.subscribers, subscriber)
   }
@@ -170,7 +164,7 @@ export class WebSocketConnectionManager {
         this.updateState({ isConnected: false, isConnecting: false, isSynced: false })
     })
     provider.on('authenticated', () => {
-      this.recoveries = 0
+      this.recovery.reset()
       this.authRecoveryNeeded = false
       this.updateState({ isConnected: true, isConnecting: false, error: null })
     })
@@ -207,27 +201,9 @@ export class WebSocketConnectionManager {
 
   private receiveNotification(text: string) {
     const notification = parseNotification(text)
-    if (!notification || !this.shouldHandleCommentPush(notification.payload, notification.type)) return
+    if (!notification || !shouldHandleCommentPush(notification, this.currentConfig?.name)) return
     for (const callback of this.notificationCallbacks) callback(notification)
   }
-
-  /** Whether a notification is about the open memo and comes from elsewhere. */
-  shouldHandleCommentPush(payload: MemoNotification['payload'], type: string): boolean {
-    const localId = this.currentConfig?.name
-    const { documentId } = useEditorStore.getState()
-    console.log('[WebSocketConnectionManager] notification', { type, localId, documentId })
-    if (payload.localId !== localId && payload.memoId !== documentId) {
-      console.log('[WebSocketConnectionManager] skipped: another memo')
-      return false
-    }
-    if (payload.deviceId && payload.deviceId === getHostProps()?.deviceId) {
-      console.log('[WebSocketConnectionManager] skipped: from this device')
-      return false
-    }
-    return true
-  }
-
-  // Tokens
 
   private ensureHostTokenPushSubscribed() {
     if (this.hostTokenPushSubscribed) return
@@ -275,14 +251,10 @@ export class WebSocketConnectionManager {
 
   /** Connects with another token after the server refused one. After a few refusals in a row it gives up. */
   async handleAuthError() {
-    const config = this.currentConfig
-    const refused = this.sentToken
-    if (!config) return
-    const { name, token: configured } = config
+    if (!this.currentConfig) return
+    const { name, token: configured } = this.currentConfig
     this.authRecoveryNeeded = true
-    const recovery = this.recoveries++
-    if (recovery > 0 && recovery < MOST_RECOVERIES) await pause(RECOVERY_PAUSE * 2 ** (recovery - 1))
-    const token = recovery < MOST_RECOVERIES ? await this.requestTokenUpdate(refused) : null
+    const token = await this.recovery.replace(this.sentToken, name)
     // Another memo was opened or another token came meanwhile.
     if (this.currentConfig?.name !== name || this.currentConfig.token !== configured) return
     if (token) return this.reconnectOrWarn(token)
@@ -294,30 +266,6 @@ export class WebSocketConnectionManager {
       'WS authentication failed: still cannot connect after token refresh, please log in again',
     )
   }
-
-  /** A token other than the refused one, or null. */
-  private async requestTokenUpdate(refused: string): Promise<string | null> {
-    const ask = (forceRefresh: boolean) =>
-      tokenRefresh({
-        joinInFlight: true,
-        forceRefresh,
-        onError: error =>
-          reportWsMessage(
-            {
-              kind: 'ws-token-refresh-failed',
-              localId: this.currentConfig?.name ?? '',
-              extra: { detail: String(error) },
-            },
-            'WS token refresh failed',
-          ),
-      })
-    let token = await ask(false)
-    // The host answered from what it had.
-    if (token === refused) token = await ask(true)
-    return token === refused ? null : token
-  }
-
-  // The page's life
 
   private reconnect() {
     const { provider } = this
@@ -334,7 +282,7 @@ export class WebSocketConnectionManager {
 
   /** Whoever comes back may have logged in again meanwhile. */
   private wakeUp() {
-    this.recoveries = 0
+    this.recovery.reset()
     this.reconnect()
   }
 
@@ -349,8 +297,6 @@ export class WebSocketConnectionManager {
     if (!config || !yDoc || useEditorStore.getState().compatBlocked) return
     this.createConnection(config, yDoc, this.publication === 'awaited')
   }
-
-  // How it stands
 
   private updateState(change: Partial<ConnectionState>) {
     this.currentState = { ...this.currentState, ...change }
@@ -399,8 +345,4 @@ export const connectionManager = new WebSocketConnectionManager()
 function listen<Callback>(callbacks: Set<Callback>, callback: Callback): () => void {
   callbacks.add(callback)
   return () => callbacks.delete(callback)
-}
-
-function pause(ms: number): Promise<void> {
-  return new Promise(over => setTimeout(over, ms))
 }
