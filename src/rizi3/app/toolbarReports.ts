@@ -15,21 +15,23 @@ declare module '../shell/hostEvents.ts' {
 /** Tells the host what its toolbar has to show. */
 export function reportSelection(editor: Editor): () => void {
   const { dom } = editor.view
-  const report = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
+  const report = ({ transaction }: { transaction: Transaction }) =>
+    reportSelectionChange(editor, transaction, 'onSelectionUpdate')
+  const reportWord = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
   const reportOnFocus = () => reportSelectionChange(editor, undefined, 'onFocus')
   // The selection stays when its text gets another format, or the next letter will have one.
-  const reportFormat = ({ transaction }: { transaction: Transaction }) => {
-    if (transaction.docChanged || transaction.storedMarksSet) report()
+  const reportFormat = (change: { transaction: Transaction }) => {
+    if (change.transaction.docChanged || change.transaction.storedMarksSet) report(change)
   }
   editor.on('selectionUpdate', report)
   editor.on('transaction', reportFormat)
   editor.on('focus', reportOnFocus)
-  dom.addEventListener('compositionend', report)
+  dom.addEventListener('compositionend', reportWord)
   return () => {
     editor.off('selectionUpdate', report)
     editor.off('transaction', reportFormat)
     editor.off('focus', reportOnFocus)
-    dom.removeEventListener('compositionend', report)
+    dom.removeEventListener('compositionend', reportWord)
     reportSelectionChange.cancel()
   }
 }

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { NodeSelection } from '@tiptap/pm/state'
+import { NodeSelection, type Transaction } from '@tiptap/pm/state'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 import { openMemo } from '../app/testMemo.ts'
 import { hostBus } from '../shell/hostBus.ts'
@@ -77,6 +78,20 @@ test('a burst gives its first and its last state; a dropped report none', () => 
   reportSelectionChange.cancel()
   vi.advanceTimersByTime(SELECTION_PAUSE * 2)
   expect(emit).toHaveBeenCalledTimes(2)
+})
+
+test("what others write is told only when it changes one's own toolbar", () => {
+  const memo = openMemo('<p>word</p>')
+  const change = (change: Transaction, isRemote: boolean) => {
+    memo.view.dispatch(change.setMeta(ySyncPluginKey, { isChangeOrigin: isRemote }))
+    reportSelectionChange(memo, change, 'onSelectionUpdate')
+    vi.advanceTimersByTime(SELECTION_PAUSE)
+    return emit.mock.calls.length
+  }
+  expect(change(memo.state.tr.insertText('a', 1), false)).toBe(1)
+  expect(change(memo.state.tr.insertText('b', 1), true)).toBe(1)
+  expect(change(memo.state.tr.setBlockType(1, 1, memo.schema.nodes.heading), true)).toBe(2)
+  expect(change(memo.state.tr.insertText('c', 1), false)).toBe(3)
 })
 
 test('nothing is sent while an input method composes', () => {

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
 import { throttle } from '../../common/throttle.ts'
+import { comesFromSharedDocument } from '../editing/repairDocument.ts'
 import { hostBus } from '../shell/hostBus.ts'
 import { Platform } from '../shell/platform.ts'
 
@@ -18,15 +19,21 @@ export type AppSelection = ReturnType<typeof appSelection>
 /** The host hears of the selection at most so often, in ms. */
 export const SELECTION_PAUSE = 100
 
-let latest: { editor: Editor; reason: string } | null = null
+let latest: { editor: Editor; reason: string; isOwn: boolean } | null = null
+/** What the host was told last, as JSON. */
+const known = new WeakMap<Editor, string>()
 
 const reportLatest = throttle(() => {
   if (!latest) return
-  const { editor, reason } = latest
+  const { editor, reason, isOwn } = latest
   latest = null
   // While an input method composes, the text isn't there yet.
   if (editor.isDestroyed || editor.view.composing) return
   const payload = describeSelection(editor)
+  const text = JSON.stringify(payload)
+  // The words of others move the selection with every letter, and rarely change what the toolbar shows.
+  if (!isOwn && known.get(editor) === text) return
+  known.set(editor, text)
   console.log('[editor.selection.change] payload:', payload, reason)
   hostBus.emit('editor.selection.change', payload)
 }, SELECTION_PAUSE)
@@ -34,10 +41,11 @@ const reportLatest = throttle(() => {
 /** Tells the host the formatting at the selection. Of a burst of calls, the last one always counts. */
 export function reportSelectionChange(
   editor: Editor,
-  _transaction: Transaction | undefined,
+  transaction: Transaction | undefined,
   reason: 'onSelectionUpdate' | 'onFocus',
 ) {
-  latest = { editor, reason }
+  const isOwn = latest?.isOwn || !transaction || !comesFromSharedDocument(transaction)
+  latest = { editor, reason, isOwn }
   reportLatest()
 }
 
