@@ -13,7 +13,7 @@ const PurePreview = lazy(async () => ({ default: (await import('./PurePreview.ts
 
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {
-  const { route, docLocalId } = useHostProps() ?? {}
+  const { route, docLocalId, displayEditor } = useHostProps() ?? {}
   const navigate = useNavigate()
   const { pathname } = useLocation()
   const [lastRoute, setLastRoute] = useState<string>()
@@ -28,7 +28,7 @@ export function AppRoutes() {
   if (route && route !== lastRoute && route !== pathname) return null
 
   return (
-    <ErrorBoundary resetKey={`${pathname} ${docLocalId}`}>
+    <ErrorBoundary resetKey={[pathname, docLocalId, displayEditor].join()}>
       <Suspense fallback={<BusyIndicator />}>
         <Routes>
           <Route path="/" element={<HomeRoute />} />

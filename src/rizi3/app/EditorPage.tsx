@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useHostProps } from '../shell/hostConfiguration.ts'
 import type { HostProps } from '../shell/hostProps.ts'
+import { BusyIndicator } from '../ui/BusyIndicator.tsx'
 import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorLayout } from './EditorLayout.tsx'
 import { listenToHost } from './hostCommands/listenToHost.ts'
@@ -19,5 +20,5 @@ export function EditorPage() {
 
 function MemoPage({ props }: { props: HostProps }) {
   useEffect(listenToHost, [])
-  return useOpenMemo(props) ? <EditorLayout /> : null
+  return useOpenMemo(props) ? <EditorLayout /> : <BusyIndicator />
 }

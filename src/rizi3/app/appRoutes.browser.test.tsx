@@ -33,12 +33,10 @@ test('a memo is never opened for writing on the way to its preview', async () =>
   await expect.poll(() => initFn.mock.calls.length).toBe(1)
 })
 
-test('a memo that breaks the page leaves the next one alone', async () => {
+test('a memo that cannot be opened says so and leaves the next one alone', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  initFn.mockImplementationOnce(() => {
-    throw new Error('broken')
-  })
+  initFn.mockRejectedValueOnce(new Error('broken'))
   const host = openTestContainer({ _name: 'memo', docLocalId: 'first' })
   const page = await openPage()
   await expect.element(page.getByRole('alert')).toBeVisible()

@@ -22,8 +22,12 @@ export function useOpenMemo(props: HostProps): boolean {
       () => isCurrent && setOpen(true),
       error => {
         if (!isCurrent) return
-        if (error instanceof NotReadyToConnect && error.mayCome) setWaiting(true)
-        else console.error('[EditorPage]', error)
+        if (error instanceof NotReadyToConnect && error.mayCome) return setWaiting(true)
+        console.error('[EditorPage]', error)
+        // While drawing, it reaches the page's ErrorBoundary.
+        setOpen(() => {
+          throw error
+        })
       },
     )
     return () => {
