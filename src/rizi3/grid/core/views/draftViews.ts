@@ -49,7 +49,7 @@ function addServerView(work: ViewWork, target: ViewTarget, base: ViewBase): Draf
   return draft
 }
 
-function takeOver(draft: DraftView, known: ViewBase['views'][number]): void {
+function takeOver(draft: DraftView, known: Pick<DraftView, 'name' | 'config' | 'columns'>): void {
   const { name, config, columns } = structuredClone(known)
   const { touched } = draft
   if (touched.name === undefined) draft.name = name
@@ -59,6 +59,21 @@ function takeOver(draft: DraftView, known: ViewBase['views'][number]): void {
   })
   draft.config = Object.fromEntries(parts)
   if (touched.columns === undefined && touched.columnOrder === undefined) draft.columns = columns
+}
+
+/**
+ * Makes one entry of two: when an answer is lost, people may find the view that they made in the server's list, and work on
+ * it there, before it is known to be the same.
+ */
+export function joinDrafts(work: ViewWork, made: ViewTarget, listed: ViewTarget): void {
+  const draft = findDraft(work, made)
+  const found = findDraft(work, listed)
+  if (!draft || !found) return
+  takeOver(found, draft)
+  found.touched = { ...draft.touched, ...found.touched }
+  found.hidden ||= draft.hidden
+  work.views = work.views.filter(view => view !== found)
+  Object.assign(draft, found, { target: draft.target })
 }
 
 /** The columns of the fields that the table has now; new fields come last. */

@@ -1,10 +1,10 @@
 import type { GridView } from '../model/view.ts'
 import type { ViewOperation, ViewOperationError } from '../model/viewIntent.ts'
-import { releaseSettings } from './draftViews.ts'
+import { joinDrafts, releaseSettings } from './draftViews.ts'
 import { ViewDraftError } from './viewErrors.ts'
 import { findDraft, isLive, type ViewWork } from './viewWork.ts'
 
-/** Notes which view of the server a draft has become. Throws when either is known as another one. */
+/** Notes which view of the server a draft has become. Throws when either belongs to another one. */
 export function mapDraft(
   work: ViewWork,
   { operationId, target }: ViewOperation,
@@ -13,11 +13,11 @@ export function mapDraft(
   const { draftId } = target
   if (!viewId || !draftId) throw new ViewDraftError('INVALID_INTENT')
   const known = work.mappings.find(mapping => mapping.draftId === draftId || mapping.viewId === viewId)
-  const isTaken = known
-    ? known.draftId !== draftId || known.viewId !== viewId
-    : work.views.some(view => view.target.viewId === viewId)
-  if (isTaken) throw new ViewDraftError('OPERATION_CONFLICT')
-  if (!known) work.mappings.push({ draftId, viewId, operationId })
+  if (known && (known.draftId !== draftId || known.viewId !== viewId))
+    throw new ViewDraftError('OPERATION_CONFLICT')
+  if (known) return
+  joinDrafts(work, { draftId }, { viewId })
+  work.mappings.push({ draftId, viewId, operationId })
 }
 
 /** The server has done it: what wasn't changed again since needn't win over its copy any more. */
@@ -55,7 +55,6 @@ export function isRecoveredCreate(work: ViewWork, operation: ViewOperation, view
     view.name === name &&
     view.type === 'GRID' &&
     !work.mappings.some(({ draftId, viewId }) => draftId === target.draftId || viewId === view.viewId) &&
-    !work.views.some(each => each.target.viewId === view.viewId) &&
     !work.operations.some(isSameName)
   )
 }

@@ -184,6 +184,37 @@ test('a command whose answer was lost is done once, also when another page takes
   expect(await third.shown()).toEqual(['Grid view synced', 'Plans synced'])
 })
 
+test('views of one name that are made offline all get to the server', async () => {
+  const { admit, run, link, shown } = await openPage()
+  link.online = false
+  for (let count = 0; count < 3; count++) await admit(create('Plans'))
+  link.online = true
+  await run()
+  expect(serverViews()).toEqual(['Grid view', 'Plans', 'Plans', 'Plans'])
+  expect(await shown()).toEqual(serverViews().map(name => `${name} synced`))
+})
+
+test('a view whose answer was lost stays one view, also when people find it in the list meanwhile', async () => {
+  const { drafts, views, admit, run, link, shown, field } = await openPage()
+  const { target } = await admit(create('Plans'))
+  link.loseAnswers = true
+  await run()
+  link.loseAnswers = false
+  const { viewId } = server.state.tables.get('table-1')!.views[1].view
+  await views.changed(viewId, 'create')
+  await drafts.get({ viewId }, true)
+  await admit({
+    kind: 'saveConfig',
+    target: { viewId },
+    changes: { columns: [{ fieldId: field, width: 50 }] },
+  })
+  await admit({ kind: 'rename', target, name: 'Goals' })
+  time += MINUTE
+  await run()
+  expect(await shown()).toEqual(['Grid view synced', 'Goals synced'])
+  expect(await drafts.get(target)).toMatchObject({ name: 'Goals', columns: [{ width: 50 }, {}] })
+})
+
 test('a new view waits while it may be one of several at the server; the others go on', async () => {
   const { admit, run, link, main } = await openPage()
   link.online = false

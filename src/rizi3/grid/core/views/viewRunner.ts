@@ -39,7 +39,7 @@ export function createViewRunner(context: DraftContext) {
     const state = await context.refresh()
     const queue = await context.session.journal.listAll()
     for (const operation of dueOperations(state, queue, now())) {
-      const recovered = await recoverCreate(context, operation)
+      const recovered = await recoverCreate(context, operation, state)
       if (recovered === 'done') return true
       if (recovered === 'wait' || (await hasToWait(state, operation, queue))) continue
       return run(operation)
@@ -91,6 +91,7 @@ export function createViewRunner(context: DraftContext) {
 async function recoverCreate(
   context: DraftContext,
   operation: ViewOperation,
+  { mappings }: ViewWorkState,
 ): Promise<'run' | 'wait' | 'done'> {
   const { intent, offlineCreateBaseline, result, operationId, writeId, createdAt } = operation
   const { readServerViews, workspace, session, now } = context
@@ -101,20 +102,18 @@ async function recoverCreate(
   const views = await readServerViews().catch(() => null)
   if (!views || !context.isOnline() || !context.canWrite()) return 'wait'
   const name = intent.name.trim()
+  const isKnown = (viewId: string) =>
+    offlineCreateBaseline.includes(viewId) || mappings.some(mapping => mapping.viewId === viewId)
   const found = views.filter(
-    view =>
-      view.name === name &&
-      view.type === 'GRID' &&
-      view.viewId?.trim() &&
-      !offlineCreateBaseline.includes(view.viewId),
+    view => view.name === name && view.type === 'GRID' && view.viewId?.trim() && !isKnown(view.viewId),
   )
   if (found.length > 1) return 'wait'
   const [view] = found
   if (!view) return 'run'
   try {
     await session.views.refresh(view.viewId, true)
-    const isSame = context.canWrite() && (await workspace.confirmRecoveredCreate(operationId, writeId, view))
-    if (!isSame) return 'wait'
+    // Where it stays unclear the server tells: it doesn't do the same operation twice.
+    if (!(await workspace.confirmRecoveredCreate(operationId, writeId, view))) return 'run'
   } catch {
     return 'wait'
   }
