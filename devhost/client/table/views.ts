@@ -31,7 +31,7 @@ export function tableViews({ drafts, store: table }: GridSession, report: (error
   })
   const search = make('input', {
     type: 'search',
-    placeholder: 'Only rows whose first column has …',
+    placeholder: 'First column has …',
     ariaLabel: 'Filter',
     onchange: run(filterRows),
   })
