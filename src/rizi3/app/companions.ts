@@ -4,7 +4,7 @@ import { setEditorEditable } from '../editing/setEditorEditable.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { mayEditNow } from '../shell/editRight.ts'
 import { hostBus } from '../shell/hostBus.ts'
-import { i18n } from '../shell/i18n.ts'
+import { i18n, translate } from '../shell/i18n.ts'
 import { followStore } from './followStore.ts'
 import { followEditGrant } from './hostCommands/editGrant.ts'
 import { offerSelfTests } from './hostCommands/selfTests.ts'
@@ -60,16 +60,21 @@ function publish(editor: Editor) {
   }
 }
 
-/** The invitation to write comes when the memo is known to be empty, and speaks the host's language. */
+/** The invitation to write comes when the memo is known to be empty. What screen readers say follows the language, too. */
 function keepInvitation(editor: Editor) {
   const redraw = () => editor.view.updateState(editor.state)
+  const speak = () => {
+    editor.view.dom.ariaLabel = translate('memo.editor.main.content.hint')
+    redraw()
+  }
+  speak()
   const endFollowing = useEditorStore.subscribe((now, before) => {
     if (now.loading !== before.loading) redraw()
   })
-  i18n.on('languageChanged', redraw)
+  i18n.on('languageChanged', speak)
   return () => {
     endFollowing()
-    i18n.off('languageChanged', redraw)
+    i18n.off('languageChanged', speak)
   }
 }
 

@@ -36,7 +36,6 @@ export function createMemoEditor(document: Y.Doc): Editor {
         autocomplete: 'off',
         autocorrect: 'off',
         autocapitalize: 'off',
-        'aria-label': 'Main content area, start typing to enter text.',
       },
     },
     extensions: [

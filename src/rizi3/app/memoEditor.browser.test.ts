@@ -8,6 +8,7 @@ import { recordLocalId } from '../editing/sharedDocument.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
 import { createInitialEditorState, useEditorStore } from '../shell/editorStore.ts'
 import { normalizeHostProps } from '../shell/hostProps.ts'
+import { setLang } from '../shell/i18n.ts'
 import { openTestContainer } from '../shell/testContainer.ts'
 import { startCompanions } from './companions.ts'
 import { createMemoEditor } from './createMemoEditor.ts'
@@ -90,6 +91,19 @@ test('a memo can be edited exactly while everything permits it', () => {
     expect(editor.isEditable, what).toBe(true)
   }
   expect(window.editor).toBe(editor)
+})
+
+test('an open memo follows the language of its host', async () => {
+  const { dom } = open().view
+  const texts = () => [
+    dom.ariaLabel,
+    dom.querySelector<HTMLElement>('[data-placeholder]')?.dataset.placeholder,
+  ]
+  const english = texts()
+  await setLang('ja')
+  expect(texts()).toEqual(['本文エリアです。入力を始めると文字が入ります。', 'ここに入力してください'])
+  await setLang('en')
+  expect(texts()).toEqual(english)
 })
 
 test('a new memo without a server gets one line, an old one none, and nobody can undo it', async () => {
