@@ -40,7 +40,7 @@ export const Placeholder = Extension.create<PlaceholderOptions>({
             if ($anchor.depth > 1 && !options.includesNested) return null
             const isHeading = options.namesHeadings && block.type.name === 'heading'
             const text = isHeading
-              ? `Heading ${block.attrs.level}`
+              ? translate('memo.heading.level', { level: block.attrs.level })
               : doc.childCount === 1 && doc.firstChild === block
                 ? options.text()
                 : ''
