@@ -3,7 +3,6 @@ import './page.css'
 import type { Range } from 'quill/core.js'
 import { MemoCommand } from './commands.ts'
 import { sendCursorAttributes } from './formatting/cursorAttributes.ts'
-import { openMemoLink } from './links/openLink.ts'
 import { observeImageLoads } from './media/imageLoadObserver.ts'
 import { ImageResizeMobile } from './media/imageResizeMobile.ts'
 import { MemoPage } from './memoPage.ts'
@@ -29,13 +28,6 @@ editor.on('selection-change', (range: Range | null) => {
 editor.root.addEventListener('input', () => {
   // Every change of the element has the editor compare the whole memo.
   if (editor.root.dataset.placeholder) editor.root.dataset.placeholder = ''
-})
-box.addEventListener('click', event => {
-  const link = (event.target as Element).closest('a')
-  if (!link) return
-  event.preventDefault()
-  event.stopPropagation()
-  openMemoLink(link.getAttribute('href') ?? '')
 })
 
 clearStored()

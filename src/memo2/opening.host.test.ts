@@ -113,6 +113,9 @@ test('a memo without its last newline can be written on', async () => {
 })
 
 test('looking at a memo saves nothing', async () => {
+  // Nothing of what is written leaves before the report.
+  await phone.page.clock.install()
+  await phone.page.clock.pauseAt(Date.now() + 60_000)
   await phone.write('')
   const piece = { url: '/files/picture/20x20/a.svg', fileId: 'a' }
   await phone.insert(

@@ -129,20 +129,30 @@ test('the app gets a changed to-do back', async () => {
   expect(await last(3075)).toEqual({ listItemIndex: 3 })
 })
 
-test('links open through the app, unless they would run something', async () => {
+test('one tap on a link opens it once through the app, unless it would run something', async () => {
+  const before = (await phone.heard(1300)).length
+  const opened = async () => (await phone.heard(1300)).slice(before)
+  const expected = [
+    { schemeUrl: 'https://a.test/me@b.test', host: 'web' },
+    { schemeUrl: 'mailto:me@c.test', host: 'mail' },
+    { schemeUrl: 'tel:1', host: 'contact' },
+  ]
   await phone.write('https://a.test/me@b.test me@c.test')
   await editor.locator('a').first().tap()
-  await expect.poll(() => last(1300)).toEqual({ schemeUrl: 'https://a.test/me@b.test', host: 'web' })
+  await expect.poll(opened).toEqual(expected.slice(0, 1))
   await editor.locator('a').last().tap()
-  await expect.poll(() => last(1300)).toEqual({ schemeUrl: 'mailto:me@c.test', host: 'mail' })
-  const count = (await phone.heard(1300)).length
+  await expect.poll(opened).toEqual(expected.slice(0, 2))
+
   // Well apart: a finger beside a link still hits it.
-  const body = `<a id="bad" href="javascript:alert(1)">1</a>${'<br>'.repeat(9)}<a href="tel:1">2</a>`
+  const gap = '<br>'.repeat(9)
+  const card = '<div class="url-preview-email"><a href="tel:1">Call</a></div>'
+  const body = `<a id="bad" href="javascript:alert(1)">1</a>${gap}${card}`
   await phone.command(3010, { data: { body, NoteCType: 'preview' } })
+  const mails = (await phone.heard(3073)).length
   await phone.page.locator('#bad').tap()
   await phone.page.locator('a[href^="tel"]').tap()
-  await expect.poll(() => phone.heard(1300)).toHaveLength(count + 1)
-  expect(await last(1300)).toEqual({ schemeUrl: 'tel:1', host: 'contact' })
+  await expect.poll(opened).toEqual(expected)
+  expect(await phone.heard(3073)).toHaveLength(mails)
 })
 
 test('rows and columns are selected at the edges of a table and changed by the app', async () => {

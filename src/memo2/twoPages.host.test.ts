@@ -1,6 +1,7 @@
 import type { Frame, Page } from 'playwright'
 import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
+import { randomRuns } from '../common/testing/randomRuns.ts'
 import { randomFrom } from './testing/random.ts'
 
 const browser = browserForTests()
@@ -23,38 +24,97 @@ async function write(frame: Frame, written: string, places: readonly [number, nu
 
 const START = 'There is always some text here.'
 
-/** Waits for a page that was just loaded to show its memo. */
 const isOpen = (frame: Frame) =>
-  frame.waitForFunction(() => document.title === 'Memo' && document.querySelector('.ql-editor')?.textContent)
+  frame.waitForFunction(() => document.querySelector('.ql-editor')?.textContent)
+
+/** Opens a memo on two phones side by side. */
+async function openRoom(memo: string) {
+  const room = await browser().newPage({ viewport: { width: 1400, height: 900 } })
+  await room.goto(`${inject('hostUrl')}devhost/#old-memo/${memo}`)
+  for (const side of [0, 1]) await room.frameLocator('.phone').nth(side).locator('.ql-editor').waitFor()
+  const frames = room.frames().filter(frame => frame.url().includes('memo2'))
+  await write(frames[0], START, [0, 0])
+  await Promise.all(frames.map(isOpen))
+  return { room, frames }
+}
+
+/** Uses the host's panel for one of the phones. */
+async function choose(room: Page, side: number, name: string) {
+  await room.getByLabel('Send to').selectOption(String(side))
+  await room.getByRole('button', { name, exact: true }).click()
+}
+
+async function reopen(room: Page, side: number, frame: Frame) {
+  const isLoaded = room.waitForEvent('framenavigated', each => each === frame)
+  await choose(room, side, 'Reopen from its reports')
+  await isLoaded
+  await isOpen(frame)
+}
+
+async function savedText(memo: string): Promise<string> {
+  const { atext } = await (await fetch(`${inject('hostUrl')}old-memos/${memo}`)).json()
+  return atext.text
+}
+
+/** Holds requests of the room back until it is called. */
+async function holdBack(room: Page, address: string) {
+  let letGo = () => {}
+  const isFree = new Promise<void>(resolve => {
+    letGo = resolve
+  })
+  await room.route(address, async route => {
+    await isFree
+    await route.continue()
+  })
+  return letGo
+}
+
+test('words that are saved while the memo is being opened anew stay single', async () => {
+  const { room, frames } = await openRoom('reopened')
+  await expect.poll(() => savedText('reopened')).toBe(`${START}\n`)
+  const letSave = await holdBack(room, '**/old-memos/save')
+  const sent = (letter: string) =>
+    room.waitForRequest(
+      request =>
+        request.url().endsWith('/save') && request.postDataJSON().userChange.changeset.endsWith(letter),
+    )
+  const isFirstSent = sent('1')
+  await write(frames[0], '1', [0, 0])
+  await isFirstSent
+  await write(frames[0], '2', [0, 1])
+  await frames[0].evaluate(() => dispatchEvent(new Event('pagehide')))
+
+  const letLoad = await holdBack(room, '**/memo2.html')
+  const isOpenAgain = reopen(room, 0, frames[0])
+  await room.waitForRequest('**/memo2.html')
+  const isSecondSent = sent('2')
+  letSave()
+  await isSecondSent
+  letLoad()
+  await isOpenAgain
+  await write(frames[0], '3', [0, 2])
+  await expect.poll(() => savedText('reopened')).toContain('3')
+  expect(await savedText('reopened')).toBe(`123${START}\n`)
+  await room.close()
+})
 
 /** Formats and insertions: nothing that takes words away. */
 const COMMANDS = [3020, 3030, 3031, 3050, 3052, 3053, 3054, 3055, 3060, 3092, 3093]
 const PARAMS = { index: 1, type: 1, files: [{ fileType: 5, fileName: 'plan' }] }
 
-async function writeAtRandom(room: Page) {
-  const random = randomFrom(1)
-  const frames = () => room.frames().filter(frame => frame.url().includes('memo2'))
-  const choose = async (side: number, name: string) => {
-    await room.getByLabel('Send to').selectOption(String(side))
-    await room.getByRole('button', { name, exact: true }).click()
-  }
+/** Gives the letters that were written, each of them once. */
+async function writeAtRandom(room: Page, frames: Frame[], seed: number) {
+  const random = randomFrom(seed)
   let markers = ''
   for (let step = 0; step < 40; step++) {
     const side = random(2)
-    const frame = frames()[side]
+    const frame = frames[side]
     const places = [random(50), random(50)] as const
     const event = random(14)
-    if (event === 0) await choose(side, 'Go offline')
-    else if (event === 1) await choose(side, 'Go online')
-    else if (event === 2) {
-      // The page reports when it is left, as it does in the app.
-      await frame.evaluate(() => {
-        document.title = 'left'
-        dispatchEvent(new Event('pagehide'))
-      })
-      await choose(side, 'Reopen from its reports')
-      await isOpen(frame)
-    } else if (event < 5) {
+    if (event === 0) await choose(room, side, 'Go offline')
+    else if (event === 1) await choose(room, side, 'Go online')
+    else if (event === 2) await reopen(room, side, frame)
+    else if (event < 5) {
       const message = { id: 'x', type: 0, cmdId: COMMANDS[random(COMMANDS.length)], params: PARAMS } as const
       await frame.evaluate(message => window.vesk.onMessage(message), message)
     } else {
@@ -63,30 +123,31 @@ async function writeAtRandom(room: Page) {
       await write(frame, marker, places)
     }
   }
-  for (const side of [0, 1]) await choose(side, 'Go online')
-  return { frames: frames(), markers }
+  for (const side of [0, 1]) await choose(room, side, 'Go online')
+  return markers
 }
 
-test('two pages write one memo through the app and the server, whatever happens on the way', async () => {
-  const room = await browser().newPage({ viewport: { width: 1400, height: 900 } })
-  const faults: string[] = []
-  room.on('pageerror', error => faults.push(error.message))
-  await room.goto(`${inject('hostUrl')}devhost/#old-memo/random`)
-  for (const side of [0, 1]) await room.frameLocator('.phone').nth(side).locator('.ql-editor').waitFor()
-  await write(room.frames().find(frame => frame.url().includes('memo2'))!, START, [0, 0])
-  for (const frame of room.frames()) if (frame.url().includes('memo2')) await isOpen(frame)
-  const { frames, markers } = await writeAtRandom(room)
+const { seed: firstSeed, numRuns } = randomRuns(1)
 
-  // A caret that waits to write in bold is nobody else's matter.
-  const text = (frame: Frame) =>
-    frame.evaluate(() => document.querySelector('.ql-editor')!.textContent!.replaceAll('\ufeff', ''))
-  await expect
-    .poll(async () => (await text(frames[0])) === (await text(frames[1])), { timeout: 20_000 })
-    .toBe(true)
-  const { atext } = await (await fetch(`${inject('hostUrl')}old-memos/random`)).json()
-  for (const memo of [atext.text as string, await text(frames[0])]) {
-    expect([...memo.matchAll(/[\u4e00-\u4e7f]/g)].sort().join('')).toBe(markers)
-  }
-  expect(faults).toEqual([])
-  await room.close()
-})
+test.each(Array.from({ length: numRuns }, (_, run) => firstSeed + run))(
+  'two pages write one memo through the app and the server, whatever happens on the way (seed %i)',
+  async seed => {
+    const memo = `random-${seed}`
+    const { room, frames } = await openRoom(memo)
+    const faults: string[] = []
+    room.on('pageerror', error => faults.push(error.message))
+    const markers = await writeAtRandom(room, frames, seed)
+
+    // A caret that waits to write in bold is nobody else's matter.
+    const text = (frame: Frame) =>
+      frame.evaluate(() => document.querySelector('.ql-editor')!.textContent!.replaceAll('\ufeff', ''))
+    await expect
+      .poll(async () => (await text(frames[0])) === (await text(frames[1])), { timeout: 20_000 })
+      .toBe(true)
+    for (const shown of [await savedText(memo), await text(frames[0])]) {
+      expect([...shown.matchAll(/[\u4e00-\u4e7f]/g)].sort().join('')).toBe(markers)
+    }
+    expect(faults).toEqual([])
+    await room.close()
+  },
+)

@@ -5,12 +5,12 @@ import { requestServer, type ServerRequest } from '../requestServer.ts'
 import { usualAnswers } from '../usualAnswers.ts'
 
 /** A memo to be opened, as the app hands it to the page. */
-export type MemoData = Record<string, unknown> & { id?: string; localId?: string }
+export type MemoData = Record<string, unknown> & { id?: string; localId?: string; padId?: string }
 
 export interface MemoApp extends NativeFrame {
   /** Opens a memo and follows its server. */
   show(data: MemoData): void
-  /** Ends the page and opens the memo again, with all that the page reported of it. */
+  /** Loads the page anew, and opens the memo with all that the page reported of it. */
   reopen(): void
   /** Whether the server can be reached. */
   setOnline(isOnline: boolean): void
@@ -23,7 +23,7 @@ interface Options {
   onTraffic(direction: 'to page' | 'to app', message: NativeMessage): void
 }
 
-type PadVo = { baseRev: number }
+type PadVo = { baseRev: number; padId: string }
 
 /** Plays the native app around one page of an old memo: keeps its reports, carries its saves, relays its server. */
 export function openMemoApp(stage: HTMLElement, { person, device, first, onTraffic }: Options): MemoApp {
@@ -44,16 +44,18 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
   }
 
   async function save(request: ServerRequest) {
+    const saved = memo
     const answer = (await requestServer(person, { ...request, url: '/old-memos/save' })) as {
       id: string
+      padId: string
       messages: object[]
     }
     if (!isOnline) return { code: -1, message: 'The link went down' }
     setTimeout(() => {
       for (const data of answer.messages) frame.send(3083, { data })
     })
-    if (!memo.id) {
-      memo = { ...memo, id: answer.id }
+    if (memo === saved && !memo.id) {
+      memo = { ...memo, id: answer.id, padId: answer.padId }
       follow()
     }
     return { code: 0, data: { statusCode: 0, data: answer } }
@@ -76,11 +78,14 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
       3000() {
         frame.send(3001, { model: 'edit' })
         frame.send(3002, { placeholder: '' })
-        show(memo)
+        // The page before may have saved and reported until now.
+        show(reported ? { ...memo, version: 2, padVo: reported } : memo)
         return undefined
       },
       3011({ padVo }) {
-        reported = padVo as PadVo
+        const report = padVo as PadVo
+        // The last words of one memo may come when the next one is open already.
+        if (!report.padId || report.padId === memo.padId) reported = report
         return undefined
       },
       3072: ({ playFlag }) => ({ code: 0, data: { playFlag } }),
@@ -96,14 +101,11 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
   return {
     ...frame,
     show,
-    reopen() {
-      memo = { ...memo, version: 2, padVo: reported ?? memo.padVo }
-      frame.frame.contentWindow?.location.reload()
-    },
+    reopen: () => frame.view.location.reload(),
     setOnline(online) {
       isOnline = online
       follow()
-      frame.frame.contentWindow?.dispatchEvent(new Event(online ? 'online' : 'offline'))
+      frame.view.dispatchEvent(new Event(online ? 'online' : 'offline'))
     },
     close() {
       socket?.close()

@@ -9,7 +9,7 @@ export async function fetchMemo(id: string, older?: number): Promise<MemoData> {
   await fillNewMemo(id)
   const address = `/old-memos/${encodeURIComponent(id)}`
   const padVo = await (await fetch(older === undefined ? address : `${address}?older=${older}`)).json()
-  return { id, title: id, version: 2, NoteCType: 'edit', padVo }
+  return { id, padId: padVo.padId, title: id, version: 2, NoteCType: 'edit', padVo }
 }
 
 /** The first to open one of the examples writes it. */

@@ -1,9 +1,12 @@
 import type Delta from 'quill-delta'
-import { isIdentity } from '../changeset/pack.ts'
 import { prepareForWire } from '../changeset/wire.ts'
 import type { MemoSync } from './memoSync.ts'
+import { hasUnsaved } from './padState.ts'
 
-/** What the app keeps of the open memo, to reopen it with everything that was not saved yet. */
+/**
+ * What the app keeps of the open memo, to reopen it with everything that was not saved yet. Only the last report of a page
+ * that has ended serves for that: an older one holds as unsaved what has been saved since, and would save it once more.
+ */
 export function cachedPadVo({ state, options, lastSent }: MemoSync) {
   const { baseRev, padId, submittedCs, composedChangeset, globalApool, baseAText, uniqueId } = state
   const wire = options.manualSave && prepareForWire(composedChangeset, globalApool)
@@ -16,7 +19,7 @@ export function cachedPadVo({ state, options, lastSent }: MemoSync) {
     composedChangeset,
     fromCache: true,
     version: 2,
-    isDraft: Boolean(submittedCs) || !isIdentity(composedChangeset),
+    isDraft: hasUnsaved(state),
     uniqueId,
     globalApool,
     userChange: wire ? { type: 'user_change', ...wire, baseRev, padId } : {},

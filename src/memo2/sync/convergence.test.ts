@@ -1,13 +1,14 @@
 import Delta, { type Op } from 'quill-delta'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Pad, type PadMessage } from '../../../devhost/services/oldMemos/pad.ts'
-import { isIdentity } from '../changeset/pack.ts'
+import { randomRuns } from '../../common/testing/randomRuns.ts'
 import { changesetToDelta, textToDelta } from '../conversion/changesetToDelta.ts'
 import { deltaToChangeset } from '../conversion/deltaToChangeset.ts'
 import { randomFrom } from '../testing/random.ts'
+import { cachedPadVo } from './cacheReport.ts'
 import { MemoSync } from './memoSync.ts'
 import { loadPadContent, restoreMemoFromCache } from './openPad.ts'
-import { currentText } from './padState.ts'
+import { currentText, hasUnsaved } from './padState.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -40,10 +41,12 @@ class Server {
 /** A page with a plain document for an editor, and the app that holds its last report. */
 class Page {
   document = new Delta()
-  sync!: MemoSync
-  cache: unknown
+  /** Missing while the app loads the page anew. */
+  sync?: MemoSync
+  report?: object
   deeds: Deed[] = []
   private unreported: Deed[] = []
+  private lastArrival = 0
 
   constructor(
     private readonly server: Server,
@@ -59,21 +62,21 @@ class Page {
       save: ({ userChange }) => {
         if (sync !== this.sync) return
         const text = JSON.stringify(userChange)
-        network.carry(() => {
+        const commit = () => {
           const before = server.pad.head
-          const answers = server.pad.commit(JSON.parse(text))
-          for (const message of answers) this.hear(message, sync)
+          for (const message of server.pad.commit(JSON.parse(text))) this.hear(message)
           for (const page of server.pages) {
             if (page !== this) for (const message of server.pad.since(before)) page.hear(message)
           }
-        })
+        }
+        this.tellApp(() => network.carry(commit))
       },
       cacheMemoState: () => {
         if (sync !== this.sync) return
-        const { submittedCs, composedChangeset, baseAText, globalApool, baseRev, padId, uniqueId } =
-          sync.state
-        const padVo = { submittedCs, composedChangeset, baseAText, globalApool, baseRev, padId, uniqueId }
-        this.cache = JSON.parse(JSON.stringify(padVo))
+        const text = JSON.stringify(cachedPadVo(sync))
+        this.tellApp(() => {
+          this.report = JSON.parse(text)
+        })
         this.deeds.push(...this.unreported.splice(0))
       },
       show: (changeset, pool) => {
@@ -87,25 +90,33 @@ class Page {
     sync.sendLeftovers()
   }
 
-  hear(message: PadMessage, sync = this.sync) {
-    this.network.carry(() => sync === this.sync && sync.receive(JSON.parse(JSON.stringify(message))))
+  /** What the page says reaches the app late, but in its order. */
+  private tellApp(hear: () => void) {
+    this.lastArrival = Math.max(this.lastArrival, Date.now() + this.network.random(100))
+    setTimeout(hear, this.lastArrival - Date.now())
   }
 
-  edit(delta: Delta) {
+  hear(message: PadMessage) {
+    this.network.carry(() => this.sync?.receive(JSON.parse(JSON.stringify(message))))
+  }
+
+  private edit(sync: MemoSync, delta: Delta) {
     const length = this.document.length()
     const { changeset } = deltaToChangeset(
       length,
       length + delta.changeLength(),
       delta,
       this.document,
-      this.sync.state.globalApool,
+      sync.state.globalApool,
     )
     this.document = this.document.compose(delta)
-    this.sync.record(changeset)
+    sync.record(changeset)
   }
 
   /** Types a marker, deletes or formats something at a random place. */
   actAtRandom(marker: string) {
+    const { sync } = this
+    if (!sync) return
     const { random } = this.network
     const at = random(this.document.length())
     const length = Math.min(random(6), this.document.length() - 1 - at)
@@ -114,27 +125,32 @@ class Page {
         for (const { insert } of this.document.slice(at, at + length).ops) {
           for (const deleted of markersIn(insert)) this.unreported.push({ marker: deleted, deleted: true })
         }
-        return this.edit(new Delta().retain(at).delete(length))
+        return this.edit(sync, new Delta().retain(at).delete(length))
       case 1: {
         const value = [null, '#ff0000', '#00ff00'][random(3)]
-        return this.edit(new Delta().retain(at).retain(length, { color: value }))
+        return this.edit(sync, new Delta().retain(at).retain(length, { color: value }))
       }
       case 2:
-        return this.edit(new Delta().retain(at).insert('\n', { header: random(2) + 1 }))
+        return this.edit(sync, new Delta().retain(at).insert('\n', { header: random(2) + 1 }))
       default:
         this.unreported.push({ marker, deleted: false })
-        return this.edit(new Delta().retain(at).insert(marker, random(2) ? { bold: true } : {}))
+        return this.edit(sync, new Delta().retain(at).insert(marker, random(2) ? { bold: true } : {}))
     }
   }
 
-  /** The page ends and opens again from the last report. What came after it is gone. */
+  /** The page ends and opens again from its last report, once that has arrived. What came after it is gone. */
   reload() {
-    if (!this.cache) return
+    if (!this.sync) return
+    this.sync = undefined
     this.unreported = []
-    this.open(restoreMemoFromCache(JSON.parse(JSON.stringify(this.cache)), 'memo'))
+    this.tellApp(() => {
+      if (this.report) this.open(restoreMemoFromCache(this.report, 'memo'))
+      else this.open(loadPadContent(this.server.pad.open(), 'memo'))
+    })
   }
 
   reconnect() {
+    if (!this.sync) return
     for (const message of this.server.pad.since(this.sync.state.baseRev)) this.hear(message)
     this.sync.resume()
   }
@@ -151,7 +167,8 @@ const seen = (document: Delta) =>
   )
 
 test('two pages end with one text that holds every marker once, whatever gets lost', async () => {
-  for (let seed = 0; seed < 100; seed++) {
+  const { seed: first, numRuns } = randomRuns(100)
+  for (let seed = first; seed < first + numRuns; seed++) {
     const random = randomFrom(seed)
     const network = new Network(random)
     const server = new Server()
@@ -161,7 +178,7 @@ test('two pages end with one text that holds every marker once, whatever gets lo
       const event = random(30)
       if (event === 0) page.reload()
       else if (event === 1) page.reconnect()
-      else if (event === 2) page.sync.flush()
+      else if (event === 2) page.sync?.flush()
       else page.actAtRandom(String.fromCodePoint(0x4e00 + step))
       await vi.advanceTimersByTimeAsync(random(400))
     }
@@ -176,7 +193,7 @@ test('two pages end with one text that holds every marker once, whatever gets lo
     const expected = seen(textToDelta(atext, loadPadContent({ apool }, '').globalApool))
     for (const { document, sync } of pages) {
       expect(seen(document), `seed ${seed}`).toEqual(expected)
-      expect(sync.state.submittedCs === undefined && isIdentity(sync.state.composedChangeset)).toBe(true)
+      expect(hasUnsaved(sync!.state)).toBe(false)
     }
     const deeds = pages.flatMap(page => page.deeds)
     const deleted = new Set(deeds.filter(deed => deed.deleted).map(deed => deed.marker))

@@ -1,5 +1,5 @@
 import { AttributePool } from '../changeset/attributePool.ts'
-import { checked, identity, isIdentity, unpack } from '../changeset/pack.ts'
+import { checked, identity, unpack } from '../changeset/pack.ts'
 import type { PadVo } from './messages.ts'
 import { currentText, EMPTY_TEXT, newPad, type PadState } from './padState.ts'
 
@@ -38,9 +38,4 @@ export function restoreMemoFromCache(padVo: PadVo, id: string): PadState {
   // Throws when the changes don't fit the text.
   currentText(state)
   return state
-}
-
-/** Whether anything of the memo is not on the server yet. */
-export function hasUnsaved({ submittedCs, composedChangeset }: PadState): boolean {
-  return Boolean(submittedCs) || !isIdentity(composedChangeset)
 }

@@ -50,6 +50,11 @@ export function currentText(state: PadState): AttributedText {
   )
 }
 
+/** Whether anything of the memo is not on the server yet. */
+export function hasUnsaved({ submittedCs, composedChangeset }: PadState): boolean {
+  return Boolean(submittedCs) || !isIdentity(composedChangeset)
+}
+
 export function recordEdit(state: PadState, changeset: string): PadState {
   return { ...state, composedChangeset: compose(state.composedChangeset, changeset, state.globalApool) }
 }

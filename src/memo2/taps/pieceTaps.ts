@@ -1,3 +1,4 @@
+import { openMemoLink } from '../links/openLink.ts'
 import { toggleMemoAudio } from './audio.ts'
 import { fileInfo, openEmailPreview, openFilePreview, openMemoMediaPreview } from './previews.ts'
 
@@ -7,21 +8,21 @@ const PIECES: readonly [selector: string, tap: (piece: Element, root: ParentNode
   ['.is-audio', (piece, root) => toggleMemoAudio(piece, fileInfo(piece), root)],
   ['.is-file', openFilePreview],
   ['.is-video, .is-picture', openMemoMediaPreview],
+  ['a', link => openMemoLink(link.getAttribute('href') ?? '')],
 ]
+const ANY_PIECE = PIECES.map(([selector]) => selector).join()
 
-/** Hands taps on media pieces, files and mail cards to the native app, wherever in a memo they are. */
+/** Hands taps on links, media pieces, files and mail cards to the native app, wherever in a memo they are. */
 export function setupPieceTaps(box: HTMLElement): void {
   box.addEventListener('click', event => {
-    const target = event.target as Element
-    for (const [selector, tap] of PIECES) {
-      const piece = target.closest(selector)
-      if (!piece || !box.contains(piece)) continue
-      event.preventDefault()
-      // The keyboard would cover what the app shows.
-      ;(document.activeElement as HTMLElement | null)?.blur()
-      document.getSelection()?.removeAllRanges()
-      tap(piece, piece.closest('.ql-editor') ?? box)
-      return
-    }
+    // A card may hold a link: one tap opens one thing.
+    const piece = (event.target as Element).closest(ANY_PIECE)
+    if (!piece || !box.contains(piece)) return
+    event.preventDefault()
+    // The keyboard would cover what the app shows.
+    ;(document.activeElement as HTMLElement | null)?.blur()
+    document.getSelection()?.removeAllRanges()
+    const [, tap] = PIECES.find(([selector]) => piece.matches(selector))!
+    tap(piece, piece.closest('.ql-editor') ?? box)
   })
 }
