@@ -94,8 +94,8 @@ test('a memo can be edited exactly while everything permits it', () => {
 })
 
 test('an open memo follows the language of its host', async () => {
-  const { view, commands } = open()
-  const { dom } = view
+  const editor = open()
+  const { dom } = editor.view
   const texts = () => [
     dom.ariaLabel,
     dom.querySelector<HTMLElement>('[data-placeholder]')?.dataset.placeholder,
@@ -103,9 +103,9 @@ test('an open memo follows the language of its host', async () => {
   const english = texts()
   await setLang('ja')
   expect(texts()).toEqual(['本文エリアです。入力を始めると文字が入ります。', 'ここに入力してください'])
-  commands.setNode('heading', { level: 2 })
+  editor.commands.setNode('heading', { level: 2 })
   expect(texts()[1]).toBe('見出し 2')
-  commands.setNode('paragraph')
+  editor.commands.setNode('paragraph')
   await setLang('en')
   expect(texts()).toEqual(english)
 })
