@@ -1,15 +1,12 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { useHostProps } from '../shell/hostConfiguration.ts'
-import { BusyIndicator } from '../ui/BusyIndicator.tsx'
 import { ErrorBoundary } from '../ui/ErrorBoundary.tsx'
 import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorPage } from './EditorPage.tsx'
 import { EmptyEditor } from './EmptyEditor.tsx'
 import { registerLayoutCommands } from './layoutCommands.ts'
-
-/** Few people open it; its code comes when they do. */
-const PurePreview = lazy(async () => ({ default: (await import('./PurePreview.tsx')).PurePreview }))
+import { PurePreview } from './PurePreview.tsx'
 
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {
@@ -29,15 +26,13 @@ export function AppRoutes() {
 
   return (
     <ErrorBoundary resetKey={[pathname, docLocalId, displayEditor].join()}>
-      <Suspense fallback={<BusyIndicator />}>
-        <Routes>
-          <Route path="/" element={<HomeRoute />} />
-          <Route path="/display" element={<DisplayEditor />} />
-          <Route path="/preview" element={<PreviewRoute />} />
-          <Route path="/blank" element={null} />
-          <Route path="*" element={<Navigate to="/" replace />} />
-        </Routes>
-      </Suspense>
+      <Routes>
+        <Route path="/" element={<HomeRoute />} />
+        <Route path="/display" element={<DisplayEditor />} />
+        <Route path="/preview" element={<PreviewRoute />} />
+        <Route path="/blank" element={null} />
+        <Route path="*" element={<Navigate to="/" replace />} />
+      </Routes>
     </ErrorBoundary>
   )
 }
