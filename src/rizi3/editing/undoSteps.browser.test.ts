@@ -1,16 +1,13 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { openSharedMemo } from '../app/testMemo.ts'
+import { historyOf } from '../collab/binding/history.ts'
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
-
-afterEach(() => {
-  vi.useRealTimers()
-  document.body.replaceChildren()
-})
+afterEach(() => document.body.replaceChildren())
 
 test('one undo takes back a word of an input method, however long it took', async () => {
-  const [memo] = openSharedMemo(1, '<p>one</p>').editors
+  const { editors, copies } = openSharedMemo(1, '<p>one</p>')
+  const [memo] = editors
   memo.commands.focus('end')
   for (const text of ['に', 'にほ', 'にほん']) {
     await cdp().send('Input.imeSetComposition', {
@@ -19,7 +16,8 @@ test('one undo takes back a word of an input method, however long it took', asyn
       selectionEnd: text.length,
     })
     await expect.poll(() => memo.getText()).toBe(`one${text}`)
-    vi.advanceTimersByTime(3000)
+    // The history has a clock that no test can set: this is how it looks three seconds later.
+    historyOf(copies[0]).lastChange -= 3000
   }
   await cdp().send('Input.insertText', { text: '日本' })
   await expect.poll(() => memo.getText()).toBe('one日本')

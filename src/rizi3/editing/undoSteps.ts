@@ -15,15 +15,18 @@ export const UndoSteps = Extension.create({
     let lastWord: number | undefined
     return [
       new Plugin({
-        filterTransaction(transaction, state) {
-          const isOwnEdit = transaction.docChanged && !comesFromSharedDocument(transaction)
-          if (!isOwnEdit || transaction.getMeta('appendedTransaction')) return true
-          const word: number | undefined = transaction.getMeta('composition')
-          const history = yUndoPluginKey.getState(state)?.undoManager
-          if (transaction.getMeta('uiEvent')) beginStep(state)
-          else if (history?.lastChange && word && word === lastWord) history.lastChange = Date.now()
-          lastWord = word
-          return true
+        // Told of each change before it is written into the shared document, and which ones are only its consequences.
+        appendTransaction(transactions, _before, state) {
+          for (const transaction of transactions) {
+            if (!transaction.docChanged || transaction.getMeta('appendedTransaction')) continue
+            if (comesFromSharedDocument(transaction)) continue
+            const word: number | undefined = transaction.getMeta('composition')
+            const history = yUndoPluginKey.getState(state)?.undoManager
+            if (transaction.getMeta('uiEvent')) beginStep(state)
+            else if (history?.lastChange && word && word === lastWord) history.lastChange = Date.now()
+            lastWord = word
+          }
+          return null
         },
       }),
     ]
