@@ -20,6 +20,8 @@ export default defineConfig({
     hookTimeout: 120_000,
     provide: { random: { seed: Number(SEED), runs: RUNS ? Number(RUNS) : undefined } },
     expect: { poll: { timeout: 10_000 } },
+    // One project after the other: each test of the last two keeps a whole browser busy, and where too many of them
+    // share the machine, everything takes longer and nothing ends sooner.
     projects: [
       {
         extends: true,
@@ -35,6 +37,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['**/*.browser.test.{ts,tsx}'],
+          sequence: { groupOrder: 1 },
           browser: {
             enabled: true,
             headless: true,
@@ -49,6 +52,8 @@ export default defineConfig({
         test: {
           name: 'host',
           include: ['**/*.host.test.ts'],
+          sequence: { groupOrder: 2 },
+          maxWorkers: '50%',
           globalSetup: './devhost/testing/startForTests.ts',
         },
       },

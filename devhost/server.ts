@@ -12,8 +12,15 @@ export interface RunningHost {
   close(): Promise<void>
 }
 
+interface HostOptions {
+  port: number
+  storageFolder?: string
+  /** Whether an edited source shows at once in pages that are open. */
+  hmr?: boolean
+}
+
 /** Starts the development host: the pages, served as they are written, and the simulated servers behind them. */
-export async function startHost(options: { port: number; storageFolder?: string }): Promise<RunningHost> {
+export async function startHost(options: HostOptions): Promise<RunningHost> {
   const http = createServer(
     (request, response) => void inside.then(({ answer }) => answer(request, response)),
   )
@@ -22,7 +29,7 @@ export async function startHost(options: { port: number; storageFolder?: string 
     http.once('error', failed)
     http.listen(options.port, '127.0.0.1', listening)
   })
-  const inside = openPagesAndServices(http, options.port, resolve(options.storageFolder ?? '.host'))
+  const inside = openPagesAndServices(http, options)
   const { close } = await inside
   return {
     url: `http://127.0.0.1:${(http.address() as AddressInfo).port}/`,
@@ -34,7 +41,8 @@ export async function startHost(options: { port: number; storageFolder?: string 
   }
 }
 
-async function openPagesAndServices(http: Server, port: number, storageFolder: string) {
+async function openPagesAndServices(http: Server, { port, hmr = true, ...options }: HostOptions) {
+  const storageFolder = resolve(options.storageFolder ?? '.host')
   await mkdir(storageFolder, { recursive: true })
   const pages = await createPages({
     ...shared,
@@ -42,7 +50,7 @@ async function openPagesAndServices(http: Server, port: number, storageFolder: s
     configFile: false,
     logLevel: 'warn',
     cacheDir: `.cache/host-${port}`,
-    server: { middlewareMode: true, hmr: { server: http }, ws: undefined },
+    server: { middlewareMode: true, hmr: hmr && { server: http }, ws: undefined },
     appType: 'mpa',
   })
 

@@ -13,7 +13,8 @@ declare module 'vitest' {
 /** One development host with empty storage for all host tests of a run. Tests keep apart by their own document names. */
 export default async function startForTests(project: TestProject) {
   const storageFolder = await mkdtemp(join(tmpdir(), 'pages-host-'))
-  const host = await startHost({ port: 0, storageFolder })
+  // Whoever edits a source while tests run would reload their pages.
+  const host = await startHost({ port: 0, storageFolder, hmr: false })
   project.provide('hostUrl', host.url)
   return async () => {
     await host.close()
