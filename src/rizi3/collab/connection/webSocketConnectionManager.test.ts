@@ -246,7 +246,7 @@ test('when the server ends the memo alone and leaves the socket open, the page l
   expect(serverText()).toBe('<word></word>')
 })
 
-test('revoked access ends the connection for good, makes the memo read-only and says so', async () => {
+test('revoked access ends the connection, makes the memo read-only and says so, until the person is let in again', async () => {
   await open()
   server.close('memo', 'memo-access-revoked')
   await pass(60)
@@ -255,6 +255,10 @@ test('revoked access ends the connection for good, makes the memo read-only and 
   expect(network.addresses).toHaveLength(1)
   expect(useEditorStore.getState().permissionReadOnly).toBe(true)
   expect(host.emitted.filter(([name]) => name === 'editor.show.toast')).toHaveLength(1)
+  host.push(newToken(anna))
+  await network.settle()
+  expect(manager.getState()).toMatchObject({ isConnected: true, error: null })
+  expect(useEditorStore.getState().permissionReadOnly).toBe(false)
 })
 
 test('a memo that waits for a published meeting connects after the merge, with the newest token', async () => {

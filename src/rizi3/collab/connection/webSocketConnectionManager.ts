@@ -166,6 +166,8 @@ export class WebSocketConnectionManager {
     provider.on('authenticated', () => {
       this.recovery.reset()
       this.authRecoveryNeeded = false
+      // Access that had ended is back.
+      useEditorStore.setState({ permissionReadOnly: false })
       this.updateState({ isConnected: true, isConnecting: false, error: null })
     })
     provider.on('synced', () => this.updateState({ isSynced: true }))
@@ -190,7 +192,7 @@ export class WebSocketConnectionManager {
   private handleClose(provider: HocuspocusProvider, { reason }: { reason?: string }) {
     if (reason === ACCESS_REVOKED) {
       provider.disconnect()
-      useEditorStore.setState({ permissionReadOnly: true })
+      useEditorStore.setState({ permissionReadOnly: true, loading: false })
       this.updateState({ isConnected: false, isConnecting: false, error: ACCESS_REVOKED })
       showHostToast(translate('memo.access.ended'))
     } else if (isOnline(provider)) {
