@@ -134,6 +134,8 @@ export class MemoPage {
   }
 
   private showRemote(changeset: string, pool: AttributePool) {
+    // A comparison shows the text of two versions. The change would hit the wrong words.
+    if (this.isFixed) return
     this.editor.updateContents(linkifyMemoDelta(changesetToDelta(changeset, pool)), 'api')
     updatePlaceholder(this.editor)
   }

@@ -75,7 +75,7 @@ test.each(['preview', 'bodyHtml'])('an older memo shown as %s stays as it is', a
   expect(await editor.getAttribute('contenteditable')).toBe('true')
 })
 
-test('a comparison of versions can not be edited', async () => {
+test('a comparison of versions changes neither by the user nor by others', async () => {
   const padVo = {
     version: '2',
     atext: { text: 'new\n', attribs: '|1+4' },
@@ -88,6 +88,9 @@ test('a comparison of versions can not be edited', async () => {
   expect(await editor.getAttribute('contenteditable')).toBe('false')
   expect(await editor.locator('s').innerText()).toBe('old')
   expect(await editor.locator('[style*=background]').innerText()).toBe('new')
+  const compared = await editor.innerText()
+  await phone.command(3082, { data: { newRev: 1, changeset: 'Z:4<3-3$', apool: padVo.apool } })
+  expect(await editor.innerText()).toBe(compared)
 })
 
 test('text that the app adds is saved like an edit', async () => {

@@ -11,7 +11,7 @@ import { MemoPage } from './memoPage.ts'
 import { handleMemoNativeMessage } from './nativeCommands.ts'
 import { setMemoFormData } from './setMemoFormData.ts'
 import type { PadVo, SaveRequest } from './sync/messages.ts'
-import { randomFrom } from './testing/random.ts'
+import { randomFrom, seeds } from './testing/random.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
@@ -185,7 +185,7 @@ function actAtRandom(phone: Phone, random: Random, marker: string, { markers, un
   for (const deleted of without(before, markersIn(editor.getText()))) markers.delete(deleted)
 }
 
-test.each([1, 2, 3])('two editors end with the server’s memo, whatever people do (%i)', async seed => {
+test.each(seeds(3))('two editors end with the server’s memo, whatever people do (%i)', async seed => {
   const random = randomFrom(seed)
   const office = new Office(random)
   const written: Written = { markers: new Set(), unsure: new Set() }

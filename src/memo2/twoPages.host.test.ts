@@ -1,8 +1,7 @@
 import type { Frame, Page } from 'playwright'
 import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
-import { randomRuns } from '../common/testing/randomRuns.ts'
-import { randomFrom } from './testing/random.ts'
+import { randomFrom, seeds } from './testing/random.ts'
 
 const browser = browserForTests()
 
@@ -127,9 +126,7 @@ async function writeAtRandom(room: Page, frames: Frame[], seed: number) {
   return markers
 }
 
-const { seed: firstSeed, numRuns } = randomRuns(1)
-
-test.each(Array.from({ length: numRuns }, (_, run) => firstSeed + run))(
+test.each(seeds(1))(
   'two pages write one memo through the app and the server, whatever happens on the way (seed %i)',
   async seed => {
     const memo = `random-${seed}`

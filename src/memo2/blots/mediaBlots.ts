@@ -1,5 +1,6 @@
+import type { MediaValue } from '../media/nativeFiles.ts'
 import { text } from '../texts.ts'
-import { createMemoSectionBlot, type MediaValue } from './sectionBlot.ts'
+import { createMemoSectionBlot } from './sectionBlot.ts'
 
 /** What a picture shows of its value. Its height follows from its width. */
 const PICTURE_ATTRIBUTES = [

@@ -1,7 +1,5 @@
+import { type MediaValue, MemoFileType } from '../media/nativeFiles.ts'
 import { MemoEmbed } from './memoEmbed.ts'
-
-/** What a media piece keeps of itself, by the names of the attributes that show it. */
-export type MediaValue = Record<string, string | number | undefined>
 
 /** A child of a media piece. */
 export interface SectionChildTemplate {
@@ -17,8 +15,6 @@ export interface SectionBlotConfig {
   containerClass?: string
   childElements?: readonly SectionChildTemplate[]
 }
-
-const VIDEO = 3
 
 /** Makes the embed for one kind of media piece: a `section` built from the piece's value. */
 export function createMemoSectionBlot(name: string, config: SectionBlotConfig) {
@@ -58,7 +54,7 @@ function createChild({ tag, key, attributes = [], innerHTML }: SectionChildTempl
   const child = document.createElement(tag)
   if (key) child.className = key
   setAttributes(child, attributes, value, key && `${key}-`)
-  if (attributes.includes('src') && Number(value['data-filetype']) === VIDEO) {
+  if (attributes.includes('src') && Number(value['data-filetype']) === MemoFileType.video) {
     child.setAttribute('src', String(value.thumbnailUrl ?? ''))
   }
   if (innerHTML) child.innerHTML = innerHTML

@@ -1,7 +1,7 @@
 import Delta from 'quill-delta'
 import { MemoPicture } from '../blots/mediaBlots.ts'
-import type { MediaValue } from '../blots/sectionBlot.ts'
 import type { MemoEditor } from '../editor/memoEditor.ts'
+import type { MediaValue } from './nativeFiles.ts'
 import { type Direction, resizedSize, type Size } from './resizedSize.ts'
 
 const LONG_PRESS = 500

@@ -1,7 +1,7 @@
 import type Quill from 'quill/core.js'
 import Delta from 'quill-delta'
-import type { MediaValue } from '../blots/sectionBlot.ts'
 import {
+  type MediaValue,
   MemoFileType,
   type MemoNativeFile,
   toFileCardAttributes,

@@ -1,4 +1,3 @@
-import type { MediaValue } from '../blots/sectionBlot.ts'
 import { formatMemoFileSize } from './fileSize.ts'
 
 /** A file that the app hands over to be put into the memo. */
@@ -23,6 +22,9 @@ export interface MemoNativeFile {
 
 export const MemoFileType = { image: 2, video: 3, audio: 4, file: 5 } as const
 export type MemoFileType = (typeof MemoFileType)[keyof typeof MemoFileType]
+
+/** What a media piece keeps of itself, by the names of the attributes that show it. */
+export type MediaValue = Record<string, string | number | undefined>
 
 /** What the memo keeps of a file. */
 export function toMediaBlotAttributes(file: MemoNativeFile): MediaValue {

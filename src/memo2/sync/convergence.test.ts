@@ -1,10 +1,9 @@
 import Delta, { type Op } from 'quill-delta'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Pad, type PadMessage } from '../../../devhost/services/oldMemos/pad.ts'
-import { randomRuns } from '../../common/testing/randomRuns.ts'
 import { changesetToDelta, textToDelta } from '../conversion/changesetToDelta.ts'
 import { deltaToChangeset } from '../conversion/deltaToChangeset.ts'
-import { randomFrom } from '../testing/random.ts'
+import { randomFrom, seeds } from '../testing/random.ts'
 import { cachedPadVo } from './cacheReport.ts'
 import { MemoSync } from './memoSync.ts'
 import { loadPadContent, restoreMemoFromCache } from './openPad.ts'
@@ -167,8 +166,7 @@ const seen = (document: Delta) =>
   )
 
 test('two pages end with one text that holds every marker once, whatever gets lost', async () => {
-  const { seed: first, numRuns } = randomRuns(100)
-  for (let seed = first; seed < first + numRuns; seed++) {
+  for (const seed of seeds(100)) {
     const random = randomFrom(seed)
     const network = new Network(random)
     const server = new Server()

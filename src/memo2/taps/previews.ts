@@ -1,4 +1,5 @@
 import { MemoCommand } from '../commands.ts'
+import { MemoFileType } from '../media/nativeFiles.ts'
 import { sendMemoCommand } from '../senders.ts'
 import { resetMemoAudioButtons } from './audio.ts'
 
@@ -9,8 +10,6 @@ const readerOf =
   (piece: Element): Read =>
   name =>
     piece.getAttribute(name) ?? ''
-
-const PICTURE = 2
 
 /** One entry of the list through which the app's preview can be swiped. */
 function mediaItem(read: Read) {
@@ -23,7 +22,7 @@ function mediaItem(read: Read) {
     receiveId: read('data-receiveid'),
     senderid: read('data-senderid'),
     taskType: Number(read('data-tasktype')),
-    type: Number(read('data-type')) || PICTURE,
+    type: Number(read('data-type')) || MemoFileType.image,
     url: read('src') || read('data-src'),
     width: Number(read('data-width')),
     height: Number(read('data-height')),
@@ -39,7 +38,7 @@ export function openMemoMediaPreview(tapped: Element, root: ParentNode): void {
     cmdId: MemoCommand.MEDIA_PREVIEW,
     params: {
       index: media.indexOf(tapped),
-      type: PICTURE,
+      type: MemoFileType.image,
       mediaList: media.map(each => mediaItem(readerOf(each))),
     },
   })

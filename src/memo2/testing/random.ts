@@ -1,3 +1,11 @@
+import { randomRuns } from '../../common/testing/randomRuns.ts'
+
+/** The seeds of a random test that usually runs this often. */
+export function seeds(usually: number): number[] {
+  const { seed, numRuns } = randomRuns(usually)
+  return Array.from({ length: numRuns }, (_, run) => seed + run)
+}
+
 /** Random whole numbers below a limit. The same seed gives the same ones. */
 export function randomFrom(seed: number): (below: number) => number {
   let state = seed
