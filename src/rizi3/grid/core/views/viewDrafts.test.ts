@@ -1,126 +1,20 @@
-import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createDispatchLedger, isReceiptComplete } from '../flush/dispatchLedger.ts'
-import {
-  createGridFlushApi,
-  createGridSyncApi,
-  createViewManagementApi,
-  outboundRequest,
-  type RequestFunction,
-} from '../flush/gridApi.ts'
-import { createOpJournal } from '../journal/opJournal.ts'
 import { CODE } from '../model/contract.ts'
-import type { RequestOf } from '../model/request.ts'
 import type { GridView } from '../model/view.ts'
-import type { ViewIntent, ViewTarget } from '../model/viewIntent.ts'
-import { createGridServer, type GridServer } from '../server/gridServer.ts'
-import { createIdbPersistence } from '../storage/persistence.ts'
-import { createGridStore } from '../store/gridStore.ts'
+import type { ViewIntent } from '../model/viewIntent.ts'
 import type { ViewDraftsOptions } from './draftContext.ts'
-import { createViewCatalog } from './viewCatalog.ts'
-import { createViewDrafts, type ViewDrafts } from './viewDrafts.ts'
+import { createViewWorld, tableId } from './viewsForTests.ts'
 
-const actor = { userId: 'ada', rightTo: () => 'edit' as const }
 const MINUTE = 60_000
-let databases = 0
-let server: GridServer
-let time: number
-let open: ViewDrafts[]
+let world: ReturnType<typeof createViewWorld>
 
 beforeEach(() => {
-  databases++
-  server = createGridServer()
-  time = 1_000_000
-  open = []
+  world = createViewWorld()
 })
-afterEach(() => {
-  for (const drafts of open) drafts.dispose()
-})
+afterEach(() => world.close())
 
-/** A page with the table open, over one storage and one server. The link between them can be made bad. */
-async function openPage(options: Partial<ViewDraftsOptions> = {}) {
-  const link = { online: true, refuse: 0, loseAnswers: false, sent: 0 }
-  const request: RequestFunction = async ({ url, data }) => {
-    if (!link.online) throw new Error('offline')
-    if (/view\/(?!get)/.test(url)) link.sent++
-    if (link.refuse && /view\/(?!get)/.test(url)) return { code: link.refuse, msg: 'no', data: null }
-    const answer = server.request({ url, body: data as Record<string, unknown> }, actor)
-    if (link.loseAnswers) throw new Error('lost')
-    return answer
-  }
-  const tableId = 'table-1'
-  const persistence = createIdbPersistence({ cacheKey: `views-${databases}` })
-  const journal = createOpJournal({ persistence, tableId, clientId: 'c' })
-  const store = createGridStore(tableId)
-  const sync = createGridSyncApi(undefined, request)
-  const schema = (await sync.schema(tableId))!
-  const fields = [
-    ...schema.fields,
-    { ...schema.fields[0], fieldId: 'by', uidt: 'CREATED_BY', isPrimary: false },
-  ]
-  store.setBase({ kind: 'setFields', fields })
-  const known = await persistence.meta.get(tableId)
-  const fresh = { tableId, watermark: null, offlineCapable: true, updatedAt: 0 }
-  await persistence.meta.put(known ?? { ...fresh, ...schema, fields })
-  const views = createViewCatalog({
-    persistence,
-    tableId,
-    journal,
-    store,
-    isActive: () => true,
-    read: sync.viewConfig,
-    readMetadata: () => sync.schema(tableId),
-    updateMetadata: async metadata =>
-      persistence.meta.put({ ...(await persistence.meta.get(tableId))!, ...metadata }),
-    actions: { saveViewConfig: async () => {} },
-  })
-  const errors: unknown[] = []
-  let ids = 0
-  const drafts = createViewDrafts({
-    session: { tableId, persistence, journal, views, store },
-    isActive: () => true,
-    newId: () => `id-${open.length}-${++ids}`,
-    clientId: 'c',
-    isOnline: () => link.online,
-    sendConfig: createGridFlushApi(() => tableId, request).send,
-    sendManagement: createViewManagementApi(request).send,
-    dispatchLedger: createDispatchLedger(persistence, tableId, { accepts: isReceiptComplete }),
-    outboundRequest: config => outboundRequest(config, tableId) as RequestOf<'view/config'>,
-    wireTableId: () => tableId,
-    readServerViews: async () => (await sync.schema(tableId))?.views,
-    requestFlush: () => {},
-    flushQueue: async () => {},
-    onError: error => errors.push(error),
-    now: () => time,
-    ...options,
-  })
-  open.push(drafts)
-  drafts.attach(() => true)
-  let operations = 0
-  const admit = async (intent: ViewIntent) =>
-    (await drafts.admit(`op-${open.length}-${++operations}`, intent)).operation
-  /** Runs operations until none can run. */
-  async function run() {
-    while (await drafts.runNext());
-  }
-  const shown = async () => (await drafts.list()).map(({ name, syncState }) => `${name} ${syncState}`)
-  const main: ViewTarget = { viewId: schema.views[0].viewId }
-  return {
-    drafts,
-    views,
-    persistence,
-    journal,
-    link,
-    errors,
-    admit,
-    run,
-    shown,
-    main,
-    field: schema.fields[0].fieldId,
-  }
-}
-
-const serverViews = () => server.state.tables.get('table-1')!.views.map(({ view }) => view.name)
+const openPage = (options?: Partial<ViewDraftsOptions>) => world.openPage(options)
+const serverViews = () => world.views().map(({ view }) => view.name)
 const create = (name: string): ViewIntent => ({ kind: 'create', name })
 
 test('views are made, named and arranged offline; the server gets the same when it can be reached', async () => {
@@ -175,7 +69,7 @@ test('a command whose answer was lost is done once, also when another page takes
   expect(serverViews()).toEqual(['Grid view', 'Plans'])
   expect(errors).toEqual([])
   second.drafts.dispose()
-  time += MINUTE
+  world.time += MINUTE
 
   const third = await openPage()
   await third.run()
@@ -200,7 +94,7 @@ test('a view whose answer was lost stays one view, also when people find it in t
   link.loseAnswers = true
   await run()
   link.loseAnswers = false
-  const { viewId } = server.state.tables.get('table-1')!.views[1].view
+  const { viewId } = world.views()[1].view
   await views.changed(viewId, 'create')
   await drafts.get({ viewId }, true)
   await admit({
@@ -209,7 +103,7 @@ test('a view whose answer was lost stays one view, also when people find it in t
     changes: { columns: [{ fieldId: field, width: 50 }] },
   })
   await admit({ kind: 'rename', target, name: 'Goals' })
-  time += MINUTE
+  world.time += MINUTE
   await run()
   expect(await shown()).toEqual(['Grid view synced', 'Goals synced'])
   expect(await drafts.get(target)).toMatchObject({ name: 'Goals', columns: [{ width: 50 }, {}] })
@@ -220,8 +114,7 @@ test('a new view waits while it may be one of several at the server; the others 
   link.online = false
   await admit(create('Plans'))
   await admit({ kind: 'rename', target: main, name: 'Main' })
-  const add = () =>
-    server.request({ url: '/note/auth/grid/view/create', body: { tableId: 'table-1', name: 'Plans' } }, actor)
+  const add = () => world.ask('view/create', { tableId, name: 'Plans' })
   add()
   add()
   link.online = true
@@ -234,7 +127,7 @@ test('a failed command is tried again later and later', async () => {
   await admit(create('Plans'))
   link.refuse = CODE.failed
   const waits: number[] = []
-  for (let wait = 0; waits.length < 8; wait += 500, time += 500) {
+  for (let wait = 0; waits.length < 8; wait += 500, world.time += 500) {
     await run()
     if (errors.length === waits.length) continue
     waits.push(wait / 1000)
@@ -242,7 +135,7 @@ test('a failed command is tried again later and later', async () => {
   }
   expect(waits.slice(1)).toEqual([1, 2, 4, 8, 16, 32, 60])
   link.refuse = 0
-  time += MINUTE
+  world.time += MINUTE
   await run()
   expect(serverViews()).toEqual(['Grid view', 'Plans'])
 })
@@ -293,13 +186,13 @@ test('a grouping that the server cannot form stays here, unless somebody else ma
   const change: ViewIntent = { kind: 'saveConfig', target: main, changes: { query: { groups, sorts: [] } } }
   await admit(change)
   await run()
-  expect(server.state.tables.get('table-1')!.views[0].config).toEqual({ sorts: [] })
+  expect(world.views()[0].config).toEqual({ sorts: [] })
   expect(await drafts.get(main)).toMatchObject({
     config: { groups },
     syncState: 'synced',
     canDuplicate: false,
   })
-  expect(await persistence.viewConfig.get('table-1', main.viewId)).toMatchObject({ deferredGrouping: true })
+  expect(await persistence.viewConfig.get(tableId, main.viewId)).toMatchObject({ deferredGrouping: true })
   drafts.dispose()
 
   const shared = await openPage({ recordConfirmation: () => {} })
@@ -374,11 +267,11 @@ test('the native app can take operations over and report what became of them', a
     [made, nameless, renamed, config].map(({ writeId }) => [writeId, 'handedOff']),
   )
   expect(given[0].viewState).toMatchObject({
-    tableId: 'table-1',
+    tableId: tableId,
     views: [{ name: 'Plans' }, { name: 'Lost' }, {}],
   })
   expect(await drafts.runNext()).toBe(false)
-  const view: GridView = { viewId: 'native', tableId: 'table-1', name: 'Plans', type: 'GRID' }
+  const view: GridView = { viewId: 'native', tableId: tableId, name: 'Plans', type: 'GRID' }
   await drafts.settleExternal([
     { opId: config.writeId, outcome: 'failed', code: CODE.refused },
     { opId: nameless.writeId, outcome: 'success', data: null },
