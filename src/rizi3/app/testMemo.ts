@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { crossedMovesIn } from '../collab/binding/crossedMoves.ts'
+import { crossedMovesIn } from '../collab/binding/moves/crossedMoves.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import documentStyles from '../editing/document.css?inline'
 import { presenceIn } from '../editing/sharedDocument.ts'

@@ -1,6 +1,7 @@
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { bringAlong, leaveWhatMovedOn, rememberMoves, type Step } from './movesInHistory.ts'
+import { bringAlong, leaveWhatMovedOn, rememberMoves, type Step } from './moves/movesInHistory.ts'
+import type { List } from './moves/sharedUnits.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 
@@ -17,7 +18,8 @@ class DocumentHistory extends Y.UndoManager {
     super(document.getXmlFragment('default'), {
       trackedOrigins: new Set([ySyncPluginKey]),
       // What others have written into a block stays, and the block with it.
-      deleteFilter: ({ content }) => !(content instanceof Y.ContentType && holdsText(content.type)),
+      deleteFilter: ({ content }) =>
+        !(content instanceof Y.ContentType && holdsSomething(content.type as unknown as List)),
       captureTransaction(transaction) {
         latest = transaction
         return transaction.meta.get('addToHistory') !== false
@@ -38,25 +40,31 @@ class DocumentHistory extends Y.UndoManager {
 
   private replay(next: Step | undefined, mode: 'undoing' | 'redoing', replay: () => Step | null) {
     if (next) leaveWhatMovedOn(next, this.doc)
-    const replayed = this.doc.transact(() => {
-      const step = replay()
-      if (step) bringAlong(step, this.doc)
-      // The library takes this for over by now, but everybody is only told of the change when all of it is done.
-      this[mode] = true
-      this.currStackItem = step
-      return step
-    }, this)
-    this[mode] = false
-    this.currStackItem = null
-    return replayed
+    try {
+      return this.doc.transact(() => {
+        const step = replay()
+        if (step) bringAlong(step, this.doc)
+        // The library takes this for over by now, but everybody is only told of the change when all of it is done.
+        this[mode] = true
+        this.currStackItem = step
+        return step
+      }, this)
+    } finally {
+      this[mode] = false
+      this.currStackItem = null
+    }
   }
 }
 
-function holdsText(list: Y.AbstractType<unknown>): boolean {
+/** Whether there are letters, pictures or the like in it. What the person put there is deleted before. */
+function holdsSomething(list: List): boolean {
   for (let item = list._start; item; item = item.right) {
     if (item.deleted) continue
     if (item.content instanceof Y.ContentString) return true
-    if (item.content instanceof Y.ContentType && holdsText(item.content.type)) return true
+    if (!(item.content instanceof Y.ContentType)) continue
+    const { type } = item.content
+    const isEmpty = type instanceof Y.XmlText || (type as Y.XmlElement).nodeName === 'paragraph'
+    if (type._start ? holdsSomething(type as unknown as List) : !isEmpty) return true
   }
   return false
 }

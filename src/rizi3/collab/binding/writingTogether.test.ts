@@ -24,10 +24,18 @@ const ids = Extension.create({
   name: 'ids',
   addGlobalAttributes: () => [{ types: ['paragraph', 'heading'], attributes: { id: { default: null } } }],
 })
-const schema = getSchema([StarterKit, ids])
+const mention = Node.create({
+  name: 'mention',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  addAttributes: () => ({ label: { default: '' } }),
+})
+const schema = getSchema([StarterKit, ids, mention])
 const newerSchema = getSchema([
   StarterKit,
   ids,
+  mention,
   Node.create({ name: 'hologram', group: 'block', atom: true }),
   Mark.create({ name: 'neon' }),
 ])
@@ -50,7 +58,9 @@ afterAll(async () => {
 
 /** The memos of these tests hold nothing but numbered words. */
 const WORD = /‹\d+›/g
-const wordsIn = (content: Content): string[] => content.textContent.match(WORD) ?? []
+const textOf = (content: Content) =>
+  content.textBetween(0, content.content.size, '', leaf => leaf.attrs.label ?? '')
+const wordsIn = (content: Content): string[] => textOf(content).match(WORD) ?? []
 const count = (words: readonly string[], word: string) => words.filter(each => each === word).length
 
 /** What people write into one memo, and what they take out of it. */
@@ -113,9 +123,10 @@ class Writer {
     const { doc, tr } = this.editor.state
     const places: number[] = []
     doc.descendants((node, position) => {
-      if (!node.isTextblock) return
-      const ends = [...node.textContent.matchAll(WORD)].map(({ index, 0: word }) => index + word.length)
-      places.push(...[0, ...ends].map(offset => position + 1 + offset))
+      if (node.isTextblock) places.push(position + 1)
+      else if (node.isLeaf && node.isInline && !node.isText) places.push(position + 1)
+      const words = node.text?.matchAll(WORD) ?? []
+      places.push(...Array.from(words, ({ index, 0: word }) => position + index + word.length))
     })
     this.editor.dispatch(tr.setSelection(TextSelection.create(doc, places[place % places.length])))
     return this.editor.state.selection.$head
@@ -126,15 +137,21 @@ class Writer {
     this.editor.dispatch(this.editor.state.tr.insertText(this.words.next()))
   }
 
+  mention(place: number) {
+    const { pos } = this.caretTo(place)
+    const { tr, schema } = this.editor.state
+    this.editor.dispatch(tr.insert(pos, schema.nodes.mention.create({ label: this.words.next() })))
+  }
+
   typeByLetter(place: number) {
     this.caretTo(place)
     for (const letter of this.words.next()) this.editor.dispatch(this.editor.state.tr.insertText(letter))
   }
 
   delete(place: number) {
-    const { pos, parent, parentOffset } = this.caretTo(place)
-    const [word = ''] = parent.textContent.slice(parentOffset).match(WORD) ?? []
-    this.editor.dispatch(this.editor.state.tr.delete(pos, pos + word.length))
+    const { pos, nodeAfter } = this.caretTo(place)
+    const length = nodeAfter?.text?.match(WORD)?.[0].length ?? nodeAfter?.nodeSize ?? 0
+    this.editor.dispatch(this.editor.state.tr.delete(pos, pos + length))
   }
 
   split(place: number) {
@@ -206,7 +223,7 @@ class Writer {
   }
 }
 
-const DEEDS = ['type', 'delete', 'split', 'join', 'retype', 'drag', 'undo', 'redo'] as const
+const DEEDS = ['type', 'mention', 'delete', 'split', 'join', 'retype', 'drag', 'undo', 'redo'] as const
 type Deed = (typeof DEEDS)[number] | 'typeByLetter'
 
 let memos = 0
@@ -277,7 +294,7 @@ test('whatever three people do at once, all end with the same memo, and every wo
       })
 
       const now = wordsIn(shown[0])
-      expect(shown[0].textContent.replace(WORD, '')).toBe('')
+      expect(textOf(shown[0]).replace(WORD, '')).toBe('')
       expect(shown[1].eq(shown[0])).toBe(true)
       for (const word of words.written) {
         const times = count(now, word)
@@ -302,24 +319,38 @@ test.each<[deed: Deed, place: number, typedAt: number, undone: string, redone: s
 ])(
   'what somebody writes into a block after this was done to it goes back with it, and forth again: %s',
   async (deed, place, typedAt, undone, redone) => {
-    const lines: string[] = []
-    await writeTogether([schema, schema], async ([person, other]) => {
-      const meet = async () => {
-        for (const { network } of [person, other, person]) await network.settle()
-      }
-      person.act(deed, place, 2)
-      await meet()
-      other.act('type', typedAt)
-      for (const replay of ['undo', 'redo', 'undo'] as const) {
+    for (const write of ['type', 'mention'] as const) {
+      const lines: string[] = []
+      await writeTogether([schema, schema], async ([person, other]) => {
+        const meet = async () => {
+          for (const { network } of [person, other, person]) await network.settle()
+        }
+        person.act(deed, place, 2)
         await meet()
-        person.act(replay, 0)
-        const texts = person.editor.state.doc.children.map(({ textContent }) => textContent)
-        lines.push(texts.join('|').replace(/‹(\d+)›/g, (_word, number) => (number > 6 ? 'x' : number)))
-      }
-    })
-    expect(lines).toEqual([undone, redone, undone])
+        other.act(write, typedAt)
+        for (const replay of ['undo', 'redo', 'undo'] as const) {
+          await meet()
+          person.act(replay, 0)
+          const texts = person.editor.state.doc.children.map(textOf)
+          lines.push(texts.join('|').replace(/‹(\d+)›/g, (_word, number) => (number > 6 ? 'x' : number)))
+        }
+      })
+      expect(lines).toEqual([undone, redone, undone])
+    }
   },
 )
+
+test('a word that is deleted by one person while another brings it along to a new place stays deleted', async () => {
+  const { shown } = await writeTogether([schema, schema, schema], async ([typist, mover, reader]) => {
+    typist.act('type', 2)
+    await typist.network.settle()
+    await reader.network.settle()
+    mover.act('drag', 0, 2)
+    reader.act('delete', 2)
+    await mover.network.settle()
+  })
+  expect(textOf(shown[0])).toBe('‹3›‹4›‹5›‹6›‹1›‹2›')
+})
 
 test.each(['split', 'join', 'retype', 'drag'] as const)(
   'a word stays whole when somebody does this to its block while it is typed: %s',
@@ -332,7 +363,7 @@ test.each(['split', 'join', 'retype', 'drag'] as const)(
           other.act(deed, deed === 'split' ? 4 : 3, 0)
           await other.deliver('up', 1)
         })
-        expect(shown[0].textContent.replace(WORD, '')).toBe('')
+        expect(textOf(shown[0]).replace(WORD, '')).toBe('')
         expect(wordsIn(shown[0])).toHaveLength(7)
       }
     }

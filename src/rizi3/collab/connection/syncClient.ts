@@ -8,7 +8,7 @@ import {
 import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
 import * as Y from 'yjs'
 import { presenceIn } from '../../editing/sharedDocument.ts'
-import { type CrossedMoves, crossedMovesIn } from '../binding/crossedMoves.ts'
+import { type CrossedMoves, crossedMovesIn } from '../binding/moves/crossedMoves.ts'
 
 interface SyncClientOptions {
   address: string

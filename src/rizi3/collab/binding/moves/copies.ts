@@ -1,6 +1,5 @@
 import * as Y from 'yjs'
 import {
-  blockIdOf,
   isIn,
   isNewIn,
   type Key,
@@ -8,6 +7,7 @@ import {
   type List,
   listsTouchedBy,
   listsWith,
+  signOf,
   structsIn,
   type Unit,
   unitsOf,
@@ -67,10 +67,10 @@ export function findCopies(
   const written = units.map(run => run.filter(wasWritten))
   const copies: Copies = new Map()
 
-  const blocks = new Map(written.flat().map(unit => [blockIdOf(unit), unit.key]))
+  const blocks = new Map(written.flat().map(unit => [signOf(unit), unit.key]))
   for (const unit of deleted.flat()) {
-    const id = blockIdOf(unit)
-    const copy = id && blocks.get(id)
+    const sign = signOf(unit)
+    const copy = sign && blocks.get(sign)
     if (copy) copies.set(unit.key, copy as Key)
   }
 
@@ -117,7 +117,7 @@ function pairTexts(deleted: Unit[][], written: Unit[][], copies: Copies) {
 /** What is replaced in its place has not moved. */
 const isElsewhere = ([from]: Unit[], [to]: Unit[]) => from.item.parent !== to.item.parent
 
-export const lettersIn = (units: Unit[]) => units.filter(unit => unit.letter !== undefined)
+export const lettersIn = (units: readonly Unit[]) => units.filter(unit => unit.letter !== undefined)
 
 /** Takes letters apart into those that one person wrote one after the other. */
 export function runsIn(letters: Unit[]): Unit[][] {

@@ -1,7 +1,9 @@
 import * as Y from 'yjs'
 import { type Copies, copiesMadeBy, endOfWay } from './copies.ts'
-import { Forwarding, leftBehind } from './forwarding.ts'
-import { type Ids, idOf, isIn, keyOf, type List, listsIn, unitsOf, whereRestored } from './sharedUnits.ts'
+import { Forwarding } from './forwarding.ts'
+import { leftBehind } from './leftBehind.ts'
+import { linesAt } from './lines.ts'
+import { type Ids, idOf, isIn, keyOf, type List, listsIn, whereRestored } from './sharedUnits.ts'
 
 export type Step = Y.UndoManager['undoStack'][number]
 
@@ -34,21 +36,18 @@ export function bringAlong(step: Step, document: Y.Doc) {
   const movedBack: Copies = new Map()
   const lists = new Set<List>()
   for (const source of moves.keys()) {
-    if (!isThere(document, source)) continue
     const copy = endOfWay(source, moves)
+    const item: Y.AbstractStruct = Y.getItem(document.store, idOf(copy))
+    if (!(item instanceof Y.Item) || !isThere(document, source)) continue
     movedBack.set(copy, keyOf(whereRestored(document, idOf(source))))
-    const item = Y.getItem(document.store, idOf(copy)) as Y.Item
     for (const list of [item.parent as List, ...listsIn(item)]) lists.add(list)
   }
-  const before: Map<number, number> = step.meta.get(STATE_BEFORE)
-  const isNew = ({ client, clock }: Y.ID) => clock >= (before.get(client) ?? 0)
-  const left = [...lists].flatMap(list => {
-    const units = unitsOf(list)
-    return leftBehind(units, movedBack, isNew).map(letter => ({ units, letter }))
-  })
-  const forwarding = new Forwarding(document, new Set(left.map(({ letter }) => letter.key)), [movedBack])
-  for (const { units, letter } of left) forwarding.forward(units, units.indexOf(letter), false)
-  for (const { letter } of left) forwarding.remove(letter.key, block => isIn(step.insertions, block))
+  const stateBefore: Map<number, number> = step.meta.get(STATE_BEFORE)
+  const isNew = ({ client, clock }: Y.ID) => clock >= (stateBefore.get(client) ?? 0)
+  const left = linesAt(lists).flatMap(line => leftBehind(line, movedBack, isNew))
+  const forwarding = new Forwarding(document, new Set(left.map(({ key }) => key)), [movedBack])
+  for (const stray of left) forwarding.forward(stray, false)
+  for (const { key } of left) forwarding.remove(key, block => isIn(step.insertions, block))
 }
 
 function isThere(document: Y.Doc, key: string): boolean {

@@ -1,7 +1,8 @@
 import * as Y from 'yjs'
+import { isWriteBackBlocked } from '../newerContent.ts'
 import { type Copies, copiesMadeBy, restoredBy } from './copies.ts'
-import { Mending, type PendingChange } from './mending.ts'
-import { isWriteBackBlocked } from './newerContent.ts'
+import { describeCrossing, type PendingChange } from './crossing.ts'
+import { Mending } from './mending.ts'
 import { type Ids, idOf, isIn, isInside, structsIn, union, writtenIn } from './sharedUnits.ts'
 
 const caredFor = new WeakMap<Y.Doc, CrossedMoves>()
@@ -58,7 +59,7 @@ export class CrossedMoves {
       hasArrived &&= written.length
         ? written.every(([client, [{ clock }]]) => clock < (known.get(client) ?? 0))
         : change.wasSent
-      change.isLate ||= hasArrived || (change.mends?.isLate ?? false)
+      change.isLate ||= hasArrived || (change.mends?.pending[0].isLate ?? false)
     }
     this.send()
   }
@@ -87,8 +88,7 @@ export class CrossedMoves {
       written: writtenIn(change),
       deleted: change.deleteSet,
       copies: mending?.places.forwarded ?? this.copiesIn(change),
-      theirs: mending?.theirCopies,
-      mends: mending?.first,
+      mends: mending?.crossing,
       wasSent: false,
       isLate: false,
     }
@@ -110,7 +110,7 @@ export class CrossedMoves {
     const { structs, ds } = Y.decodeUpdate(update)
     if (this.isEcho(structs, ds)) return
     try {
-      const mending = new Mending(change, ds, this.pending, this.arrivedDeletes)
+      const mending = new Mending(describeCrossing(change, ds, [...this.pending]), this.arrivedDeletes)
       if (mending.isNeeded) this.document.transact(() => mending.run(), mending)
     } catch (error) {
       // The memo is in order, if perhaps not as its writers meant it; the connection must go on.

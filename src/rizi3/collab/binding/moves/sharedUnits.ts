@@ -45,6 +45,10 @@ export function unitsOf(list: List): Unit[] {
   return units
 }
 
+export function livingUnits(list: Y.XmlText | Y.XmlFragment): Unit[] {
+  return unitsOf(list as unknown as List).filter(({ item }) => !item.deleted)
+}
+
 export const isNewIn = (change: Y.Transaction, { client, clock }: Y.ID): boolean =>
   clock >= (change.beforeState.get(client) ?? 0)
 
@@ -117,6 +121,16 @@ export function blockIdOf({ item: { content } }: Pick<Unit, 'item'>): unknown {
   if (!(content instanceof Y.ContentType)) return undefined
   const attribute = content.type._map.get('id')?.content
   return attribute instanceof Y.ContentAny ? attribute.arr.at(-1) : undefined
+}
+
+/** What a block is known by when it is written anew. A date or a line break has no id, but what it shows. */
+export function signOf(unit: Pick<Unit, 'item'>): unknown {
+  const id = blockIdOf(unit)
+  const { content } = unit.item
+  if (id || !(content instanceof Y.ContentType) || content.type instanceof Y.XmlText) return id
+  if (content.type._start) return undefined
+  const attributes = [...content.type._map].map(([name, { content }]) => [name, content.getContent().at(-1)])
+  return JSON.stringify([(content.type as Y.XmlElement).nodeName, ...attributes.sort()])
 }
 
 /** Whether one of the blocks around it is meant. */
