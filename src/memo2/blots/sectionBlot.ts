@@ -2,7 +2,7 @@ import { type MediaValue, MemoFileType } from '../media/nativeFiles.ts'
 import { MemoEmbed } from './memoEmbed.ts'
 
 /** A child of a media piece. */
-export interface SectionChildTemplate {
+interface SectionChildTemplate {
   tag: string
   /** Its class. The value's entries for it begin with this name and a hyphen. */
   key?: string
@@ -10,7 +10,7 @@ export interface SectionChildTemplate {
   innerHTML?: string
 }
 
-export interface SectionBlotConfig {
+interface SectionBlotConfig {
   attributes?: readonly string[]
   containerClass?: string
   childElements?: readonly SectionChildTemplate[]

@@ -1,5 +1,5 @@
 /** A format's value as the editor has it. Null takes the format away. */
-export type FormatValue = string | number | boolean | null | { [name: string]: unknown }
+type FormatValue = string | number | boolean | null | { [name: string]: unknown }
 
 const NUMBERS = new Set(['header', 'indent'])
 const FLAGS = new Set(['bold', 'italic', 'underline', 'strike', 'blockquote'])

@@ -18,7 +18,7 @@ const struck = (text: string) =>
   `<span style="color: ${REMOVED.color}; text-decoration: line-through">${text}</span>`
 
 /** What stands for a media piece that the newer version no longer has. */
-export const VERSION_DELETED_PLACEHOLDERS: Readonly<Record<string, string>> = {
+const VERSION_DELETED_PLACEHOLDERS: Readonly<Record<string, string>> = {
   customImage: struck('[photo]'),
   customVideo: struck('[video]'),
   customFile: struck('[file]'),

@@ -10,7 +10,7 @@ type Formats = Record<string, unknown>
 const each = (value: unknown) => (value ? [value].flat() : []) as (string | number)[]
 
 /** The formats as the app's toolbar names them. */
-export function formatStyleOf(formats: Formats, isAnswer = false): string[] {
+function formatStyleOf(formats: Formats, isAnswer = false): string[] {
   const { header, list, align, indent } = formats
   const apart = ['header', 'list', 'align', SEARCH_MARK, ...(isAnswer ? ['indent'] : [])]
   return [

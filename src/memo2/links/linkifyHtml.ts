@@ -50,7 +50,7 @@ function linkEach(
     const nextTag = html.indexOf('<', offset + match.length)
     const stays =
       (nextTag >= 0 && html.startsWith('</a>', nextTag)) ||
-      isInsideAttributeValue(html, match, offset) ||
+      isInsideAttributeValue(html, offset) ||
       isInsideMediaTag(html, match, offset) ||
       !isWanted(html, match, offset)
     return stays ? match : link(match)
@@ -74,13 +74,13 @@ const ATTRIBUTE_WITH_ADDRESS =
 const STYLE_WITH_ADDRESS = /style=["'][^"']*(?:url\([^)]*|background[^"']*:[^"']*)$/i
 
 /** Whether a match stands in an attribute that holds addresses. */
-export function isInsideAttributeValue(html: string, _match: string, offset: number): boolean {
+function isInsideAttributeValue(html: string, offset: number): boolean {
   const tag = openTagBefore(html, offset)
   return tag !== undefined && (ATTRIBUTE_WITH_ADDRESS.test(tag) || STYLE_WITH_ADDRESS.test(tag))
 }
 
 /** Whether a match stands in the tag of a media piece. */
-export function isInsideMediaTag(html: string, match: string, offset: number): boolean {
+function isInsideMediaTag(html: string, match: string, offset: number): boolean {
   const tag = openTagBefore(html, offset)
   const end = html.indexOf('>', offset + match.length)
   if (tag === undefined || end < 0) return false

@@ -20,7 +20,7 @@ export function openMemoLink(url: string): void {
 }
 
 /** What the app opens the link with. */
-export function hostKind(url: string): string {
+function hostKind(url: string): string {
   if (/https?:\/\//.test(url)) return 'web'
   if (url.includes('@')) return 'mail'
   return url.includes('tel:') ? 'contact' : ''

@@ -2,18 +2,19 @@ import Delta from 'quill-delta'
 import { MemoPicture } from '../blots/mediaBlots.ts'
 import type { MemoEditor } from '../editor/memoEditor.ts'
 import type { MediaValue } from './nativeFiles.ts'
-import { type Direction, resizedSize, type Size } from './resizedSize.ts'
 
 const LONG_PRESS = 500
 const HIDE_DELAY = 100
 const RESIZE_DELAY = 200
-const DIRECTIONS: readonly Direction[] = ['nw', 'ne', 'sw', 'se']
+const MIN_WIDTH = 50
+const DIRECTIONS = ['nw', 'ne', 'sw', 'se'] as const
+type Direction = (typeof DIRECTIONS)[number]
 
 /** Lets a picture be resized at its corners: after a long press, or with the mouse over it. */
 export class ImageResizeMobile {
   private picture?: HTMLImageElement
   private readonly frame = document.createElement('div')
-  private drag?: { direction: Direction; startX: number; size: Size }
+  private drag?: { direction: Direction; startX: number; startWidth: number }
   /** Whether the last touch is about the frame. */
   private ownsClick = false
   private pressTimer?: ReturnType<typeof setTimeout>
@@ -125,16 +126,16 @@ export class ImageResizeMobile {
     if (!direction || !this.picture) return
     event.preventDefault()
     this.frame.setPointerCapture(event.pointerId)
-    const { width, height } = this.picture.getBoundingClientRect()
-    this.drag = { direction, startX: event.clientX, size: { width, height } }
+    this.drag = { direction, startX: event.clientX, startWidth: this.picture.getBoundingClientRect().width }
     this.frame.classList.add('dragging')
   }
 
   private moveDrag({ clientX }: PointerEvent) {
     if (!this.drag || !this.picture) return
-    const { direction, startX, size } = this.drag
-    const { width } = resizedSize(size, direction, clientX - startX, this.editor.container.clientWidth - 12)
-    this.picture.style.width = `${width}px`
+    const { direction, startX, startWidth } = this.drag
+    const moved = direction.endsWith('e') ? clientX - startX : startX - clientX
+    const widest = this.editor.container.clientWidth - 12
+    this.picture.style.width = `${Math.max(Math.min(startWidth + moved, widest), MIN_WIDTH)}px`
     this.place()
   }
 
@@ -147,7 +148,7 @@ export class ImageResizeMobile {
     if (!drag || !(blot instanceof MemoPicture)) return
     const shown = picture!.getBoundingClientRect()
     const [width, height] = [Math.round(shown.width), Math.round(shown.height)]
-    if (width === Math.round(drag.size.width)) return
+    if (width === Math.round(drag.startWidth)) return
     const value = blot.value().customImage as MediaValue
     const index = editor.getIndex(blot)
     const customImage = { ...value, width, height, 'data-width': width, 'data-height': height }

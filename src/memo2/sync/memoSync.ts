@@ -5,7 +5,7 @@ import type { SaveAnswer, SaveRequest, ServerMessage, UserChange } from './messa
 import { acknowledge, mergeRemote, newPad, type PadState, recordEdit, submitPending } from './padState.ts'
 import { SendLoop } from './sendLoop.ts'
 
-export interface SyncOptions {
+interface SyncOptions {
   /** The app's own id of the memo. */
   localId: string
   /** The app saves; the page only reports what there is to save. */

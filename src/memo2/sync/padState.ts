@@ -107,7 +107,7 @@ export function mergeRemote(
 }
 
 /** A new name for a change. */
-export function generateRandomId(): string {
+function generateRandomId(): string {
   const digits = String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
   return `8_${stamp()}_${digits}`
 }

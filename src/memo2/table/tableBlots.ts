@@ -8,7 +8,7 @@ import type { CellPlace } from './tableLines.ts'
 type Context = Parameters<Block['optimize']>[0]
 
 /** A line in a cell of a table. Which row and cell it belongs to is its format: equal neighbours form a cell. */
-export class TableCellLine extends Block {
+class TableCellLine extends Block {
   static override blotName = 'table-cell-line'
   static override tagName = 'P'
   static override className = 'table-cell-line'
@@ -58,7 +58,7 @@ abstract class TablePart extends Container {
   }
 }
 
-export class TableCell extends TablePart {
+class TableCell extends TablePart {
   static override blotName = 'table-cell'
   static override tagName = 'TD'
 
@@ -76,7 +76,7 @@ export class TableCell extends TablePart {
   }
 }
 
-export class TableRow extends TablePart {
+class TableRow extends TablePart {
   static override blotName = 'table-row'
   static override tagName = 'TR'
 
@@ -94,7 +94,7 @@ export class TableRow extends TablePart {
 }
 
 /** A column of a table. It comes before all cells, as a line without text that holds the column's width. */
-export class TableColumn extends Block {
+class TableColumn extends Block {
   static override blotName = 'table-col'
   static override tagName = 'TH'
   static override className = 'table-col'
@@ -119,7 +119,7 @@ export class TableColumn extends Block {
   }
 }
 
-export class TableColumns extends Container {
+class TableColumns extends Container {
   static override blotName = 'table-columns'
   static override tagName = 'TR'
   static override className = 'table-columns'
@@ -131,7 +131,7 @@ export class TableColumns extends Container {
 }
 
 /** A table reaches from its columns to the next table's. */
-export class Table extends TablePart {
+class Table extends TablePart {
   static override blotName = 'table-container'
   static override tagName = 'TABLE'
 
