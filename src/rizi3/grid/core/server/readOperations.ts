@@ -3,7 +3,7 @@ import type { ChangesAnswer, SnapshotAnswer } from '../model/answer.ts'
 import { compareRows } from '../model/sortKeys.ts'
 import { executeView } from '../views/executeView.ts'
 import { cellOfRow } from '../views/matchFilter.ts'
-import { type Call, notFound, type Operations, type Outcome, pageOf, recordOf, textOf } from './operation.ts'
+import { type Call, notFound, type Operations, type Outcome, pageOf, textOf } from './operation.ts'
 import { storable } from './rowOperations.ts'
 import { type GridEvent, liveRows } from './serverState.ts'
 
@@ -71,7 +71,7 @@ function readTimeline({ table, body }: Call): Outcome {
   return { data: { hasNext, pageCursor: String(next), size, total: entries.length, content } }
 }
 
-function revertRow({ table, body }: Call): Outcome {
+function revertRow({ table, body, actor, now }: Call): Outcome {
   const rowId = String(body.rowId)
   const entry = table.history.get(rowId)?.find(each => each.opId === body.targetOpId)
   if (!entry) return notFound('history entry')
@@ -83,7 +83,7 @@ function revertRow({ table, body }: Call): Outcome {
   const cells = storable(table, Object.fromEntries(wanted.map(([id, { oldValue }]) => [id, oldValue])))
   const rev = row.rev + 1
   return {
-    data: { ...row, rev, data: { ...recordOf(row.data), ...cells } },
+    data: { ...row, rev, data: { ...row.data, ...cells }, updateBy: actor.userId, updateTime: now },
     events: [{ type: 'ROW_UPDATE', rowId, rev, changes: cells, isRevert: true }],
   }
 }
