@@ -53,23 +53,21 @@ test('views are made, named and arranged offline; the server gets the same when 
 })
 
 test('a command whose answer was lost is done once, also when another page takes over', async () => {
-  const { admit, run, link, drafts, errors } = await openPage()
+  const { admit, run, link, drafts } = await openPage()
   link.online = false
   await admit(create('Plans'))
   Object.assign(link, { online: true, loseAnswers: true })
-  // The page can't even see the server's list, so it waits.
   await run()
-  expect(serverViews()).toEqual(['Grid view'])
-  link.loseAnswers = false
-  const views = async () => [] as GridView[]
+  expect(serverViews()).toEqual(['Grid view', 'Plans'])
   drafts.dispose()
-  const second = await openPage({ readServerViews: views })
+  world.time += MINUTE
+
+  // It can't see the server's list, so it waits.
+  const second = await openPage()
   second.link.loseAnswers = true
   await second.run()
-  expect(serverViews()).toEqual(['Grid view', 'Plans'])
-  expect(errors).toEqual([])
+  expect(second.link.sent).toBe(0)
   second.drafts.dispose()
-  world.time += MINUTE
 
   const third = await openPage()
   await third.run()
@@ -109,17 +107,16 @@ test('a view whose answer was lost stays one view, also when people find it in t
   expect(await drafts.get(target)).toMatchObject({ name: 'Goals', columns: [{ width: 50 }, {}] })
 })
 
-test('a new view waits while it may be one of several at the server; the others go on', async () => {
-  const { admit, run, link, main } = await openPage()
+test('a view made offline is one more, whatever others have named theirs meanwhile', async () => {
+  const { admit, run, link, shown, views } = await openPage()
   link.online = false
   await admit(create('Plans'))
-  await admit({ kind: 'rename', target: main, name: 'Main' })
-  const add = () => world.ask('view/create', { tableId, name: 'Plans' })
-  add()
-  add()
+  world.ask('view/create', { tableId, name: 'Plans' })
   link.online = true
   await run()
-  expect(serverViews()).toEqual(['Main', 'Plans', 'Plans'])
+  expect(serverViews()).toEqual(['Grid view', 'Plans', 'Plans'])
+  await views.refreshMetadata()
+  expect(await shown()).toEqual(['Grid view synced', 'Plans synced', 'Plans synced'])
 })
 
 test('a failed command is tried again later and later', async () => {

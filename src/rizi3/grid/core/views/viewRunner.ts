@@ -85,17 +85,17 @@ export function createViewRunner(context: DraftContext) {
 }
 
 /**
- * A page may have lost the answer to a view that it made. Before it makes another one, it looks whether the server has a
- * new view of that name.
+ * The answer to a view that was made here may be lost. Before the server is asked again, the page looks whether it has a new
+ * view of that name. One that never left can't be there: then somebody else has used the name.
  */
 async function recoverCreate(
   context: DraftContext,
   operation: ViewOperation,
   { mappings }: ViewWorkState,
 ): Promise<'run' | 'wait' | 'done'> {
-  const { intent, offlineCreateBaseline, result, operationId, writeId, createdAt } = operation
+  const { intent, offlineCreateBaseline, dispatched, result, operationId, writeId, createdAt } = operation
   const { readServerViews, workspace, session, now } = context
-  const mayExist = intent.kind === 'create' && offlineCreateBaseline && !result
+  const mayExist = intent.kind === 'create' && offlineCreateBaseline && dispatched && !result
   const isRecent = now() - createdAt <= MAX_OPERATION_AGE_MS
   if (!mayExist || !isRecent || context.recordConfirmation || !readServerViews) return 'run'
 
@@ -107,12 +107,11 @@ async function recoverCreate(
   const found = views.filter(
     view => view.name === name && view.type === 'GRID' && view.viewId?.trim() && !isKnown(view.viewId),
   )
-  if (found.length > 1) return 'wait'
+  // Where it stays unclear the server tells: it doesn't do the same operation twice.
+  if (found.length !== 1) return 'run'
   const [view] = found
-  if (!view) return 'run'
   try {
     await session.views.refresh(view.viewId, true)
-    // Where it stays unclear the server tells: it doesn't do the same operation twice.
     if (!(await workspace.confirmRecoveredCreate(operationId, writeId, view))) return 'run'
   } catch {
     return 'wait'
