@@ -22,10 +22,10 @@ export async function openMemoWindow(
   const frames: Frame[] = []
   for (const [at, name] of names.split(',').entries()) {
     const place = page.locator('iframe').nth(at)
-    await place
-      .contentFrame()
-      .locator(`.ProseMirror[contenteditable=${name !== 'guest'}]`)
-      .waitFor()
+    const seat = place.contentFrame()
+    await seat.locator(`.ProseMirror[contenteditable=${name !== 'guest'}]`).waitFor()
+    // What is written before the memo is there becomes a line of its own.
+    await seat.locator('progress').waitFor({ state: 'detached' })
     frames.push((await (await place.elementHandle())!.contentFrame())!)
   }
   return { page, memo, frames, editors: frames.map(frame => frame.locator('.ProseMirror')) }
@@ -46,6 +46,12 @@ export async function writeInto(frame: Frame, text: string): Promise<void> {
     })
     .toBe('')
   await keyboard.type(text)
+}
+
+/** Waits until the app has heard that everything is saved, for a window of one person. */
+export async function untilSaved(page: Page): Promise<void> {
+  const latest = page.locator('.traffic li', { hasText: 'editor.ws.status' }).first().locator('pre')
+  await expect.poll(() => latest.textContent()).toContain('"saveState": "saved"')
 }
 
 /** The lines of the memo, without other people's carets. */

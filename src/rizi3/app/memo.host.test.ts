@@ -1,6 +1,12 @@
 import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
-import { openMemoWindow, steerServer, textIn, writeInto } from '../../../devhost/testing/memoWindow.ts'
+import {
+  openMemoWindow,
+  steerServer,
+  textIn,
+  untilSaved,
+  writeInto,
+} from '../../../devhost/testing/memoWindow.ts'
 import { CONTAINER_GLOBAL, type Container } from '../shell/container.ts'
 
 const browser = browserForTests()
@@ -27,6 +33,7 @@ test('a host that shows another memo gets the last words of the old one, and not
   expect(await anna.evaluate(() => (window as unknown as { drafts: string[] }).drafts)).toEqual([memo])
   await writeInto(anna, 'second memo')
   await steerServer(page, memo, 'conditions', { holdAcknowledgements: false })
+  await untilSaved(page)
   await page.close()
 
   for (const [name, text] of [
@@ -47,6 +54,7 @@ test.each([
   const invitation = frames[0].locator('[data-placeholder]')
   await invitation.waitFor()
   await writeInto(frames[0], 'kept')
+  await untilSaved(page)
   await page.close()
 
   const later = await browser().newPage()

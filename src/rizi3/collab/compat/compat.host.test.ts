@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
-import { openMemoWindow } from '../../../../devhost/testing/memoWindow.ts'
+import { openMemoWindow, untilSaved } from '../../../../devhost/testing/memoWindow.ts'
 
 const browser = browserForTests()
 
@@ -12,7 +12,7 @@ test.each(['shadow', 'iPhone'])(
     const [memo] = editors
     const editable = () => memo.getAttribute('contenteditable')
     await memo.pressSequentially('Plan')
-    await expect.poll(() => page.locator('.traffic').innerText()).toContain('"saved"')
+    await untilSaved(page)
 
     await page.getByRole('button', { name: 'Add a block of a newer build' }).click()
     const upgrade = frame.getByRole('radio', {

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
-import { openMemoWindow, steerServer, textIn, writeInto } from '../../../../devhost/testing/memoWindow.ts'
+import {
+  openMemoWindow,
+  steerServer,
+  textIn,
+  untilSaved,
+  writeInto,
+} from '../../../../devhost/testing/memoWindow.ts'
 import type { PresenceUser } from './presenceUsers.ts'
 
 const browser = browserForTests()
@@ -10,6 +16,7 @@ test.each(['web', 'Android'])(
   async view => {
     const draft = await openMemoWindow(browser(), view, 'anna')
     await writeInto(draft.frames[0], 'For all')
+    await untilSaved(draft.page)
     await draft.page.close()
 
     const { page, frames, memo } = await openMemoWindow(browser(), view, 'anna,guest', draft.memo)
