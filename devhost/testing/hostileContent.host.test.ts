@@ -61,8 +61,13 @@ describe.each([
         ([name, ...texts]) => (window as unknown as EntrancePage).enter(name, texts),
         [entrance, ...hostileHtml, ...scriptStrings],
       )
-      // What a text starts may take a moment.
-      await page.waitForTimeout(200)
+      // Pictures that come last fail last: by then, whatever a text starts has had its turn.
+      for (const place of [hostUrl, 'https://elsewhere.test/']) {
+        await page.evaluate(
+          src => new Promise(failed => Object.assign(new Image(), { onerror: failed, src })),
+          `${place}files/missing/last.png`,
+        )
+      }
       expect(harm, entrance).toEqual([])
     }
     expect(page.url()).toBe(address)

@@ -22,7 +22,8 @@ test('loads each picture of a mail once, however often it is fitted', async () =
 test('the built page says that it is ready, shows a mail and leaves links to the app', async () => {
   const built = pathToFileURL('dist/email.html').href
   const { page, send, sent, faults, close } = await openAppPage(browser(), built)
-  expect(sent[0]).toMatchObject({ cmdId: 2005, params: { code: 0, content: 'editor-v1.1 ready' } })
+  const ready = { cmdId: 2005, params: { code: 0, content: 'editor-v1.1 ready' } }
+  await expect.poll(() => sent[0]).toMatchObject(ready)
   await send(2000, {
     content: mails['A newsletter as wide as a desk'].replaceAll('/files', `${hostUrl}files`),
   })
