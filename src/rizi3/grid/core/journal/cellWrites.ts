@@ -19,14 +19,18 @@ export function isAttemptBound(
 /** What such a write sends: its bound attempt, else its request without the cells that later writes replaced. */
 export function requestToSend(entry: JournalEntry): GridRequest {
   if (isAttemptBound(entry)) return entry.cellAttempt
-  return isCellWrite(entry) && entry.supersededCells?.length ? withoutReplacedCells(entry) : entry.request
+  if (!isCellWrite(entry) || !entry.supersededCells?.length) return entry.request
+  return { ...entry.request, body: { ...entry.request.body, changes: changesLeft(entry) } }
 }
 
-function withoutReplacedCells({ request, supersededCells = [] }: CellWrite): RequestOf<'row/update-cells'> {
-  return {
-    ...request,
-    body: { ...request.body, changes: remainingChanges(request.body.changes, supersededCells) },
-  }
+/** What a cell write still has to say after later ones replaced cells of it. */
+export function changesLeft({
+  request,
+  supersededCells = [],
+}: Pick<CellWrite, 'request' | 'supersededCells'>): readonly RowChange[] {
+  return supersededCells.length
+    ? remainingChanges(request.body.changes, supersededCells)
+    : request.body.changes
 }
 
 /** The changes without some cells. A change that loses all of its values goes, too. */
@@ -43,7 +47,7 @@ export function remainingChanges(
 
 /** The write once the server has stored its cells in some rows; null when none is left. */
 export function withoutStoredRows(entry: CellWrite, isStored: (rowId: string) => boolean): CellWrite | null {
-  const changes = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
+  const changes = changesLeft(entry)
   const stored = changes
     .filter(change => isStored(change.rowId))
     .flatMap(({ rowId, values }) => Object.keys(values).map(fieldId => ({ rowId, fieldId })))
@@ -74,8 +78,7 @@ export function supersedeCells(
       ...(entry as CellWrite),
       supersededCells: [...(entry.supersededCells ?? []), ...lost],
     }
-    const isKept =
-      isAttemptBound(entry) || remainingChanges(next.request.body.changes, next.supersededCells!).length
+    const isKept = isAttemptBound(entry) || changesLeft(next).length
     changes.push({ opId: entry.opId, next: isKept ? next : null })
     return isKept ? next : []
   })

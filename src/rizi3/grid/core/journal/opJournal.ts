@@ -9,7 +9,7 @@ import { makeRoom } from '../storage/makeRoom.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
 import type { CommitOptions } from '../storage/tableStorage.ts'
 import { blocked } from './blocked.ts'
-import { isCellWrite, remainingChanges, type SupersededEntry, supersedeCells } from './cellWrites.ts'
+import { changesLeft, isCellWrite, type SupersededEntry, supersedeCells } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
 import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
 import { lastPlace, markSuperseded, QUEUE_COUNTER, readCounter } from './queueCounter.ts'
@@ -251,8 +251,7 @@ export function createOpJournal(options: JournalOptions) {
         const next = failed(entry, error)
         if (!isCellWrite(entry)) return next
         const cellRolledBack = rolledBack && (entry.attempts === 0 || entry.cellRolledBack === true)
-        const left = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
-        return cellRolledBack && !left.length ? null : { ...next, cellRolledBack }
+        return cellRolledBack && !changesLeft(entry).length ? null : { ...next, cellRolledBack }
       })
       if (removed.length) options.onSuperseded?.(removed.map(({ opId }) => ({ opId, next: null })))
     },
@@ -271,6 +270,11 @@ export function createOpJournal(options: JournalOptions) {
     /** Keeps writes without sending them any more. */
     async block(opIds: readonly string[], reason: string): Promise<void> {
       await changeEntries(opIds, entry => blocked(entry, reason))
+    },
+
+    /** The person knows that these writes were refused. */
+    async markTold(opIds: readonly string[]): Promise<void> {
+      await changeEntries(opIds, entry => ({ ...entry, isTold: true }))
     },
 
     /**

@@ -32,6 +32,8 @@ export interface JournalEntry {
   readonly cellAttempt?: RequestOf<'row/update-cells'>
   /** The server can't have applied any attempt of this write. */
   readonly cellRolledBack?: boolean
+  /** The person knows that this write was refused. */
+  readonly isTold?: boolean
   /** Marks a view operation; the view drafts send and settle it. */
   readonly view?: ViewOperationRecord
   readonly viewState?: StoredViewWork

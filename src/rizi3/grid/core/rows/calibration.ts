@@ -1,5 +1,5 @@
 import { blocked, isConfirmed, TARGET_REMOVED } from '../journal/blocked.ts'
-import { isCellWrite, remainingChanges } from '../journal/cellWrites.ts'
+import { changesLeft, isCellWrite } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRow } from '../model/row.ts'
 
@@ -51,8 +51,7 @@ export function settleConfirmed(
 
 function isVisible(entry: JournalEntry, rows: ReadonlyMap<string, GridRow>): boolean {
   if (!isCellWrite(entry)) return true
-  const changes = remainingChanges(entry.request.body.changes, entry.supersededCells ?? [])
-  return changes.every(({ rowId, values }) => {
+  return changesLeft(entry).every(({ rowId, values }) => {
     const row = rows.get(rowId)
     const holds = ([fieldId, value]: [string, unknown]) =>
       JSON.stringify(row?.data[fieldId] ?? null) === JSON.stringify(value ?? null)

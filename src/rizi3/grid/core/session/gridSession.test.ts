@@ -56,3 +56,38 @@ test('two people see what each of them does', async () => {
   expect(await ben.session.unsentCount()).toBe(0)
   expect([...ada.reports, ...ben.reports]).toEqual([])
 })
+
+test('a second tab shows what the first one types before the server has it', async () => {
+  const world = createWorld()
+  const first = await open(world, 'ada')
+  const second = await open(world, 'ada')
+  const name = fieldOf(first)
+  const { rowId } = await first.session.actions.addRow({ [name]: 'A' })
+  await world.settle()
+  expect(rowsOf(second)).toEqual([{ rev: 0, [name]: 'A' }])
+  await second.session.actions.updateCell({ rowId, fieldId: name, value: 'B' })
+  await world.settle()
+  expect(rowsOf(first)).toEqual([{ rev: 0, [name]: 'B' }])
+  await world.calmDown()
+  for (const tab of [first, second]) {
+    expect(rowsOf(tab)).toEqual([{ rev: 2, [name]: 'B' }])
+    expect(tab.session.store.pendingCount()).toBe(0)
+  }
+})
+
+test('a refusal that nobody could tell of is told at the next visit, once', async () => {
+  const world = createWorld()
+  const before = await open(world, 'ada')
+  const name = fieldOf(before)
+  const { rowId } = await before.session.actions.addRow({ [name]: 'A' })
+  const [entry] = await before.session.journal.listAll()
+  await before.session.journal.settleTerminal([entry.opId], 'forbidden')
+  world.kill(before)
+
+  const after = await open(world, 'ada')
+  const cells = [{ rowId, fieldId: name, value: 'A' }]
+  expect(after.reports).toMatchObject([{ step: 'row/create', message: 'forbidden', detail: { cells } }])
+  expect(rowsOf(after)).toEqual([])
+  world.kill(after)
+  expect((await open(world, 'ada')).reports).toEqual([])
+})

@@ -5,7 +5,7 @@ import { createDispatchLedger, isReceiptComplete } from '../flush/dispatchLedger
 import { createFlusher, type FlushResult } from '../flush/flusher.ts'
 import { outboundRequest } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
-import { effectivePatch, type SupersededEntry } from '../journal/cellWrites.ts'
+import { changesLeft, effectivePatch, isCellWrite, type SupersededEntry } from '../journal/cellWrites.ts'
 import { createOpJournal } from '../journal/opJournal.ts'
 import type { GridField } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
@@ -213,16 +213,32 @@ export function createGridSession(options: GridSessionOptions) {
     promotion.follow(update)
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
     const isThere = (id: string) => isField.has(id) || isLive(update, id)
-    const { acknowledged, replacements, refused } = tracked.compare(update, flusher.isSending, isThere)
+    const { acknowledged, replacements, refused, unseen } = tracked.compare(update, isThere)
     store.acknowledgeCells(patchesFor(shownPart(update), options.decorateRecord), acknowledged, replacements)
-    for (const entry of refused) {
-      recorder.forget(entry.opId)
-      options.onError?.(refusedWrite(entry))
-    }
+    unseen.forEach(show)
+    if (refused.length) tellRefused(refused)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     hasUnclear = update.ops.some(isConfirmed)
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     if (update.meta.needsCalibration && !catchingUp.isRunning()) void catchingUp.catchUp()
+  }
+
+  /** Shows a write that was made in another tab or on an earlier visit. */
+  function show(entry: JournalEntry) {
+    const patch = effectivePatch(entry)
+    if (!patch) return
+    tracked.track(entry.opId, { seq: store.optimistic(entry.step, patch), ...madeIds(entry) })
+    tracked.stored(entry)
+  }
+
+  /** Every page that showed the writes tells of them; when none could, the next one does. */
+  function tellRefused(entries: readonly JournalEntry[]) {
+    for (const entry of entries) {
+      recorder.forget(entry.opId)
+      // What later writes replaced is missed by nobody.
+      if (!isCellWrite(entry) || changesLeft(entry).length) options.onError?.(refusedWrite(entry))
+    }
+    journal.markTold(entries.map(entry => entry.opId)).catch(reportBehind)
   }
 
   /** Another tab on a full device took the rows out of the storage: people go on seeing them until they are read anew. */
@@ -332,12 +348,6 @@ export function createGridSession(options: GridSessionOptions) {
     const rows = [...update.rows.values()].filter(row => !row.deleted)
     if (!isActive()) return { cached: false, rowCount: 0, pendingCount: 0 }
     if (rows.length || meta.fields.length) store.setBase({ kind: 'setMeta', loading: false })
-    for (const entry of ops) {
-      if (!isUnsent(entry) || entry.view || !entry.patch || tracked.get(entry.opId)) continue
-      const seq = store.optimistic(entry.step, effectivePatch(entry)!)
-      tracked.track(entry.opId, { seq, ...madeIds(entry) })
-      tracked.stored(entry)
-    }
     live.join(serverTableId())
     queueChanged()
     return { cached: rows.length > 0, rowCount: rows.length, pendingCount: ops.filter(isUnsent).length }

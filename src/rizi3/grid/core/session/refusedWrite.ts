@@ -1,26 +1,25 @@
-import { remainingChanges } from '../journal/cellWrites.ts'
-import type { CellAddress, JournalEntry } from '../model/journalEntry.ts'
+import { changesLeft } from '../journal/cellWrites.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridErrorReport } from '../runtime.ts'
 
+type Refused = Pick<JournalEntry, 'request' | 'lastError' | 'supersededCells'>
+
 /** Tells a person that the server doesn't take a write, with everything that it was about to change. */
-export function refusedWrite({
-  request,
-  lastError,
-  supersededCells,
-}: Pick<JournalEntry, 'request' | 'lastError' | 'supersededCells'>): GridErrorReport {
+export function refusedWrite(write: Refused): GridErrorReport {
+  const { request, lastError = 'REFUSED' } = write
   return {
     kind: 'saveFailed',
     step: request.kind,
-    message: lastError ?? 'REFUSED',
-    detail: { cells: cellsIn(request, supersededCells), request },
+    message: lastError,
+    detail: { cells: cellsIn(write), request },
   }
 }
 
-function cellsIn({ kind, body }: JournalEntry['request'], settled: readonly CellAddress[] = []) {
+function cellsIn({ request, supersededCells }: Refused) {
   const cells = (rowId: string, values: Readonly<Record<string, unknown>>) =>
     Object.entries(values).map(([fieldId, value]) => ({ rowId, fieldId, value }))
-  if (kind === 'row/update-cells') {
-    return remainingChanges(body.changes, settled).flatMap(change => cells(change.rowId, change.values))
+  if (request.kind === 'row/update-cells') {
+    return changesLeft({ request, supersededCells }).flatMap(({ rowId, values }) => cells(rowId, values))
   }
-  return kind === 'row/create' ? cells(body.rowId, body.data) : []
+  return request.kind === 'row/create' ? cells(request.body.rowId, request.body.data) : []
 }

@@ -50,18 +50,18 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
     }
   }
 
-  function endWrites(opIds: readonly string[], isSaved: boolean) {
+  /** What these writes showed disappears. */
+  function endWrites(opIds: readonly string[]) {
     for (const opId of opIds) {
       const write = tracked.end(opId, null)
-      if (!isSaved) recorder.forget(opId)
-      if (write && isSaved) store.confirm(write.seq)
-      else if (write) store.fail(write.seq)
+      if (write) store.fail(write.seq)
     }
   }
 
   async function refuse({ unit, error }: Extract<UnitOutcome, { kind: 'terminal' }>) {
     const { request, covers } = unit
-    endWrites(covers, false)
+    endWrites(covers)
+    covers.forEach(recorder.forget)
     // A column that can't be made takes along what was typed into it.
     if (request.kind === 'field/create') await parts.dropField(request.body.fieldId)
     options.onError?.(refusedWrite({ request, lastError: error }))
@@ -94,7 +94,7 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
     onUnitSettled({ unit, kind }: UnitOutcome): void {
       const { request, covers } = unit
       if (kind === 'ok' && request.kind === 'row/update-cells') options.onCellsCommitted?.()
-      if (request.kind === 'view/config' && kind !== 'transient') endWrites(covers, kind !== 'terminal')
+      if (request.kind === 'view/config' && kind !== 'transient') endWrites(covers)
       parts.queueChanged()
     },
 

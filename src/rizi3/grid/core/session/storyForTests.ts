@@ -261,6 +261,21 @@ function columns(fields: readonly GridField[]) {
   return Object.fromEntries(fields.map(({ fieldId, name, uidt }) => [fieldId, `${name}: ${uidt}`]))
 }
 
+/** All tabs of a person show the same, whatever the server knows of it. */
+function checkTabs({ world }: Story) {
+  const shownIn = ({ session }: Tab) => {
+    const { fields, allRecords } = session.store.snapshot()
+    const known = fields.map(field => field.fieldId)
+    const rows = shown(allRecords, known)
+    // New rows find their order at the server.
+    return { fields: columns(fields), rows: rows.sort((a, b) => (a.rowId < b.rowId ? -1 : 1)) }
+  }
+  for (const tab of world.tabs) {
+    const first = world.tabs.find(each => each.person === tab.person)!
+    expect(shownIn(tab), `what ${tab.name} shows`).toEqual(shownIn(first))
+  }
+}
+
 async function checkEverybody(story: Story) {
   const { world } = story
   const truth = serverTable(world)
@@ -280,12 +295,7 @@ async function checkEverybody(story: Story) {
   const log = JSON.stringify(feed)
   // What is typed into a column that somebody deletes goes with it, even when the column comes back.
   const removed = new Set(feed.flatMap(op => (op.type === 'FIELD_DELETE' ? op.changes?.fieldId : [])))
-  // A page that dies right after it learned of a refusal can't tell; the queue keeps what was typed.
-  const widowed = world.tabs.filter(tab =>
-    world.everybody.some(each => !each.isAlive && each.person === tab.person),
-  )
-  const kept = await Promise.all(widowed.map(tab => tab.session.journal.listAll()))
-  const told = JSON.stringify([reports, kept])
+  const told = JSON.stringify(reports)
   const names = await serverNames(world)
   const named = (each: Saved) => ({ ...each, rowId: names(each.rowId), fieldId: names(each.fieldId) })
   const tried = story.tried.map(named)
@@ -377,6 +387,8 @@ export async function play(script: readonly Step[], manners: Partial<ServerManne
     if (step.settles) await world.settle()
   }
   await world.settle()
+  // On a full device every tab has rows of its own.
+  if (!script.some(step => step.what === 'fullDevice')) checkTabs(story)
   vi.mocked(IDBTransaction.prototype.commit).mockRestore?.()
   for (const tab of world.tabs) if (!tab.isJoined) world.join(tab)
   await world.calmDown()

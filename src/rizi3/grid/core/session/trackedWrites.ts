@@ -16,7 +16,10 @@ export interface QueueVerdict {
   acknowledged: number[]
   /** Edits that shrank to what is still unsent; null for those that won't reach the server. */
   replacements: Map<number, StorePatch | null>
+  /** Writes that won't reach the server, and of which nobody has told the person. */
   refused: JournalEntry[]
+  /** Writes of other tabs and of earlier visits, which aren't shown yet. */
+  unseen: JournalEntry[]
 }
 
 export type TrackedWrites = ReturnType<typeof createTrackedWrites>
@@ -25,13 +28,31 @@ export type TrackedWrites = ReturnType<typeof createTrackedWrites>
 export function createTrackedWrites() {
   const writes = new Map<string, Tracked>()
   const waiters = new Map<string, { promise: Promise<string | null>; resolve(id: string | null): void }>()
+  /** Writes that ended here while the queue may still list them. */
+  const ended = new Set<string>()
 
   function end(opId: string, id: string | null): Tracked | undefined {
     const write = writes.get(opId)
     writes.delete(opId)
+    ended.add(opId)
     waiters.get(opId)?.resolve(id)
     waiters.delete(opId)
     return write
+  }
+
+  function compareEntry(entry: JournalEntry, { replacements, refused, unseen }: QueueVerdict) {
+    const { opId } = entry
+    const write = writes.get(opId)
+    if (entry.status === 'blocked' && !isConfirmed(entry)) {
+      end(opId, null)
+      if (write) replacements.set(write.seq, null)
+      if (write || !entry.isTold) refused.push(entry)
+    } else if (!write) unseen.push(entry)
+    else if (entry !== write.entry) {
+      const isCut = entry.supersededCells?.length !== write.entry?.supersededCells?.length
+      if (isCut) replacements.set(write.seq, effectivePatch(entry))
+      write.entry = entry
+    }
   }
 
   return {
@@ -72,36 +93,18 @@ export function createTrackedWrites() {
       }
     },
 
-    /**
-     * Compares with the table's queue. A write that left it is settled, by whichever tab. Only what the server answers to a
-     * change of views decides by itself how that ends. `isThere` tells whether a row or field exists.
-     */
-    compare(
-      { ops, lastSeq }: Pick<TableUpdate, 'ops' | 'lastSeq'>,
-      isSending: (opId: string) => boolean,
-      isThere: (id: string) => boolean,
-    ): QueueVerdict {
-      const verdict: QueueVerdict = { acknowledged: [], replacements: new Map(), refused: [] }
-      if (!writes.size) return verdict
-      const entries = new Map(ops.map(entry => [entry.opId, entry]))
+    /** Compares with the table's queue. A write that left it is settled. `isThere` tells whether a row or field exists. */
+    compare({ ops, lastSeq }: Pick<TableUpdate, 'ops' | 'lastSeq'>, isThere: (id: string) => boolean) {
+      const verdict: QueueVerdict = { acknowledged: [], replacements: new Map(), refused: [], unseen: [] }
+      const queued = new Set(ops.map(entry => entry.opId))
+      for (const opId of ended) if (!queued.has(opId)) ended.delete(opId)
       for (const [opId, write] of [...writes]) {
-        const entry = entries.get(opId)
-        if (!entry) {
-          if (!write.entry || write.entry.seq > lastSeq) continue
-          if (isSending(opId) && write.entry.request.kind.startsWith('view/')) continue
-          const madeId = write.localRowId ?? write.localFieldId
-          end(opId, madeId !== undefined && isThere(madeId) ? madeId : null)
-          verdict.acknowledged.push(write.seq)
-        } else if (entry.status === 'blocked' && !isConfirmed(entry)) {
-          end(opId, null)
-          verdict.replacements.set(write.seq, null)
-          verdict.refused.push(entry)
-        } else if (entry !== write.entry) {
-          const isCut = entry.supersededCells?.length !== write.entry?.supersededCells?.length
-          if (isCut) verdict.replacements.set(write.seq, effectivePatch(entry))
-          write.entry = entry
-        }
+        if (queued.has(opId) || !write.entry || write.entry.seq > lastSeq) continue
+        const madeId = write.localRowId ?? write.localFieldId
+        end(opId, madeId !== undefined && isThere(madeId) ? madeId : null)
+        verdict.acknowledged.push(write.seq)
       }
+      for (const entry of ops) if (!entry.view && !ended.has(entry.opId)) compareEntry(entry, verdict)
       return verdict
     },
 
