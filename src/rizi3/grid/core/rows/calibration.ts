@@ -34,17 +34,18 @@ export function lacksSortKeys(rows: Iterable<GridRow | null>): boolean {
 }
 
 /**
- * The queue once the rows hold everything that the server had when it confirmed these writes. They go. A cell write whose
+ * The queue once the rows hold everything that the server had when the queue was as `before`. What was confirmed then goes. A cell write whose
  * event never came and whose values aren't there stored nothing: its row or columns were gone.
  */
 export function settleConfirmed(
   ops: readonly JournalEntry[],
-  opIds: readonly string[],
+  before: readonly JournalEntry[],
   rows: ReadonlyMap<string, GridRow>,
 ): readonly JournalEntry[] {
-  if (!opIds.length) return ops
+  const known = new Set(before.filter(isConfirmed).map(entry => entry.opId))
+  if (!known.size) return ops
   return ops.flatMap(entry => {
-    if (!isConfirmed(entry) || !opIds.includes(entry.opId)) return entry
+    if (!isConfirmed(entry) || !known.has(entry.opId)) return entry
     return isVisible(entry, rows) ? [] : blocked(entry, TARGET_REMOVED)
   })
 }

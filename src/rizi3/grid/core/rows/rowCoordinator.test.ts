@@ -3,7 +3,6 @@ import { expect, test } from 'vitest'
 import { createOpJournal, type NewWrite } from '../journal/opJournal.ts'
 import { cells, created, deleted, moved, who, write } from '../journal/writesForTests.ts'
 import type { GridRow } from '../model/row.ts'
-import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createIdbPersistence } from '../storage/persistence.ts'
 import { createRowCoordinator, type TableUpdate } from './rowCoordinator.ts'
 
@@ -114,16 +113,13 @@ test('a snapshot that isn’t whole changes nothing', async () => {
   expect(shown(await coordinator.read())).toEqual({ r: { rev: 1 } })
 })
 
-test('an answer for another account, or for rows that gave up their room meanwhile, is refused', async () => {
+test('an answer for another account is refused', async () => {
   const { coordinator, account } = await openRows([])
   const capture = coordinator.capture()
   account.name = 'ben'
   await expect(coordinator.remote([], { watermark: '9' }, capture)).rejects.toThrow(
     'response-identity-changed',
   )
-  await coordinator.patchMeta({ watermark: null, needsCalibration: true, calibrationReason: ROWS_EVICTED })
-  await expect(coordinator.remote([], { watermark: '9' })).rejects.toThrow('rows-missing')
-  await expect(coordinator.complete()).rejects.toThrow('rows-missing')
 })
 
 test('an answer that another tab has overtaken changes nothing', async () => {
@@ -191,8 +187,9 @@ test('refused and unclear writes stay until it is known what became of them', as
   await coordinator.acknowledge(writes[1].request, ['stored'], { kind: 'ok-needs-resync' })
   await coordinator.acknowledge(writes[2].request, ['nothing'], { kind: 'ok-needs-resync', data: [] })
   await coordinator.acknowledge(writes[2].request, ['lost'], { kind: 'ok-needs-resync' })
+  const start = await coordinator.read()
   await coordinator.remote([updated(2, { b: 1 })], { watermark: '5' })
-  await coordinator.complete(['stored', 'lost'])
+  await coordinator.complete(start)
   const left = (await journal.listAll()).map(
     ({ opId, status, lastError }) => `${opId} ${status}: ${lastError}`,
   )

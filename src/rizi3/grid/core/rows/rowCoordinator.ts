@@ -8,7 +8,7 @@ import { normalizeOp } from '../model/realtimeOp.ts'
 import type { GridRequest } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTableMeta } from '../model/table.ts'
-import { emptyMeta, makeRoom, ROWS_EVICTED } from '../storage/makeRoom.ts'
+import { emptyMeta, makeRoom } from '../storage/makeRoom.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
 import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
@@ -58,6 +58,11 @@ export interface TableUpdate {
   hasCellUpdates: boolean
   /** Events showed that the server has writes of ours: those behind them may be sent now. */
   hasSettled: boolean
+  /**
+   * How often other tabs settled writes whose effect these rows lack until the server's log is read. Only where a full device
+   * leaves every tab with rows of its own.
+   */
+  missed: number
 }
 
 /** All rows of a table, as a snapshot of the server has them. */
@@ -96,6 +101,13 @@ type Step = Partial<Pick<TableChange<unknown>, 'rows' | 'ops' | 'commands'>> & {
   hasSettled?: boolean
 }
 
+interface StepOptions {
+  capture?: Capture
+  replacesTable?: boolean
+  /** The rows hold what was missed up to this count. */
+  knows?: number
+}
+
 export type RowCoordinator = ReturnType<typeof createRowCoordinator>
 
 /**
@@ -108,6 +120,8 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
   let lastStep: Promise<unknown> = Promise.resolve()
   /** When the last snapshot came, as long as live events may still be older: a row that they make may be gone again. */
   let laggingSince: number | undefined
+  let lastOps: readonly JournalEntry[] = []
+  let missed = 0
 
   const naming = () => ({ now: now(), newOpId })
 
@@ -148,10 +162,10 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
   /** Runs a step behind all earlier ones. */
   function run(
     reduce: (contents: TableContents) => Step,
-    { capture, replacesTable = false }: { capture?: Capture; replacesTable?: boolean } = {},
+    { capture, replacesTable = false, knows }: StepOptions = {},
   ): Promise<TableUpdate> {
     const step = lastStep.then(async () => {
-      const result = await makeRoom(persistence, tableId, () =>
+      const { opsBefore, ...result } = await makeRoom(persistence, tableId, () =>
         persistence.tableTransaction(tableId, contents => {
           guard(contents, capture)
           if (!replacesTable && !belongsToTable(contents.meta)) {
@@ -167,11 +181,23 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
           const lastSeq = lastPlace(contents.ops, readCounter(contents.commands))
           const { rows } = contents
           const serverId: TableUpdate['serverId'] = (what, id) => currentId(contents, what, id)
-          const result = { rows, meta, ops, lastSeq, serverId, hasCellUpdates, hasSettled }
+          const result = {
+            rows,
+            meta,
+            ops,
+            lastSeq,
+            serverId,
+            hasCellUpdates,
+            hasSettled,
+            opsBefore: contents.ops,
+          }
           return { ...change, meta, result }
         }),
       )
-      const update = { ...result, changes: persistence.rows.takeChanges(tableId) }
+      if (knows === missed) missed = 0
+      if (!persistence.rows.areShared(tableId) && !includesAll(opsBefore, lastOps)) missed++
+      lastOps = result.ops
+      const update = { ...result, missed, changes: persistence.rows.takeChanges(tableId) }
       options.onUpdate?.(update)
       return update
     })
@@ -185,8 +211,6 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     const update = await run(
       contents => {
         const { rows: cached } = contents
-        // Another page gave up the rows since.
-        if (fromLog && contents.meta?.watermark === null) throw new RowCoordinatorError('rows-missing')
         if (!fromLog && raw.some(event => mayBeOutdated(event, contents))) {
           throw new RowCoordinatorError('unproven-creation')
         }
@@ -275,19 +299,21 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     },
 
     /**
-     * The rows hold everything that the server had, so they can be trusted. Of the given writes, whose answers were unclear,
-     * it is known now what came of them.
+     * The rows hold everything that the server had at the start of a reading, so they can be trusted. Of the writes whose
+     * answers were unclear then, it is known now what came of them.
      */
-    complete: (unclear: readonly string[] = []): Promise<TableUpdate> =>
-      run(({ rows, ops, meta }) => {
-        if (meta?.calibrationReason === ROWS_EVICTED) throw new RowCoordinatorError('rows-missing')
-        if (meta?.needsCalibration && lacksSortKeys(rows.values()))
-          throw new RowCoordinatorError('missing-sort-key')
-        return {
-          ops: settleConfirmed(ops, unclear, rows),
-          meta: { needsCalibration: false, calibrationReason: undefined },
-        }
-      }),
+    complete: (start?: Pick<TableUpdate, 'ops' | 'missed'>): Promise<TableUpdate> =>
+      run(
+        ({ rows, ops, meta }) => {
+          if (meta?.needsCalibration && lacksSortKeys(rows.values()))
+            throw new RowCoordinatorError('missing-sort-key')
+          return {
+            ops: start ? settleConfirmed(ops, start.ops, rows) : ops,
+            meta: { needsCalibration: false, calibrationReason: undefined },
+          }
+        },
+        { knows: start?.missed },
+      ),
 
     /** Settles a write of rows or columns that the server answered. */
     acknowledge: (
@@ -362,6 +388,11 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
       )
     },
   }
+}
+
+function includesAll(ops: readonly JournalEntry[], wanted: readonly JournalEntry[]): boolean {
+  const known = new Set(ops.map(entry => entry.opId))
+  return wanted.every(entry => known.has(entry.opId))
 }
 
 /** What the server didn't store of an answered write, because somebody had deleted the rows. */

@@ -11,8 +11,6 @@ export type RefusalCode =
   /** The answer was asked for under another account or table. */
   | 'response-identity-changed'
   | typeof OUTDATED
-  /** There are no rows that the change could follow on. */
-  | 'rows-missing'
   /** The change doesn't fit the cached rows: something before it is missing. */
   | 'revision-gap'
   | 'update-unknown-row'

@@ -91,3 +91,28 @@ test('a refusal that nobody could tell of is told at the next visit, once', asyn
   world.kill(after)
   expect((await open(world, 'ada')).reports).toEqual([])
 })
+
+test('on a full device nothing that was typed vanishes from the other tab while the first one sends it', async () => {
+  const world = createWorld()
+  const first = await open(world, 'ada')
+  const second = await open(world, 'ada')
+  vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(() => {
+    throw new DOMException('No room', 'QuotaExceededError')
+  })
+  const name = fieldOf(first)
+  const { actions } = first.session
+  await actions.addRow({ [name]: 'A' })
+  await actions.addField({ name: 'Town', uidt: 'SINGLE_LINE_TEXT' })
+  await world.settle()
+  const { store } = second.session
+  const seen = new Set<string>()
+  const look = () => {
+    const { fields, allRecords } = store.snapshot()
+    seen.add([...fields.map(field => field.name), ...allRecords.map(record => record[name])].join())
+  }
+  store.subscribe(look)
+  look()
+  await world.calmDown()
+  expect([...seen]).toEqual(['Name,Town,A'])
+  expect(store.pendingCount()).toBe(0)
+})

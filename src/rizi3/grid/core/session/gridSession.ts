@@ -15,7 +15,6 @@ import type { GridTableMeta } from '../model/table.ts'
 import { createInbox } from '../realtime/inbox.ts'
 import type { ReconcileResult } from '../reconcile/reconcile.ts'
 import { createRowCoordinator, type TableUpdate } from '../rows/rowCoordinator.ts'
-import { ROWS_EVICTED } from '../storage/makeRoom.ts'
 import { createGridStore } from '../store/gridStore.ts'
 import type { ViewDraftsOptions } from '../views/draftContext.ts'
 import { createManageView } from '../views/manageView.ts'
@@ -53,7 +52,6 @@ export function createGridSession(options: GridSessionOptions) {
   const { now = Date.now, newOpId = generateObjectId } = options
   let isOver = false
   let isFlushAsked = false
-  let missesRows = false
   /** Whether the server's log can tell what became of a write whose answer is lost. */
   let isTraceable = false
   /** The server has writes of ours without having said what came of them. */
@@ -214,13 +212,14 @@ export function createGridSession(options: GridSessionOptions) {
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
     const isThere = (id: string) => isField.has(id) || isLive(update, id)
     const { acknowledged, replacements, refused, unseen } = tracked.compare(update, isThere)
-    store.acknowledgeCells(patchesFor(shownPart(update), options.decorateRecord), acknowledged, replacements)
+    store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
     unseen.forEach(show)
     if (refused.length) tellRefused(refused)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     hasUnclear = update.ops.some(isConfirmed)
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
-    if (update.meta.needsCalibration && !catchingUp.isRunning()) void catchingUp.catchUp()
+    const isBehind = update.meta.needsCalibration || update.missed > 0
+    if (isBehind && !catchingUp.isRunning()) void catchingUp.catchUp()
   }
 
   /** Shows a write that was made in another tab or on an earlier visit. */
@@ -239,14 +238,6 @@ export function createGridSession(options: GridSessionOptions) {
       if (!isCellWrite(entry) || changesLeft(entry).length) options.onError?.(refusedWrite(entry))
     }
     journal.markTold(entries.map(entry => entry.opId)).catch(reportBehind)
-  }
-
-  /** Another tab on a full device took the rows out of the storage: people go on seeing them until they are read anew. */
-  function shownPart(update: TableUpdate): TableUpdate {
-    const isGone = update.meta.calibrationReason === ROWS_EVICTED
-    const changes = isGone ? new Map() : missesRows ? null : update.changes
-    missesRows = isGone
-    return { ...update, changes }
   }
 
   function endWrite(opId: string) {

@@ -117,9 +117,9 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
   const { ops } = await coordinator.read()
   if (result.kind === 'delta' && ops.some(entry => unclear.includes(entry.opId)))
     return { result, again: 'full' }
-  await coordinator.complete(unclear)
+  const { missed } = await coordinator.complete(start)
   const { dropped = 0 } = inbox.stats()
-  if (dropped > covered) return { result, again: 'changes' }
+  if (missed || dropped > covered) return { result, again: 'changes' }
   inbox.forget(covered - dropped)
   return { result }
 }

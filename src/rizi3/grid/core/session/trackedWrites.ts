@@ -93,13 +93,19 @@ export function createTrackedWrites() {
       }
     },
 
-    /** Compares with the table's queue. A write that left it is settled. `isThere` tells whether a row or field exists. */
-    compare({ ops, lastSeq }: Pick<TableUpdate, 'ops' | 'lastSeq'>, isThere: (id: string) => boolean) {
+    /**
+     * Compares with the table's queue. A write that left it is settled, and goes on being shown while the rows lack it.
+     * `isThere` tells whether a row or field exists.
+     */
+    compare(
+      { ops, lastSeq, missed }: Pick<TableUpdate, 'ops' | 'lastSeq' | 'missed'>,
+      isThere: (id: string) => boolean,
+    ) {
       const verdict: QueueVerdict = { acknowledged: [], replacements: new Map(), refused: [], unseen: [] }
       const queued = new Set(ops.map(entry => entry.opId))
       for (const opId of ended) if (!queued.has(opId)) ended.delete(opId)
       for (const [opId, write] of [...writes]) {
-        if (queued.has(opId) || !write.entry || write.entry.seq > lastSeq) continue
+        if (missed || queued.has(opId) || !write.entry || write.entry.seq > lastSeq) continue
         const madeId = write.localRowId ?? write.localFieldId
         end(opId, madeId !== undefined && isThere(madeId) ? madeId : null)
         verdict.acknowledged.push(write.seq)

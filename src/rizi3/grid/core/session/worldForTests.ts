@@ -178,6 +178,8 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
   }
 }
 
+const AT_ONCE: PropertyKey[] = ['takeChanges', 'areShared', 'onOtherTabs']
+
 /** A storage whose owner can die: from then on nothing is stored and nothing answers. */
 function mortal(persistence: GridPersistence, isAlive: () => boolean): GridPersistence {
   const never = new Promise<never>(() => {})
@@ -186,7 +188,7 @@ function mortal(persistence: GridPersistence, isAlive: () => boolean): GridPersi
       get(owner, key) {
         const member = Reflect.get(owner, key)
         if (typeof member === 'object' && member !== null) return guard(member)
-        if (typeof member !== 'function' || key === 'takeChanges' || key === 'onOtherTabs') return member
+        if (typeof member !== 'function' || AT_ONCE.includes(key)) return member
         return async (...parameters: unknown[]) => {
           if (!isAlive()) return never
           const result = await member(...parameters)

@@ -1,6 +1,7 @@
 import { unwrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
+import { areRowsEvicted } from './makeRoom.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
 import { SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
 import type { CommitOptions, TableStorage } from './tableStorage.ts'
@@ -24,7 +25,7 @@ interface Table {
   records: TableRecords
   /** Undefined while nothing that is in memory can be trusted. */
   version: number | undefined
-  /** Rows and meta had to give up their room and live in memory only. */
+  /** The device had no room for rows and meta: every page keeps its own in memory, as far as it has read them. */
   hasGivenUpRows: boolean
   waiting: Job[]
   busy: boolean
@@ -120,6 +121,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
         table.waiting.push({ stores, work, options, resolve: resolve as Job['resolve'], reject })
         if (!table.busy) void commitAll(table)
       }),
+    sharesRows: tableId => !tables.get(tableId)?.hasGivenUpRows,
     takeRowChanges: tableId => tables.get(tableId)?.records.takeRowChanges() ?? null,
     onOtherTabs: otherTabs.listen,
   }
@@ -190,6 +192,7 @@ async function takeOverChanges(transaction: Transaction, table: Table) {
   if (known.length === 1) return version
 
   const [, ...missed] = await changes.getAll(sinceThen)
+  await keepRowsGivenUp(transaction, table)
   const reads: Promise<void>[] = []
   for (const store of sharedStores(table)) {
     const lists = missed.map(each => each.keys[store]).filter(list => list !== undefined)
@@ -206,7 +209,17 @@ async function takeOverChanges(transaction: Transaction, table: Table) {
   }
 }
 
+/** When another tab had to take the rows out of the database, those in memory are all that this page has. */
+async function keepRowsGivenUp(transaction: Transaction, table: Table): Promise<void> {
+  const { id, records } = table
+  const hasRows = records.isLoaded('rows') && records.isLoaded('meta')
+  if (!hasRows || areRowsEvicted(records.get('meta', SINGLE))) return
+  const stored = await transaction.objectStore('meta').get(id)
+  if (areRowsEvicted(stored)) table.hasGivenUpRows = true
+}
+
 async function startAnew(transaction: Transaction, table: Table): Promise<number> {
+  await keepRowsGivenUp(transaction, table)
   for (const store of sharedStores(table)) table.records.forget(store)
   return latestVersion(transaction, table.id)
 }

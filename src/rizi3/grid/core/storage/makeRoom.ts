@@ -3,11 +3,14 @@ import type { GridPersistence } from './persistence.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
 
 /** Why a table's rows have to be read anew after a full device needed their room. */
-export const ROWS_EVICTED = 'quota-eviction'
+const ROWS_EVICTED = 'quota-eviction'
+
+export const areRowsEvicted = (meta: Partial<GridTableMeta> | undefined) =>
+  meta?.calibrationReason === ROWS_EVICTED
 
 /**
  * Does a step of the storage, and on a full device once more after the table's cached rows have given up their room: what
- * people typed needs it more. The rows stay in this page's memory; the next page reads them from the server again.
+ * people typed needs it more. Open pages keep the rows in memory; the next page reads them from the server again.
  */
 export async function makeRoom<Result>(
   persistence: GridPersistence,

@@ -24,6 +24,7 @@ export function createMemoryStorage(): TableStorage {
       records.committed()
       return result
     },
+    sharesRows: () => true,
     takeRowChanges: tableId => recordsOf(tableId, ['rows']).takeRowChanges(),
     onOtherTabs: () => () => {},
   }

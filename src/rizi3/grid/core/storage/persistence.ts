@@ -62,6 +62,8 @@ export interface GridPersistence {
      * Ask directly after a step has lasted.
      */
     takeChanges(tableId: string): ReadonlyMap<string, GridRow | undefined> | null
+    /** False when the device has no room for the table's rows and meta, so that every page has its own. */
+    areShared(tableId: string): boolean
     clearTable(tableId: string): Promise<void>
   }
   readonly meta: {
@@ -234,6 +236,7 @@ function persistenceOver(storage: TableStorage): GridPersistence {
     rows: {
       listByTable: tableId => storage.run(tableId, ['rows'], records => [...records.all('rows').values()]),
       takeChanges: tableId => storage.takeRowChanges(tableId),
+      areShared: tableId => storage.sharesRows(tableId),
       clearTable: tableId => storage.run(tableId, ['rows'], records => records.clear('rows')),
     },
 

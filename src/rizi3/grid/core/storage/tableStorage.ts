@@ -16,6 +16,8 @@ export interface TableStorage {
     work: (records: TableRecords) => Result,
     options?: CommitOptions,
   ): Promise<Result>
+  /** False when the device has no room for the table's rows and meta, so that every page has its own. */
+  sharesRows(tableId: string): boolean
   /** The rows that changed since the last call, by whomever; null when any of them may have. */
   takeRowChanges(tableId: string): ReadonlyMap<string, GridRow | undefined> | null
   /** Calls the listener whenever another tab has changed the table, until the returned function is called. */
@@ -33,8 +35,8 @@ export interface CommitOptions {
   /** Another table, whose queue entries the work may take over. */
   takeOpsFrom?: string
   /**
-   * Gives the room of the table's rows and meta to the rest. They live on in this page's memory; in their place stays the
-   * meta that the function gives.
+   * Gives the room of the table's rows and meta to the rest. They live on in the memory of open pages; in their place stays
+   * the meta that the function gives.
    */
   giveUpRows?: (meta: GridTableMeta | undefined) => GridTableMeta
 }
