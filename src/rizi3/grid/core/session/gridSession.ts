@@ -212,8 +212,9 @@ export function createGridSession(options: GridSessionOptions) {
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
     const isThere = (id: string) => isField.has(id) || isLive(update, id)
     const { acknowledged, replacements, refused, unseen } = tracked.compare(update, isThere)
-    store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
+    // First what is new: a later edit of a cell takes the place of the earlier one at once.
     unseen.forEach(show)
+    store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
     if (refused.length) tellRefused(refused)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     hasUnclear = update.ops.some(isConfirmed)

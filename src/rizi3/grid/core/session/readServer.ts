@@ -25,7 +25,7 @@ export const logPlaceOf = ({ watermark, formerWatermark }: GridTableMeta) => wat
 
 /** Brings the table to the server's state: by the changes since it was last read, or by reading all rows. */
 export async function readServer(parts: SessionParts, isFull: boolean): Promise<Reading> {
-  const { options, coordinator, inbox, views } = parts
+  const { options, coordinator, flusher, inbox, views } = parts
   const { tableId } = options
   const start = await coordinator.read()
   if (start.ops.some(entry => entry.status === 'handedOff')) {
@@ -43,6 +43,17 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
     covered = buffered + dropped
     capture = coordinator.capture(known)
     return ask()
+  }
+
+  let sendAgain = () => {}
+  /** A snapshot would lack what the server stores while it is on its way. */
+  async function stopSending() {
+    const resume = flusher.pause(true)
+    sendAgain = () => {
+      resume()
+      parts.requestFlush()
+    }
+    await flusher.waitForIdle()
   }
 
   let fieldsBefore = start.meta.fields
@@ -69,7 +80,9 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
       },
       baseline: {
         async load(id) {
+          await stopSending()
           const { watermark, fields } = (await coordinator.read()).meta
+          fieldsBefore = fields
           return asking({ watermark, fields }, () => options.baseline.load(id))
         },
       },
@@ -97,7 +110,11 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
       async applyBaseline(baseline) {
         // A snapshot says nothing of single writes, so the log tells which of ours the server has.
         const events = await eventsSinceCached(parts)
-        const update = await coordinator.snapshot(baseline, events, capture)
+        // It may be ahead of the snapshot, which would lack the columns that it settles.
+        const columns = events.some(changesColumns) ? await readSchema() : baseline
+        if (!columns) throw new Error('delta-failed')
+        const { fields } = columns
+        const update = await coordinator.snapshot({ ...baseline, fields }, events, capture)
         options.onTrace?.('baseline:applied', {
           表: tableId,
           行: baseline.rows.length,
@@ -105,10 +122,12 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
         })
         if (baseline.views.length)
           await views.reconcileMetadata({ views: baseline.views }, false, viewsVersion)
+        await dropRemovedFields(parts, fieldsBefore, fields)
       },
     },
     mustReadAll ? 'full' : undefined,
   )
+  sendAgain()
   if (result.kind === 'failed') {
     if (result.error === SERVER_RESYNC) return { result, again: 'full' }
     return result.error === OUTDATED ? { result, again: 'changes' } : { result }
@@ -140,6 +159,11 @@ async function eventsSinceCached({ options, coordinator }: SessionParts): Promis
     cursor = page.nextCursor
   }
   return []
+}
+
+function changesColumns(event: unknown): boolean {
+  const op = normalizeOp(event)
+  return op !== null && effectOf(op) !== 'none'
 }
 
 async function dropRemovedFields(

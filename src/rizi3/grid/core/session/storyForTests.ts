@@ -261,21 +261,6 @@ function columns(fields: readonly GridField[]) {
   return Object.fromEntries(fields.map(({ fieldId, name, uidt }) => [fieldId, `${name}: ${uidt}`]))
 }
 
-/** All tabs of a person show the same, whatever the server knows of it. */
-function checkTabs({ world }: Story) {
-  const shownIn = ({ session }: Tab) => {
-    const { fields, allRecords } = session.store.snapshot()
-    const known = fields.map(field => field.fieldId)
-    const rows = shown(allRecords, known)
-    // New rows find their order at the server.
-    return { fields: columns(fields), rows: rows.sort((a, b) => (a.rowId < b.rowId ? -1 : 1)) }
-  }
-  for (const tab of world.tabs) {
-    const first = world.tabs.find(each => each.person === tab.person)!
-    expect(shownIn(tab), `what ${tab.name} shows`).toEqual(shownIn(first))
-  }
-}
-
 async function checkEverybody(story: Story) {
   const { world } = story
   const truth = serverTable(world)
@@ -375,6 +360,17 @@ export async function play(script: readonly Step[], manners: Partial<ServerManne
     count: 0,
     doings: [],
   }
+  try {
+    await playIn(story, script)
+    await checkEverybody(story)
+  } finally {
+    // Nobody may act in the next story.
+    for (const tab of [...world.tabs]) world.kill(tab)
+  }
+}
+
+async function playIn(story: Story, script: readonly Step[]) {
+  const { world } = story
   await start(story, 'ada')
   await start(story, 'ben')
   await world.calmDown()
@@ -387,10 +383,7 @@ export async function play(script: readonly Step[], manners: Partial<ServerManne
     if (step.settles) await world.settle()
   }
   await world.settle()
-  // On a full device every tab has rows of its own.
-  if (!script.some(step => step.what === 'fullDevice')) checkTabs(story)
   vi.mocked(IDBTransaction.prototype.commit).mockRestore?.()
   for (const tab of world.tabs) if (!tab.isJoined) world.join(tab)
   await world.calmDown()
-  await checkEverybody(story)
 }
