@@ -1,7 +1,7 @@
 import { unwrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
-import { areRowsEvicted } from './makeRoom.ts'
+import { areRowsEvicted } from './evictedRows.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
 import { SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
 import type { CommitOptions, TableStorage } from './tableStorage.ts'
