@@ -92,6 +92,24 @@ test('whether somebody selects text or only has a caret in it, their name stands
   }
 })
 
+test('what somebody selects is tinted, also in a header, and moves nothing', async () => {
+  const { anna, mei, tell } = open('<table><tr><th>a</th></tr></table><hr><pre>b</pre><p>c</p>')
+  const tops = () =>
+    [...mei.view.dom.querySelectorAll('th, hr, pre, p')].map(block => block.getBoundingClientRect().top)
+  const before = tops()
+  anna.view.focus()
+  let position = 0
+  for (const block of anna.state.doc.children) {
+    anna.commands.setNodeSelection(position)
+    position += block.nodeSize
+    await tell()
+    expect(tops()).toEqual(before)
+  }
+  anna.commands.setNodeSelection(0)
+  await tell()
+  expect(getComputedStyle(mei.view.dom.querySelector('th')!).backgroundImage).toContain('gradient')
+})
+
 test('who has no name and no good colour still has a caret', async () => {
   const { anna, mei, tell, seen } = open('<p>one</p>', { color: 'url(x)' })
   anna.view.focus()

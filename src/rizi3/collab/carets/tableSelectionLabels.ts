@@ -27,7 +27,7 @@ export function createTableSelectionLabelOverlays(root: HTMLElement) {
       const table = frameOf(label)
       if (!table || overlays.has(label)) continue
       const overlay = label.cloneNode(true) as HTMLElement
-      overlay.classList.add('collaboration-carets__table-label-overlay')
+      overlay.className = 'collaboration-carets__label collaboration-carets__table-label-overlay'
       overlay.contentEditable = 'false'
       overlay.dataset.exportExclude = ''
       table.append(overlay)
@@ -75,7 +75,7 @@ function listen(root: HTMLElement, schedule: () => void): () => void {
 const GAP = 2
 const MOST_WIDTH = 200
 
-/** Above the first selected cell, and inside the part of the table that can be seen. */
+/** On top of the first selected cell, and inside the part of the table that can be seen. */
 function place(label: HTMLElement, overlay: HTMLElement) {
   const [cell, table, box] = [label.closest('td, th'), frameOf(label), label.closest('.tableWrapper')].map(
     element => element!.getBoundingClientRect(),
@@ -84,5 +84,5 @@ function place(label: HTMLElement, overlay: HTMLElement) {
   overlay.hidden = cell.right <= box.left || cell.left >= box.right
   overlay.style.left = `${left - table.left + GAP}px`
   overlay.style.maxWidth = `${Math.max(0, Math.min(MOST_WIDTH, box.right - left))}px`
-  overlay.style.top = `${cell.top - table.top - overlay.getBoundingClientRect().height - GAP}px`
+  overlay.style.top = `${cell.top - table.top - GAP}px`
 }
