@@ -7,7 +7,7 @@ import { randomFrom, seeds } from '../testing/random.ts'
 import { cachedPadVo } from './cacheReport.ts'
 import { MemoSync } from './memoSync.ts'
 import { loadPadContent, restoreMemoFromCache } from './openPad.ts'
-import { currentText, hasUnsaved } from './padState.ts'
+import { currentText, hasUnsaved, newPad, type PadState } from './padState.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -50,12 +50,13 @@ class Page {
   constructor(
     private readonly server: Server,
     private readonly network: Network,
+    private readonly first: () => PadState,
   ) {
     server.pages.push(this)
-    this.open(loadPadContent(server.pad.open(), 'memo'))
+    this.open(first())
   }
 
-  open(state: ReturnType<typeof loadPadContent>) {
+  open(state: PadState) {
     const { server, network } = this
     const sync = new MemoSync({
       save: ({ userChange }) => {
@@ -142,10 +143,7 @@ class Page {
     if (!this.sync) return
     this.sync = undefined
     this.unreported = []
-    this.tellApp(() => {
-      if (this.report) this.open(restoreMemoFromCache(this.report, 'memo'))
-      else this.open(loadPadContent(this.server.pad.open(), 'memo'))
-    })
+    this.tellApp(() => this.open(this.report ? restoreMemoFromCache(this.report, '') : this.first()))
   }
 
   reconnect() {
@@ -165,37 +163,43 @@ const seen = (document: Delta) =>
       .map(character => `${character} ${JSON.stringify(Object.entries(attributes ?? {}).sort())}`),
   )
 
-test('two pages end with one text that holds every marker once, whatever gets lost', async () => {
-  for (const seed of seeds(100)) {
-    const random = randomFrom(seed)
-    const network = new Network(random)
-    const server = new Server()
-    const pages = [new Page(server, network), new Page(server, network)]
-    for (let step = 0; step < 60; step++) {
-      const page = pages[random(2)]
-      const event = random(30)
-      if (event === 0) page.reload()
-      else if (event === 1) page.reconnect()
-      else if (event === 2) page.sync?.flush()
-      else page.actAtRandom(String.fromCodePoint(0x4e00 + step))
-      await vi.advanceTimersByTimeAsync(random(400))
-    }
+test.each([
+  ['two pages of a memo', 2, (server: Server) => loadPadContent(server.pad.open(), '')],
+  ['the page of a new memo', 1, newPad],
+])(
+  '%s and the server end with one text, every marker in it once, whatever gets lost',
+  async (_name, count, first) => {
+    for (const seed of seeds(100)) {
+      const random = randomFrom(seed)
+      const network = new Network(random)
+      const server = new Server()
+      const pages = Array.from({ length: count }, () => new Page(server, network, () => first(server)))
+      for (let step = 0; step < 60; step++) {
+        const page = pages[random(count)]
+        const event = random(30)
+        if (event === 0) page.reload()
+        else if (event === 1) page.reconnect()
+        else if (event === 2) page.sync?.flush()
+        else page.actAtRandom(String.fromCodePoint(0x4e00 + step))
+        await vi.advanceTimersByTimeAsync(random(400))
+      }
 
-    network.isBroken = false
-    for (let round = 0; round < 6; round++) {
-      for (const page of pages) page.reconnect()
-      await vi.advanceTimersByTimeAsync(4000)
-    }
+      network.isBroken = false
+      for (let round = 0; round < 6; round++) {
+        for (const page of pages) page.reconnect()
+        await vi.advanceTimersByTimeAsync(4000)
+      }
 
-    const { atext, apool } = server.pad.open()
-    const expected = seen(textToDelta(atext, loadPadContent({ apool }, '').globalApool))
-    for (const { document, sync } of pages) {
-      expect(seen(document), `seed ${seed}`).toEqual(expected)
-      expect(hasUnsaved(sync!.state)).toBe(false)
+      const { atext, apool } = server.pad.open()
+      const expected = seen(textToDelta(atext, loadPadContent({ apool }, '').globalApool))
+      for (const { document, sync } of pages) {
+        expect(seen(document), `seed ${seed}`).toEqual(expected)
+        expect(hasUnsaved(sync!.state)).toBe(false)
+      }
+      const deeds = pages.flatMap(page => page.deeds)
+      const deleted = new Set(deeds.filter(deed => deed.deleted).map(deed => deed.marker))
+      const typed = deeds.filter(deed => !deed.deleted && !deleted.has(deed.marker)).map(deed => deed.marker)
+      expect([...atext.text.replaceAll('\n', '')].sort(), `seed ${seed}`).toEqual(typed.sort())
     }
-    const deeds = pages.flatMap(page => page.deeds)
-    const deleted = new Set(deeds.filter(deed => deed.deleted).map(deed => deed.marker))
-    const typed = deeds.filter(deed => !deed.deleted && !deleted.has(deed.marker)).map(deed => deed.marker)
-    expect([...atext.text.replaceAll('\n', '')].sort(), `seed ${seed}`).toEqual(typed.sort())
-  }
-})
+  },
+)

@@ -165,6 +165,11 @@ test('a new memo is saved once it holds something', () => {
   expect(sync.state).toMatchObject({ baseRev: 9, padId: 'made', submittedCs: undefined })
 })
 
+test('a memo that the app opens without its id is none that has to be filled first', () => {
+  sync.open(loadPadContent(PAD, ''))
+  expect(sync.record('Z:3<1-1$')).toBe(true)
+})
+
 test('a table alone is worth a first save', () => {
   sync.open(newPad())
   sync.state.globalApool.put('table-col', '{}')

@@ -2,7 +2,15 @@ import { AttributePool } from '../changeset/attributePool.ts'
 import { checked, isIdentity, unpack } from '../changeset/pack.ts'
 import { moveToPool, prepareForWire } from '../changeset/wire.ts'
 import type { SaveAnswer, SaveRequest, ServerMessage, UserChange } from './messages.ts'
-import { acknowledge, mergeRemote, newPad, type PadState, recordEdit, submitPending } from './padState.ts'
+import {
+  acknowledge,
+  isOnServer,
+  mergeRemote,
+  newPad,
+  type PadState,
+  recordEdit,
+  submitPending,
+} from './padState.ts'
 import { SendLoop } from './sendLoop.ts'
 
 interface SyncOptions {
@@ -95,10 +103,10 @@ export class MemoSync {
 
   /** Takes what the server says, in the order of its revisions. */
   receive(message: ServerMessage): void {
-    const { id, padId } = this.state
+    const { padId } = this.state
     const isOfAnother = message.padId && padId && message.padId !== padId
     // Nobody else can write into a memo that was never saved.
-    if (isOfAnother || (message.changeset && !id && !padId)) return
+    if (isOfAnother || (message.changeset && !isOnServer(this.state))) return
     this.waiting.push(message)
     for (let next = this.nextInOrder(); next; next = this.nextInOrder()) this.take(next)
     // The server answers a save with everything that this page has missed.
@@ -155,8 +163,8 @@ export class MemoSync {
 
   /** A memo that the server doesn't know is not worth a save while it holds nothing but blanks. */
   private isBlankStart(): boolean {
-    const { id, submittedCs, composedChangeset, globalApool } = this.state
-    const isFirstSave = !submittedCs && !id && this.editCount === 0
+    const { submittedCs, composedChangeset, globalApool } = this.state
+    const isFirstSave = !submittedCs && !isOnServer(this.state) && this.editCount === 0
     if (!isFirstSave && !this.options.upgradeMemo) return false
     if (unpack(composedChangeset).bank.trim()) return false
     return !Object.values(globalApool.numToAttrib).some(([name]) => TABLE_ATTRIBUTES.includes(name))

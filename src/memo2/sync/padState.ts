@@ -50,6 +50,11 @@ export function currentText(state: PadState): AttributedText {
   )
 }
 
+/** Whether the server has the memo. The app may open one without its id. */
+export function isOnServer({ id, padId }: PadState): boolean {
+  return Boolean(id || padId)
+}
+
 /** Whether anything of the memo is not on the server yet. */
 export function hasUnsaved({ submittedCs, composedChangeset }: PadState): boolean {
   return Boolean(submittedCs) || !isIdentity(composedChangeset)
