@@ -16,7 +16,7 @@ interface HostOptions {
   port: number
   storageFolder?: string
   /** Whether an edited source shows at once in pages that are open. */
-  hmr?: boolean
+  watch?: boolean
 }
 
 /** Starts the development host: the pages, served as they are written, and the simulated servers behind them. */
@@ -41,7 +41,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   }
 }
 
-async function openPagesAndServices(http: Server, { port, hmr = true, ...options }: HostOptions) {
+async function openPagesAndServices(http: Server, { port, watch = true, ...options }: HostOptions) {
   const storageFolder = resolve(options.storageFolder ?? '.host')
   await mkdir(storageFolder, { recursive: true })
   const pages = await createPages({
@@ -50,7 +50,7 @@ async function openPagesAndServices(http: Server, { port, hmr = true, ...options
     configFile: false,
     logLevel: 'warn',
     cacheDir: `.cache/host-${port}`,
-    server: { middlewareMode: true, hmr: hmr && { server: http }, ws: undefined },
+    server: { middlewareMode: true, hmr: { server: http }, ws: undefined, watch: watch ? undefined : null },
     appType: 'mpa',
   })
 

@@ -14,7 +14,7 @@ declare module 'vitest' {
 export default async function startForTests(project: TestProject) {
   const storageFolder = await mkdtemp(join(tmpdir(), 'pages-host-'))
   // Whoever edits a source while tests run would reload their pages.
-  const host = await startHost({ port: 0, storageFolder, hmr: false })
+  const host = await startHost({ port: 0, storageFolder, watch: false })
   project.provide('hostUrl', host.url)
   return async () => {
     await host.close()
