@@ -16,9 +16,30 @@ async function open(world: World, person: string): Promise<Tab> {
   return tab
 }
 
-test('a view changed while the server is out of reach gets there by itself', async () => {
+/** Lets the server answer without any time passing. */
+async function answerAll(world: World) {
+  for (let quiet = 0; quiet < 3; quiet++) {
+    await world.settle()
+    for (const message of world.deliverable()) {
+      world.take(message).deliver()
+      quiet = 0
+    }
+  }
+}
+
+test.each<[string, (world: World, tab: Tab) => Promise<unknown>]>([
+  ['after a while', world => world.calmDown()],
+  [
+    'as soon as the server answers',
+    (world, tab) => {
+      world.join(tab)
+      return answerAll(world)
+    },
+  ],
+])('a view changed while the server is out of reach gets there %s', async (_when, recover) => {
   const world = createWorld()
-  const { session } = await open(world, 'ada')
+  const ada = await open(world, 'ada')
+  const { session } = ada
   session.drafts.attach(() => true)
   const target = { viewId: session.store.snapshot().viewId! }
   const opened = session.drafts.get(target, true)
@@ -31,7 +52,7 @@ test('a view changed while the server is out of reach gets there by itself', asy
     for (const message of world.deliverable()) world.take(message).lose?.()
     vi.advanceTimersByTime(5000)
   }
-  await world.calmDown()
+  await recover(world, ada)
   expect(world.server.state.tables.get('table')!.views[0].columns).toMatchObject(columns)
 })
 

@@ -326,7 +326,9 @@ export function createGridSession(options: GridSessionOptions) {
     if (!isFailure) {
       isTraceable = true
       live.join(serverTableId())
-      requestFlush()
+      // The server can be reached: views needn't wait any longer for their next attempt.
+      if (drafts.hasPending()) drafts.retry()
+      else requestFlush()
     }
   }
 
