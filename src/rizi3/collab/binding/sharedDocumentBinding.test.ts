@@ -123,6 +123,16 @@ test('a table cell that two people emptied together stays, with one empty line',
   expect(new Set(documents.map(xmlOf)).size).toBe(1)
 })
 
+test('a line break before or behind a text leaves the text alone, for whoever writes in it', () => {
+  const document = memoWith(p(text('kept')))
+  const editor = open(document)
+  const line = document.getXmlFragment('default').get(0) as Y.XmlElement
+  const kept = line.get(0)
+  for (const place of [1, 6]) editor.dispatch(editor.state.tr.insert(place, schema.nodes.hardBreak.create()))
+  expect(line.toArray().indexOf(kept)).toBe(1)
+  expect(line.length).toBe(3)
+})
+
 test('the undo history outlives the editor', () => {
   const document = memoWith(p(text('kept')))
   const first = open(document)

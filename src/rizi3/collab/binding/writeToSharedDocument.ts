@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { sharedElement } from './refitSharedContent.ts'
 
 /**
  * Writes an editor node into the shared element that stands for it. Blocks are told apart by their ids and letters by where
@@ -9,10 +10,8 @@ import * as Y from 'yjs'
 export function writeNodeToSharedElement(shared: Y.XmlFragment, node: Node, binding: ProsemirrorBinding) {
   if (binding.mapping.get(shared) === node) return
   if (shared instanceof Y.XmlElement && (node.inlineContent || node.isLeaf)) {
-    const text = shared.length === 1 && shared.get(0)
-    const before = binding.mapping.get(shared) as Node | undefined
-    if (text instanceof Y.XmlText && before?.textContent !== node.textContent)
-      writeText(text, node.textContent, caretIn(node, binding))
+    if ((binding.mapping.get(shared) as Node | undefined)?.content !== node.content)
+      writeLine(shared, node, binding)
     // It finds the text as it should be, and sees to marks, attributes and what stands between the letters.
     return updateYFragment(binding.doc, shared, node, binding)
   }
@@ -131,10 +130,7 @@ function longestRising<Found extends { place: number }>(all: readonly Found[]): 
 
 /** Writes only the letters that differ. */
 function writeText(shared: Y.XmlText, text: string, caret: number) {
-  const old = shared
-    .toDelta()
-    .map((run: { insert: string }) => run.insert)
-    .join('')
+  const old = lettersOf(shared)
   if (old === text) return
   const shorter = Math.min(old.length, text.length)
   let before = 0
@@ -150,6 +146,62 @@ function writeText(shared: Y.XmlText, text: string, caret: number) {
   }
   shared.delete(before, old.length - before - after)
   shared.insert(before, text.slice(before, text.length - after))
+}
+
+/**
+ * Writes the letters that differ, and puts mentions and the like beside texts that stay as they are. The published binding
+ * would write those anew, and what others type there in the meantime would have to be brought along.
+ */
+function writeLine(shared: Y.XmlElement, line: Node, binding: ProsemirrorBinding) {
+  const old = shared.toArray() as (Y.XmlText | Y.XmlElement | undefined)[]
+  const parts = partsOf(line)
+  const isSame = (child?: Y.XmlText | Y.XmlElement, part?: LinePart) =>
+    child instanceof Y.XmlText
+      ? lettersOf(child) === part?.text
+      : child !== undefined && binding.mapping.get(child) === part?.node
+  let start = 0
+  while (start < old.length && isSame(old[start], parts[start])) start++
+  let end = 0
+  while (end < old.length - start && isSame(old.at(-1 - end), parts.at(-1 - end))) end++
+
+  const added = parts.slice(start, parts.length - end)
+  if (start + end === old.length && added.every(({ text }) => text === undefined)) {
+    if (added.length)
+      shared.insert(
+        start,
+        added.map(({ node }) => sharedElement(node)),
+      )
+  } else if (old.length === parts.length) {
+    const caret = caretIn(line, binding)
+    parts.forEach(({ text, from }, index) => {
+      const child = old[index]
+      if (text !== undefined && child instanceof Y.XmlText) writeText(child, text, caret - from)
+    })
+  }
+}
+
+/** A text with all its marks, or what stands between two of them. */
+interface LinePart {
+  from: number
+  text?: string
+  node: Node
+}
+
+function partsOf(line: Node): LinePart[] {
+  const parts: LinePart[] = []
+  line.forEach((node, from) => {
+    const before = parts.at(-1)
+    if (node.isText && before?.text !== undefined) before.text += node.text
+    else parts.push({ from, text: node.text, node })
+  })
+  return parts
+}
+
+function lettersOf(text: Y.XmlText): string {
+  return text
+    .toDelta()
+    .map((run: { insert: string }) => run.insert)
+    .join('')
 }
 
 function caretIn(block: Node, binding: ProsemirrorBinding): number {

@@ -34,19 +34,22 @@ export function writeAt({ text, index }: PlaceInLine, unit: Unit): Copies {
     text.insert(index, unit.letter, unit.marks)
     return new Map([[unit.key, livingUnits(text)[index].key]])
   }
-  // A text can't hold it, so what follows becomes a text of its own.
-  const block = text.parent as Y.XmlElement
+  const line = text.parent as Y.XmlElement
   const element = copyOf((unit.item.content as Y.ContentType).type as Y.XmlElement)
+  const at = line.toArray().indexOf(text)
+  line.insert(index > 0 ? at + 1 : at, [element])
+  const copies: Copies = new Map([[unit.key, keyOf(element._item!.id)]])
+  const following = index > 0 ? livingUnits(text).slice(index) : []
+  if (!following.length) return copies
+
+  // A text can't hold anything but letters, so what follows becomes a text of its own.
   const rest = new Y.XmlText()
-  block.insert(block.toArray().indexOf(text) + 1, [element, rest])
-  const following = livingUnits(text).slice(index)
+  line.insert(at + 2, [rest])
   for (const { letter, marks } of following) rest.insert(rest.length, letter!, marks)
   text.delete(index, following.length)
-  const copies = livingUnits(rest)
-  return new Map([
-    [unit.key, keyOf(element._item!.id)],
-    ...following.map(({ key }, at): [Key, Key] => [key, copies[at].key]),
-  ])
+  const written = livingUnits(rest)
+  following.forEach(({ key }, offset) => void copies.set(key, written[offset].key))
+  return copies
 }
 
 /** Also of a deleted element, until its document forgets it. */
