@@ -10,6 +10,7 @@ import {
   resolveViewers,
   startDevMemoryWatch,
   subscribePresence,
+  valueToText,
   type WireOp,
 } from '../../../src/rizi3/grid/core/index.ts'
 import { translate } from '../../../src/rizi3/shell/i18n.ts'
@@ -54,7 +55,14 @@ configureGrid({
   onQueueChange: ({ pending, ops }) => showQueue(pending, ops),
 })
 
-const table = acquireGridSession({ tableId, clientId: crypto.randomUUID() })
+const table = acquireGridSession({
+  tableId,
+  clientId: crypto.randomUUID(),
+  onAuthChanged({ canEdit }) {
+    editing.disabled = !canEdit
+    readOnly.hidden = canEdit
+  },
+})
 const { store, actions, history } = table.session
 const fail = (error: unknown) => log(String(error))
 const views = tableViews(table.session, fail)
@@ -62,8 +70,8 @@ const rows = tableRows(table.session, views)
 const act = (textContent: string, onclick: () => Promise<unknown>) =>
   make('button', { textContent, onclick: () => void onclick().catch(fail) })
 
-document.body.append(
-  make('header', {}, [make('strong', { textContent: name }), unsent, present]),
+const readOnly = make('output', { textContent: 'You can read this table, but not change it', hidden: true })
+const editing = make('fieldset', {}, [
   make('nav', {}, [
     act('Add row', () => actions.addRow()),
     act('Add column', () => actions.addField({ name: '', uidt: 'SINGLE_LINE_TEXT' })),
@@ -72,6 +80,10 @@ document.body.append(
   ]),
   views.element,
   rows.element,
+])
+document.body.append(
+  make('header', {}, [make('strong', { textContent: name }), unsent, readOnly, present]),
+  editing,
   refused,
 )
 document.body.style.setProperty('--person', color)
@@ -85,10 +97,27 @@ startDevMemoryWatch()
 openGridTable(table).then(views.show).catch(fail)
 
 function showQueue(pending: number, ops: readonly WireOp[]) {
-  unsent.textContent = pending ? `${pending} unsent` : 'Everything is saved'
+  const isCutOff = !navigator.onLine || ops.some(op => op.status === 'pending' && op.attempts > 0)
+  const state = isCutOff ? 'No connection, kept on this device' : 'Saving'
+  unsent.textContent = pending ? `${state}: ${pending} unsent` : 'Everything is saved'
   unsent.classList.toggle('waits', pending > 0)
-  const lines = ops.filter(op => op.status === 'blocked').map(op => `${op.kind} ${JSON.stringify(op.params)}`)
+  const lines = ops.filter(op => op.status === 'blocked').map(wordsOf)
   refused.replaceChildren(...lines.map(line => make('li', { textContent: `Refused: ${line}` })))
+}
+
+/** What a person wrote with it, by column. */
+function wordsOf({ request: { kind, body } }: WireOp): string {
+  const written =
+    kind === 'row/update-cells'
+      ? body.changes.map(change => change.values)
+      : kind === 'row/create'
+        ? [body.data]
+        : []
+  const words = written.flatMap(Object.entries).map(([fieldId, value]) => {
+    const field = store.getField(fieldId)
+    return field ? `“${valueToText(value, field)}” in ${field.name}` : 'a cell of a deleted column'
+  })
+  return words.join(', ') || kind
 }
 
 function showPresent() {

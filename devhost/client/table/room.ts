@@ -15,7 +15,12 @@ export function openTableRoom(room: HTMLElement): () => void {
   const address = readTableAddress(location.hash)
   const { tableId, writers } = address
   const log = trafficLog()
-  const panel = commandPanel({ 'The server': serverButtons(tableId) })
+  const panel = commandPanel({
+    'The server': serverButtons(
+      tableId,
+      writers.map(person => person.userId),
+    ),
+  })
   const stage = divideRoom(room, [settings(address), panel, log.element])
   stage.classList.add('side-by-side')
   const pages = writers.map(person => {
@@ -69,7 +74,7 @@ function settings(address: TableAddress): HTMLElement {
   ])
 }
 
-function serverButtons(tableId: string): PanelButton[] {
+function serverButtons(tableId: string, userIds: readonly string[]): PanelButton[] {
   const steer = (label: string, action: string, content: object = {}): PanelButton => ({
     label,
     run: () =>
@@ -85,6 +90,8 @@ function serverButtons(tableId: string): PanelButton[] {
     steer('Lose the next answer', 'conditions', { loseAnswers: 1 }),
     steer('Lose the next request', 'conditions', { loseRequests: 1 }),
     steer('Refuse the next write', 'conditions', { refusals: [40300] }),
+    steer('Let them only read', 'conditions', { readers: userIds }),
+    steer('Let them write', 'conditions', { readers: [] }),
     steer('Hold answers', 'conditions', { holdAnswers: true }),
     steer('Answer', 'conditions', { holdAnswers: false }),
     steer('Add 1,000 rows', 'fill', { rows: 1000 }),

@@ -22,7 +22,15 @@ export function tableRows(
   const head = make('thead')
   const body = make('tbody')
   const note = make('p')
-  const element = make('main', {}, [make('table', {}, [head, body]), note])
+  const invitation = make('section', { hidden: true }, [
+    make('strong', { textContent: 'No rows yet' }),
+    'What you write here appears for everybody at once.',
+    make('button', {
+      textContent: 'Add the first row',
+      onclick: () => void actions.addRow().then(() => body.querySelector('input')?.focus()),
+    }),
+  ])
+  const element = make('main', {}, [make('table', {}, [head, body]), note, invitation])
   const shown = new Map<string, { record: GridRecord; line: HTMLTableRowElement }>()
   let columns: readonly GridField[] = []
   let query: ViewQuery | null | undefined
@@ -81,7 +89,7 @@ export function tableRows(
   }
 
   function show() {
-    const { fields, records, loading } = store.snapshot()
+    const { fields, records, allRecords, loading } = store.snapshot()
     if (fields !== columns) {
       columns = fields
       query = undefined
@@ -102,8 +110,11 @@ export function tableRows(
     })
     const isSame = lines.length === body.rows.length && lines.every((line, at) => body.rows[at] === line)
     if (!isSame) body.replaceChildren(...lines)
+    const isOpening = loading || !fields.length
+    invitation.hidden = isOpening || allRecords.length > 0
     note.textContent = records.length > MOST_ROWS ? `and ${records.length - MOST_ROWS} more rows` : ''
-    if (!records.length) note.textContent = loading || !fields.length ? 'Opening the table' : 'No rows yet'
+    if (!records.length && isOpening) note.textContent = 'Opening the table'
+    else if (!records.length && allRecords.length) note.textContent = 'No row matches the filter'
   }
   show()
   return { element, show }
