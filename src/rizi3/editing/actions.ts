@@ -1,9 +1,9 @@
 import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
 import type { IconName } from '../ui/icons.tsx'
 import { asOneStep } from './asOneStep.ts'
-import { inEachCell } from './inEachCell.ts'
+import { inEachCell, inEachRunOfLines } from './inEachPart.ts'
 import { isListItem } from './listItemAround.ts'
 import { toggleSelectionCodeBlock } from './toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './turnIntoText.ts'
@@ -37,20 +37,23 @@ const alignment = (side: 'left' | 'center' | 'right'): MemoAction => ({
   run: chain => chain.setTextAlign(side),
 })
 
-/** Lines and lists that are selected together become one list. Otherwise the lists would come into the items of the lines. */
-function openSelectedLists({ tr, commands }: CommandProps): boolean {
+/**
+ * Lines, headings and lists that are selected together become one list. Otherwise headings and lists would come into the
+ * items of the lines above them.
+ */
+function makePlainLines({ tr, commands }: CommandProps): boolean {
   const { $from, $to } = tr.selection
   const range = $from.blockRange($to)
-  if (!range || isListItem(range.parent.type.name)) return true
+  if (!range || isListItem(range.parent.type.name) || range.parent.type.isInGroup('list')) return true
   const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
-  return !blocks.some(block => block.type.isInGroup('list')) || commands.clearNodes()
+  return blocks.every(block => block.type.name === 'paragraph') || commands.clearNodes()
 }
 
 const list = (text: string, icon: IconName, toggle: ListToggle, type: string): MemoAction => ({
   text,
   icon,
   run: chain =>
-    chain.command(inEachCell(type, props => openSelectedLists(props) && props.commands[toggle]())),
+    chain.command(inEachRunOfLines(type, props => makePlainLines(props) && props.commands[toggle]())),
 })
 
 type ListToggle = 'toggleTaskList' | 'toggleBulletList' | 'toggleOrderedList'
@@ -59,6 +62,14 @@ type ListToggle = 'toggleTaskList' | 'toggleBulletList' | 'toggleOrderedList'
 function leaveSelection({ tr }: CommandProps): boolean {
   const { $to } = tr.selection
   tr.setSelection($to.parent.inlineContent ? new TextSelection($to) : new GapCursor($to))
+  return true
+}
+
+/** Writing goes on in the block below, and never in its place. */
+function writeOnBelow({ tr }: CommandProps): boolean {
+  const { selection } = tr
+  if (selection instanceof NodeSelection)
+    tr.setSelection(selection.node.isAtom ? new GapCursor(selection.$from) : Selection.near(selection.$from))
   return true
 }
 
@@ -82,12 +93,12 @@ export const MEMO_ACTIONS = {
   codeBlock: {
     text: 'editor.code.block.label',
     icon: 'code',
-    run: chain => chain.command(inEachCell('codeBlock', toggleSelectionCodeBlock)),
+    run: chain => chain.command(inEachRunOfLines('codeBlock', toggleSelectionCodeBlock)),
   },
   divider: {
     text: 'editor.divider.label',
     icon: 'divider',
-    run: chain => chain.command(leaveSelection).setHorizontalRule(),
+    run: chain => chain.command(leaveSelection).setHorizontalRule().command(writeOnBelow),
   },
   table: {
     text: 'editor.table.label',

@@ -26,7 +26,7 @@ export function toggleSelectionCodeBlock({ tr, state, dispatch, commands }: Comm
   return true
 }
 
-function holdsOnlyText(block: Node): boolean {
+export function holdsOnlyText(block: Node): boolean {
   return (
     !block.isAtom && !block.type.spec.isolating && (block.isTextblock || block.children.every(holdsOnlyText))
   )

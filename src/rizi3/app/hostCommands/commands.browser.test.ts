@@ -71,13 +71,51 @@ test.each([
   press(command, payload)
   const cells: number[] = []
   memo.state.doc.descendants(({ type }, position) => void (type.name === 'tableCell' && cells.push(position)))
-  memo.commands.setCellSelection({ anchorCell: cells[0], headCell: cells[1] })
+  memo.commands.setCellSelection({ anchorCell: cells[0], headCell: cells[2] })
   const changed = () => [...memo.view.dom.querySelectorAll(`td ${element}`)].map(each => each.textContent)
   press(command, payload)
-  expect(changed()).toEqual(['one', 'two'])
+  expect(changed()).toEqual(['one', 'two', 'three'])
   press(command, payload)
   expect(changed()).toEqual([])
 })
+
+const SMALL_TABLE = '<table><tr><td><p>x</p></td></tr></table>'
+
+test.each<[command: string, payload: object, before: string, after: string]>([
+  [
+    'editor.list.toggle',
+    { type: 'bullet' },
+    '<p>a</p><h2>b</h2><blockquote><p>c</p></blockquote><ol><li><p>d</p></li></ol>',
+    '<ul><li><p>a</p></li><li><p>b</p></li><li><p>c</p></li><li><p>d</p></li></ul>',
+  ],
+  [
+    'editor.list.toggle',
+    { type: 'bullet' },
+    `<p>a</p><p>b</p>${SMALL_TABLE}<p>c</p><hr>`,
+    `<ul><li><p>a</p></li><li><p>b</p></li></ul>${SMALL_TABLE}<ul><li><p>c</p></li></ul><hr>`,
+  ],
+  ['editor.block.code', {}, `<p>a</p>${SMALL_TABLE}<p>c</p>`, `<pre>a</pre>${SMALL_TABLE}<pre>c</pre>`],
+])('"%s" %o takes every selected line, and nothing else', (command, payload, before, after) => {
+  const memo = open(before)
+  memo.commands.selectAll()
+  press(command, payload)
+  expect(html(memo)).toBe(html(openMemo(after)))
+  press(command, payload)
+  expect(html(memo)).not.toMatch(/<(ul|pre)/)
+})
+
+test.each(['<ul><li><p>two</p></li></ul>', SMALL_TABLE, '<hr>'])(
+  'below a new divider, writing goes on without replacing %s',
+  next => {
+    const memo = open(`<p>one</p>${next}<p>end</p>`)
+    memo.commands.setTextSelection(4)
+    press('editor.block.horizontalRule')
+    const { doc, selection } = memo.state
+    expect(selection.empty).toBe(true)
+    expect(doc.textBetween(0, selection.from)).toBe('one')
+    expect(html(memo)).toBe(html(openMemo(`<p>one</p><hr>${next}<p>end</p>`)))
+  },
+)
 
 test.each(['editor.block.horizontalRule', 'editor.insert.table'])('"%s" replaces nothing', command => {
   const content = '<p>one</p><hr>'
