@@ -1,7 +1,13 @@
+import type { Editor } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
+import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
+import { randomRuns } from '../../common/testing/randomRuns.ts'
 import { openSharedMemo } from '../app/testMemo.ts'
 import { historyOf } from '../collab/binding/history.ts'
+import { type ActionName, runAction } from './actions.ts'
+import { takeCaret, withCaret } from './testCaret.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -33,4 +39,84 @@ test('one undo takes back a paste, and not the words typed just before', async (
   expect(memo.getText()).toBe('one two')
   memo.commands.undo()
   expect(memo.getText()).toBe('one ')
+})
+
+/** A memo whose changes are all one step, however slow the machine is, until `stopCapturing`. */
+function openWithoutClock(content: string) {
+  const { editors, copies } = openSharedMemo(1, content)
+  const history = historyOf(copies[0])
+  history.captureTimeout = Infinity
+  return { memo: editors[0], history }
+}
+
+test.each([
+  ['new lines', '<p>a|</p><p>b</p>', '{Enter}{Enter}'],
+  ['a line above', '<p>one</p><p>|two</p>', '{Enter}'],
+  [
+    'an item that left its list and joined another',
+    '<ul><li><p>a</p></li><li><p>|b</p></li></ul>',
+    '{Backspace}{Backspace}',
+  ],
+])('one undo takes back %s, and the caret with it', async (_what, content, keys) => {
+  const { memo, history } = openWithoutClock(content)
+  const before = withCaret(takeCaret(memo))
+  history.stopCapturing()
+  await userEvent.keyboard(keys)
+  expect(withCaret(memo)).not.toBe(before)
+  memo.commands.undo()
+  expect(withCaret(memo)).toBe(before)
+})
+
+const MEMO =
+  '<p>one</p><h2>two</h2><ul><li><p>three</p></li><li><p>four</p><ul><li><p>five</p></li></ul></li></ul>' +
+  '<blockquote><p>six</p></blockquote><pre><code>seven</code></pre><table><tr><td>a</td><td>b</td></tr></table>' +
+  '<p data-indent="2">eight</p>'
+
+const ACTIONS: ActionName[] = [
+  'text',
+  'heading1',
+  'taskList',
+  'orderedList',
+  'blockquote',
+  'codeBlock',
+  'divider',
+]
+
+const deed = fc.record({
+  what: fc.constantFrom('x', 'Backspace', 'Delete', 'Enter', 'Tab', ...ACTIONS),
+  /** Where the caret goes before, if it doesn't stay. */
+  place: fc.option(fc.double({ min: 0, max: 1, noNaN: true })),
+  isNewStep: fc.boolean(),
+})
+
+function act(memo: Editor, what: string, place: number | null) {
+  const { state, view } = memo
+  if (place !== null) {
+    const $place = state.doc.resolve(Math.round(place * state.doc.content.size))
+    view.dispatch(state.tr.setSelection(Selection.near($place)))
+  }
+  const action = ACTIONS.find(name => name === what)
+  if (action) runAction(memo, action)
+  else if (what === 'x') view.dispatch(view.state.tr.insertText(what))
+  else view.someProp('handleKeyDown', press => press(view, new KeyboardEvent('keydown', { key: what })))
+}
+
+test('undo and redo lead through the same states, whatever belongs to a step', () => {
+  const ways = fc.property(fc.array(deed, { maxLength: 8 }), deeds => {
+    const { memo, history } = openWithoutClock(MEMO)
+    const start = memo.getHTML()
+    for (const { what, place, isNewStep } of deeds) {
+      if (isNewStep) history.stopCapturing()
+      act(memo, what, place)
+    }
+    const states = [memo.getHTML()]
+    while (memo.commands.undo()) states.unshift(memo.getHTML())
+    expect(states[0]).toBe(start)
+    for (const state of states) {
+      expect(memo.getHTML()).toBe(state)
+      memo.commands.redo()
+    }
+    memo.destroy()
+  })
+  fc.assert(ways, randomRuns(60))
 })

@@ -13,7 +13,7 @@ import type * as Y from 'yjs'
 import { historyOf } from './history.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
-import { selectionsInHistory } from './selectionsInHistory.ts'
+import { keepSelections } from './selectionsInHistory.ts'
 import { writeNodeToSharedElement } from './writeToSharedDocument.ts'
 
 /**
@@ -37,7 +37,7 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
     },
   })
   const history = yUndoPlugin({ undoManager: historyOf(document) })
-  history.spec.view = selectionsInHistory
+  keepSelections(history)
 
   return [
     // Stands before the binding, which must not meet newer content unprepared.

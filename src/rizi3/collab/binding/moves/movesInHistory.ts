@@ -19,14 +19,16 @@ export function rememberMoves(step: Step, change: Y.Transaction) {
 
 /**
  * Taking back a move deletes the copy and restores the original. When somebody has moved or deleted the copy since, the
- * original must stay away, or it would be there twice.
+ * original must stay away, or it would be there twice. What the step itself deleted after moving it comes back.
  */
 export function leaveWhatMovedOn(step: Step, document: Y.Doc) {
   const moves = movesOf(step)
   // The change that the step came from goes on using the same set.
   step.deletions = Y.mergeDeleteSets([step.deletions])
+  const { deletions } = step
   for (const source of moves.keys()) {
-    if (!isThere(document, endOfWay(source, moves))) cutOut(step.deletions, idOf(source))
+    const copy = endOfWay(source, moves)
+    if (!isThere(document, copy) && !isIn(deletions, idOf(copy))) cutOut(deletions, idOf(source))
   }
 }
 
@@ -43,7 +45,9 @@ export function bringAlong(step: Step, document: Y.Doc) {
     for (const list of [item.parent as List, ...listsIn(item)]) lists.add(list)
   }
   const stateBefore: Map<number, number> = step.meta.get(STATE_BEFORE)
-  const isNew = ({ client, clock }: Y.ID) => clock >= (stateBefore.get(client) ?? 0)
+  // Of this person's own, only what other steps brought back is newer.
+  const isNew = ({ client, clock }: Y.ID) =>
+    client !== document.clientID && clock >= (stateBefore.get(client) ?? 0)
   const left = linesAt(lists).flatMap(line => leftBehind(line, movedBack, isNew))
   const forwarding = new Forwarding(document, new Set(left.map(({ key }) => key)), [movedBack])
   for (const stray of left) forwarding.forward(stray, false)
