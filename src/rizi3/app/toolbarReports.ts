@@ -42,14 +42,13 @@ const FOCUS_SETTLES = 100
 /** Tells the host whether its toolbar is needed at all. */
 export function reportFocus(editor: Editor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  // A reader who selects text has the focus, too.
+  const isWriting = () => editor.isFocused && editor.view.dom.contentEditable === 'true'
   const report = () => {
     clearTimeout(timer)
-    timer = setTimeout(
-      () => hostBus.emit('editor.active.change', { active: editor.isFocused && editor.isEditable }),
-      FOCUS_SETTLES,
-    )
+    timer = setTimeout(() => hostBus.emit('editor.active.change', { active: isWriting() }), FOCUS_SETTLES)
   }
-  const endFollowing = followStore(mayEditNow, report)
+  const endFollowing = followStore(state => mayEditNow(state) && state.editGranted, report)
   editor.on('focus', report)
   editor.on('blur', report)
   return () => {

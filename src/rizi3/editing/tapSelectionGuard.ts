@@ -69,7 +69,12 @@ export function installTapSelectionGuard(editor: Editor, options: TapGuardOption
 
   function isText(target: EventTarget | null): boolean {
     const element = target instanceof Text ? target.parentElement : target
-    return element instanceof Element && view.dom.contains(element) && !element.closest(CONTROLS)
+    // Cards and other blocks that nobody writes in take a tap for themselves, too.
+    return (
+      element instanceof Element &&
+      element.closest('[contenteditable]') === view.dom &&
+      !element.closest(CONTROLS)
+    )
   }
 
   function begin(event: TouchEvent) {

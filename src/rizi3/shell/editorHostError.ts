@@ -19,7 +19,7 @@ export class EditorHostError extends Error {
 }
 
 /** The fields of a failed reply. `work` names what failed when the fault itself says nothing. */
-export function failedReply(fault: unknown, work: string) {
+export function failedReply(fault: unknown, work = '') {
   if (fault instanceof EditorHostError) {
     const { code: errorCode, message: error } = fault
     return errorCode === 'E_DEGRADED' ? { degraded: true, error } : { errorCode, error }

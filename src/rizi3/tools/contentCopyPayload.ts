@@ -1,6 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { contentAs } from '../editing/contentAs.ts'
 import { selectedPart } from '../editing/selectedPart.ts'
+import { EditorHostError, failedReply } from '../shell/editorHostError.ts'
+import { useEditorStore } from '../shell/editorStore.ts'
 
 /** What the host puts on the clipboard for a memo or a part of it. */
 export interface ContentCopyPayload {
@@ -11,12 +13,16 @@ export interface ContentCopyPayload {
   selectionOnly: boolean
   errorCode?: string
   error?: string
+  /** The memo holds more than this build can show, so it can't be copied whole. */
+  degraded?: boolean
 }
 
 /** Copies the selection when that is asked for and there is one, else the whole memo. */
 export function buildContentCopyPayload(editor: Editor, onlySelection = false): ContentCopyPayload {
   const part = onlySelection ? selectedPart(editor) : null
   const selectionOnly = part !== null
+  if (!part && useEditorStore.getState().compatBlocked)
+    return { html: '', text: '', selectionOnly, ...failedReply(new EditorHostError('E_DEGRADED')) }
   try {
     return {
       html: contentAs(editor, 'html', part?.content),

@@ -1,22 +1,30 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { NativeMessage } from '../../../bridge/messages.ts'
 import '../../../bridge/pageSdk.ts'
+import { recordLocalId } from '../../editing/sharedDocument.ts'
 import { installTapSelectionGuard } from '../../editing/tapSelectionGuard.ts'
 import { setupNativeHandler } from '../../shell/appAdapter.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { openSharedMemo } from '../testMemo.ts'
+import { reportFocus } from '../toolbarReports.ts'
 import { buildAiSelectionSnapshot } from './aiSelectionSnapshot.ts'
 import { followEditGrant } from './editGrant.ts'
 import { listenToHost } from './listenToHost.ts'
 
 let ends: (() => void)[] = []
 
+/** What the app was told. */
+const sent: NativeMessage[] = []
+
 beforeAll(() => {
+  Object.assign(window, { android: { onMessage: (text: string) => sent.push(JSON.parse(text)) } })
   Object.defineProperty(navigator, 'userAgent', { get: () => 'Mozilla (Linux; Android 14) Orvik/3' })
   setupNativeHandler()
 })
 
 beforeEach(() => {
+  sent.length = 0
   ends = [listenToHost()]
 })
 
@@ -27,8 +35,9 @@ afterEach(() => {
 })
 
 function open(content: string): Editor {
-  const [memo] = openSharedMemo(1, content).editors
-  useEditorStore.setState({ editor: memo })
+  const { editors, copies } = openSharedMemo(1, content)
+  const [memo] = editors
+  useEditorStore.setState({ editor: memo, yDoc: copies[0] })
   ends.push(followEditGrant(memo))
   return memo
 }
@@ -76,27 +85,45 @@ test('writing begins where the person touched the page, but not in a card', asyn
 })
 
 test('what somebody selects while only reading counts for the questions of the host', () => {
-  const memo = open('<p>one two</p>')
+  const memo = open('<p>one two</p><table><tr><td>cell</td></tr></table>')
+  memo.commands.setNodeSelection(9)
   command('editor.editable', { editable: false })
   expect(buildAiSelectionSnapshot(memo).empty).toBe(true)
   const text = memo.view.dom.querySelector('p')!.firstChild!
   getSelection()!.setBaseAndExtent(text, 7, text, 4)
   expect(buildAiSelectionSnapshot(memo)).toMatchObject({ preview: 'two', range: { from: 5, to: 8 } })
+  recordLocalId(useEditorStore.getState().yDoc, 'local')
+  command('editor.ai.selection.anchor.get.request')
+  expect(sent.at(-1)?.params).toMatchObject({ text: 'two', table: null })
+})
+
+test('only who may write is writing: a reader has the focus without it', async () => {
+  const memo = open('<p>one two</p>')
+  ends.push(reportFocus(memo))
+  const isActive = () => sent.findLast(({ cmdId }) => cmdId === 'editor.active.change')?.params
+  command('editor.editable', { editable: false })
+  memo.view.dom.focus()
+  await expect.poll(isActive).toEqual({ active: false })
+  command('editor.editable', { editable: true })
+  await expect.poll(isActive).toEqual({ active: true })
+  command('editor.editable', { editable: false })
+  await expect.poll(isActive).toEqual({ active: false })
 })
 
 test.each([
-  ['drops the selection of a reader', false, 0, 1],
-  ['leaves a writer alone', true, 0, 0],
-  ['that moves is none', false, 40, 0],
-])('a tap %s', (_what, isEditGranted, distance, dismissals) => {
-  const memo = open('<p>one two</p>')
+  ['drops the selection of a reader', false, 0, 'p', 1],
+  ['leaves a writer alone', true, 0, 'p', 0],
+  ['that moves is none', false, 40, 'p', 0],
+  ['on a card is for the card', false, 0, 'hr', 0],
+])('a tap %s', (_what, isEditGranted, distance, touched, dismissals) => {
+  const memo = open('<p>one two</p><hr>')
   const clearSelection = vi.fn(() => getSelection()!.removeAllRanges())
   const options = { isEditGranted: () => isEditGranted, clearSelection, cancelPending: vi.fn() }
   ends.push(installTapSelectionGuard(memo, options))
   memo.view.focus()
   memo.commands.setTextSelection({ from: 1, to: 4 })
 
-  const target = memo.view.dom.querySelector('p')!
+  const target = memo.view.dom.querySelector(touched)!
   const finger = (clientX: number) => new Touch({ identifier: 1, target, clientX, clientY: 10 })
   const send = (type: string, touches: Touch[]) =>
     target.dispatchEvent(new TouchEvent(type, { touches, bubbles: true, cancelable: true }))

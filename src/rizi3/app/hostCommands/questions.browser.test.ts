@@ -134,6 +134,26 @@ test('the host learns what is selected, and finds it again after others have wri
   expect(memo.view.dom.querySelector('.memo-flash')?.textContent).toMatch(/^one /)
 })
 
+test('half a memo is never copied as if it were whole', () => {
+  const memo = open()
+  useEditorStore.setState({ compatBlocked: true })
+  const copy = () => {
+    host.send('toolbar.command.atomic', {
+      commandId: 'editor.content.copy',
+      payload: { selectionOnly: true },
+    })
+    return host.emitted.at(-1)!.payload
+  }
+  expect(copy()).toMatchObject({
+    html: '',
+    text: '',
+    degraded: true,
+    error: expect.stringMatching('E_DEGRADED'),
+  })
+  memo.commands.setTextSelection({ from: 7, to: 14 })
+  expect(copy()).toMatchObject({ text: 'one two', selectionOnly: true })
+})
+
 test('of a table, the host reads the selected cells and no others', () => {
   const memo = open()
   const row = (...cells: string[]) => `<tr>${cells.map(cell => `<td><p>${cell}</p></td>`).join('')}</tr>`

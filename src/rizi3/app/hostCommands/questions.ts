@@ -83,7 +83,7 @@ const QUESTIONS = {
       const anchor = createSelectionCommentAnchor(editor, part)
       if (!anchor) throw new EditorHostError('E_ANCHOR_UNAVAILABLE')
       const { preview: text, truncated } = shorten(plainText)
-      const table = getLocalTableCellSelection(editor.state.doc, editor.state.selection)
+      const table = part.selection && getLocalTableCellSelection(editor.state.doc, part.selection)
       return { localId, anchor, table, text, truncated }
     },
   },
