@@ -74,10 +74,17 @@ export async function replayStep(
       return { applied: 0, skipped: fieldIds.length }
     }
     const kept = fieldIds.filter(fieldId => isSame(record[fieldId], expected[fieldId]))
-    const skipped = fieldIds.length - kept.length
-    if (skipped) onTrace?.('replay:跳过', { 行: rowId, 字段: fieldIds.filter(id => !kept.includes(id)) })
-    if (kept.length) await rows.writeCells(rowId, Object.fromEntries(kept.map(id => [id, target[id]])))
-    return { applied: kept.length, skipped }
+    const skipped = fieldIds.filter(fieldId => !kept.includes(fieldId))
+    for (const id of skipped) {
+      const values = { 现值: record[id], 预期: expected[id], 目标: target[id] }
+      onTrace?.('replay:跳过', { 行: rowId, 字段: id, ...values })
+    }
+    if (kept.length) {
+      await rows.writeCells(rowId, Object.fromEntries(kept.map(id => [id, target[id]])))
+      const values = { 目标: target[kept[0]], 回读: rows.recordOf(rowId)?.[kept[0]] }
+      onTrace?.('replay:写回', { 行: rowId, 字段: kept.join(), ...values, 跳过: skipped.length })
+    }
+    return { applied: kept.length, skipped: skipped.length }
   }
 }
 

@@ -161,8 +161,10 @@ export function createRowActions(context: ActionContext) {
         return
       }
       const before = imageOf(record)
+      const { records, allRecords } = store.snapshot()
       const opId = await removeRow(rowId)
-      context.onTrace?.('row:删除:发起', { 行: rowId, 表: tableId, opId, 队列待发: store.pendingCount() })
+      const counts = { 队列待发: store.pendingCount(), 显示行数: records.length, 全量行数: allRecords.length }
+      context.onTrace?.('row:删除:发起', { 行: rowId, 表: tableId, opId, ...counts })
       recorder.record({ label: 'deleteRow', opId, step: { kind: 'row', rowId, before, after: null } })
     },
 

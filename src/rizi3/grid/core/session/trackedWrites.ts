@@ -69,7 +69,6 @@ export function createTrackedWrites() {
       if (write) write.entry = entry
     },
     get: (opId: string): TrackedWrite | undefined => writes.get(opId),
-    size: () => writes.size,
     /** Resolves with the server's id of what the write made, else with null. */
     awaitSettled: (opId: string): Promise<string | null> =>
       waiters.get(opId)?.promise ?? Promise.resolve(null),
