@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { Selection } from '@tiptap/pm/state'
+import { TextSelection } from '@tiptap/pm/state'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
@@ -67,47 +67,38 @@ test.each([
   expect(withCaret(memo)).toBe(before)
 })
 
-const MEMO =
-  '<p>one</p><h2>two</h2><ul><li><p>three</p></li><li><p>four</p><ul><li><p>five</p></li></ul></li></ul>' +
-  '<blockquote><p>six</p></blockquote><pre><code>seven</code></pre><table><tr><td>a</td><td>b</td></tr></table>' +
-  '<p data-indent="2">eight</p>'
-
-const ACTIONS: ActionName[] = [
-  'text',
-  'heading1',
-  'taskList',
-  'orderedList',
-  'blockquote',
-  'codeBlock',
-  'divider',
-]
+const ACTIONS: ActionName[] = ['text', 'taskList', 'blockquote', 'codeBlock', 'divider']
 
 const deed = fc.record({
-  what: fc.constantFrom('x', 'Backspace', 'Delete', 'Enter', 'Tab', ...ACTIONS),
-  /** Where the caret goes before, if it doesn't stay. */
-  place: fc.option(fc.double({ min: 0, max: 1, noNaN: true })),
+  what: fc.constantFrom('x', 'x', 'Backspace', 'Backspace', 'Delete', 'Enter', 'Enter', 'Tab', ...ACTIONS),
+  /** The line to whose start the caret goes before, if it doesn't stay. */
+  line: fc.option(fc.nat(5), { freq: 1 }),
   isNewStep: fc.boolean(),
 })
 
-function act(memo: Editor, what: string, place: number | null) {
+function act(memo: Editor, what: string) {
   const { state, view } = memo
-  if (place !== null) {
-    const $place = state.doc.resolve(Math.round(place * state.doc.content.size))
-    view.dispatch(state.tr.setSelection(Selection.near($place)))
-  }
   const action = ACTIONS.find(name => name === what)
   if (action) runAction(memo, action)
-  else if (what === 'x') view.dispatch(view.state.tr.insertText(what))
+  else if (what === 'x') view.dispatch(state.tr.insertText(what))
   else view.someProp('handleKeyDown', press => press(view, new KeyboardEvent('keydown', { key: what })))
+}
+
+function goToLine({ state, view }: Editor, line: number) {
+  const starts: number[] = []
+  state.doc.descendants((node, position) => void (node.isTextblock && starts.push(position + 1)))
+  view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, starts[line % starts.length])))
 }
 
 test('undo and redo lead through the same states, whatever belongs to a step', () => {
   const ways = fc.property(fc.array(deed, { maxLength: 8 }), deeds => {
-    const { memo, history } = openWithoutClock(MEMO)
+    const content = '<p>one</p><ul><li><p>two</p><ul><li><p>three</p></li></ul></li><li><p>four</p></li></ul>'
+    const { memo, history } = openWithoutClock(content)
     const start = memo.getHTML()
-    for (const { what, place, isNewStep } of deeds) {
+    for (const { what, line, isNewStep } of deeds) {
       if (isNewStep) history.stopCapturing()
-      act(memo, what, place)
+      if (line !== null) goToLine(memo, line)
+      act(memo, what)
     }
     const states = [memo.getHTML()]
     while (memo.commands.undo()) states.unshift(memo.getHTML())

@@ -8,25 +8,22 @@ import {
   positionOfBlock,
 } from './foldState.ts'
 
-/** Backspace (-1) and Delete (1) next to a folded section: it opens before its text is touched. */
-export const eraseBesideFold =
-  (direction: -1 | 1) =>
-  ({ editor }: { editor: Editor }): boolean => {
-    const { state, view } = editor
-    const { empty, from, to, $from } = state.selection
-    const isAtEdge =
-      $from.depth === 1 && $from.parentOffset === (direction < 0 ? 0 : $from.parent.content.size)
-    const neighbour = $from.index(0) + direction
-    const place = empty && isAtEdge && neighbour >= 0 ? positionOfBlock(state.doc, neighbour) : null
-    const ids = empty ? (place === null ? [] : foldedIdsAt(state, place)) : foldedIdsInRange(state, from, to)
-    if (!ids.length) return false
-    if (direction < 0 && empty && !$from.parent.content.size) return eraseEmptyLine(editor)
-    view.dispatch(state.tr.setMeta(foldPluginKey, { type: 'unfold', ids }))
-    return false
-  }
+/** Backspace and Delete next to a folded section: it opens before its text is touched, and the key goes on from there. */
+export function eraseBesideFold(editor: Editor, isDeleteKey: boolean): true | null {
+  const { state, view } = editor
+  const { empty, from, to, $from } = state.selection
+  const isAtEdge = $from.depth === 1 && $from.parentOffset === (isDeleteKey ? $from.parent.content.size : 0)
+  const neighbour = $from.index(0) + (isDeleteKey ? 1 : -1)
+  const place = empty && isAtEdge && neighbour >= 0 ? positionOfBlock(state.doc, neighbour) : null
+  const ids = empty ? (place === null ? [] : foldedIdsAt(state, place)) : foldedIdsInRange(state, from, to)
+  if (!ids.length) return null
+  if (!isDeleteKey && empty && !$from.parent.content.size) return eraseEmptyLine(editor)
+  view.dispatch(state.tr.setMeta(foldPluginKey, { type: 'unfold', ids }))
+  return null
+}
 
 /** An empty line below a folded section goes by itself. The caret then leaves the section, for its heading. */
-function eraseEmptyLine({ state, view }: Editor): boolean {
+function eraseEmptyLine({ state, view }: Editor): true {
   const { $from } = state.selection
   const transaction = state.tr.delete($from.before(), $from.after())
   transaction.setSelection(Selection.near(transaction.doc.resolve($from.before()), -1))

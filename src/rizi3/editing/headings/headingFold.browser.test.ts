@@ -74,6 +74,13 @@ test.each([
   ['Enter at its end goes on below the section', 'A|', '{Enter}x', ['A', 'x', 'C', 'c']],
   ['Enter in it opens the section', 'A|B', '{Enter}', ['A', 'B', 'a', 'b', 'C', 'c']],
   ['Backspace in an empty line below takes that line', 'A|', '{Enter}{Backspace}', ['A', 'C', 'c']],
+  [
+    'Backspace in an indented line below outdents it',
+    'A|',
+    '{Enter}{Tab}{Tab}{Backspace}x',
+    ['A', 'x', 'C', 'c'],
+  ],
+  ['Backspace below takes back what typing made', 'A|', '{Enter}- {Backspace}', ['A', '- ', 'C', 'c']],
   ['Backspace at the start of what follows opens the section', '|C', '{Backspace}', ['A', 'a', 'bC', 'c']],
   ['Delete at its end, too', 'A|', '{Delete}', ['Aa', 'b', 'C', 'c']],
 ])('a folded heading: %s', async (_name, place, keys, expected) => {

@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { enterBelowFold, eraseBesideFold } from './foldKeys.ts'
+import { enterBelowFold } from './foldKeys.ts'
 import {
   computeHiddenRanges,
   type FoldState,
@@ -25,11 +25,7 @@ export const HeadingFold = Extension.create<{ docKey: string | null }>({
 
   addOptions: () => ({ docKey: null }),
 
-  addKeyboardShortcuts: () => ({
-    Backspace: eraseBesideFold(-1),
-    Delete: eraseBesideFold(1),
-    Enter: enterBelowFold,
-  }),
+  addKeyboardShortcuts: () => ({ Enter: enterBelowFold }),
 
   addProseMirrorPlugins() {
     return [createHeadingFoldPlugin(this.options.docKey)]

@@ -1,8 +1,9 @@
-import { type Editor, Extension } from '@tiptap/core'
+import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
 import { AllSelection } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
+import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
 
 /** What turns the caret's line into something else, by key. The framework's own keys for more levels of headings give way. */
@@ -19,9 +20,34 @@ export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
   'Mod-Alt--': 'divider',
 }
 
+const backspace: KeyboardShortcutCommand = ({ editor }) =>
+  // What typing turned into something else comes back as it was typed.
+  editor.commands.undoInputRule() ||
+  handleBackspace(editor) ||
+  listItemBackspace(editor) ||
+  joinListAbove(editor)
+
+const deleteKey: KeyboardShortcutCommand = ({ editor }) =>
+  handleBackspace(editor, { isDeleteKey: true }) || joinLineBelow(editor)
+
+/** Comes before the keys of the framework's lists, which come before all others. With Shift or by words is the same here. */
+const EraseKeys = Extension.create({
+  name: 'eraseKeys',
+  priority: 102,
+  addKeyboardShortcuts: () => ({
+    Backspace: backspace,
+    'Shift-Backspace': backspace,
+    'Mod-Backspace': backspace,
+    Delete: deleteKey,
+    'Mod-Delete': deleteKey,
+  }),
+})
+
 /** The keys of a memo that differ from what the editing framework makes of them. */
 export const EditorKeys = Extension.create({
   name: 'editorKeys',
+
+  addExtensions: () => [EraseKeys],
 
   addKeyboardShortcuts() {
     const shortcuts = Object.entries(BLOCK_FORMAT_SHORTCUTS).map(([keys, action]) => [
@@ -30,10 +56,6 @@ export const EditorKeys = Extension.create({
     ])
     return {
       ...Object.fromEntries(shortcuts),
-      // What typing turned into something else comes back as it was typed.
-      Backspace: ({ editor }) =>
-        editor.commands.undoInputRule() || handleBackspace(editor) || listItemBackspace(editor),
-      Delete: ({ editor }) => handleBackspace(editor, { isDeleteKey: true }),
       Enter: ({ editor }) => replaceAll(editor) || handleIndentedEnter(editor),
     }
   },

@@ -4,6 +4,7 @@ import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, TableMap } from '@tiptap/pm/tables'
 import { Platform } from '../../shell/platform.ts'
 import { suppressKeyboard } from '../focus/suppressKeyboard.ts'
+import { eraseBesideFold } from '../headings/foldKeys.ts'
 import { isCaretAtBlockStart, isEmptyBlock, isEmptyParagraph } from './caretPlace.ts'
 import { placeGapCursor, placeGapCursorIfValid } from './gapCursor.ts'
 
@@ -25,6 +26,7 @@ export function handleBackspace(editor: Editor, { isDeleteKey = false } = {}): b
 
 const RULES: readonly Rule[] = [
   outdentLine,
+  eraseBesideFold,
   selectTableAbove,
   selectImageAbove,
   removeLineBelowCard,

@@ -3,8 +3,8 @@ import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { isListItem } from '../listItemAround.ts'
 
 /**
- * Backspace at the start of a later line of a list item: the line joins the one above it, and never leaves the list.
- * What is no plain line is selected instead.
+ * Backspace at the start of a list item takes it out by one level. At the start of a later line of it, the line joins the
+ * one above, and never leaves the list; what is no plain line is selected instead.
  */
 export function listItemBackspace(editor: Editor): boolean {
   const { state, view } = editor
@@ -12,7 +12,8 @@ export function listItemBackspace(editor: Editor): boolean {
   if (!empty || $from.parentOffset > 0 || $from.depth < 2) return false
   const item = $from.node(-1)
   const index = $from.index(-1)
-  if (!isListItem(item.type.name) || index === 0) return false
+  if (!isListItem(item.type.name)) return false
+  if (index === 0) return editor.commands.liftListItem(item.type.name)
 
   const line = $from.parent
   const above = item.child(index - 1)
