@@ -33,6 +33,7 @@ test('a selection is told by the lines in it, a card by itself, and cells are no
 test.each([
   ['its own line', '<p>one |two</p><p>three</p>', 'one two'],
   ['the whole item around an empty line', '<ul><li><p>one</p><p>|</p></li><li><p>two</p></li></ul>', 'one'],
+  ['nothing from an empty cell', '<table><tr><td>one</td><td>|</td></tr></table>', ''],
   ['nothing from an empty line of the memo', '<p>one</p><p>|</p><p>two</p>', ''],
 ])('the text around the caret is %s', (_what, content, selected) => {
   const memo = openMemo(content)
