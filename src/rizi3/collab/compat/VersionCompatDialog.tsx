@@ -112,7 +112,14 @@ function CompatChoice({ choice, checked, onChoose }: ChoiceProps) {
   const tip = TIPS[choice]
   return (
     <div className="memo-compat-choice">
-      <Checkbox type="radio" name="memo-compat-choice" checked={checked} onChange={onChoose}>
+      {/* Also pressed while it is chosen already, it counts: the choice made for the person changes with the answer. */}
+      <Checkbox
+        type="radio"
+        name="memo-compat-choice"
+        checked={checked}
+        onChange={onChoose}
+        onClick={onChoose}
+      >
         {translate(LABELS[choice], PRODUCT)}
       </Checkbox>
       {tip && (

@@ -78,9 +78,10 @@ test('the person can go on reading, as soon as the question for an update had it
   expect(container.ownerDocument.querySelector('.richkit-dialog')).toBeNull()
 })
 
-test.each([
+test.each<[string, { code?: number; success?: boolean } | undefined, number]>([
   ['takes up closes the dialog', { code: 0 }, 0],
   ['refuses is told as such', { success: false }, 0],
+  ['refuses with a number is told as such', { code: -1 }, 0],
   ['forgets is told as such', undefined, 30_000],
 ])('an update that the host %s', async (_what, reply, patience) => {
   host.replies['editor.upgrade.check'] = { data: { hasUpdate: 'true' } }
@@ -94,10 +95,19 @@ test.each([
   expect(asked?.payload).toMatchObject({ reason: 'unknown-node', scope: 'all', unknownNode })
   await pass(patience)
   const dialog = getByRole('alertdialog')
-  if (reply && 'code' in reply) return expect(dialog.query()).toBeNull()
+  if (reply?.code === 0) return expect(dialog.query()).toBeNull()
   await expect.element(dialog).toHaveTextContent("The update hasn't started")
   await getByRole('button', { name: 'Got it' }).click()
   expect(dialog.query()).toBeNull()
+})
+
+test('whoever chose to go on reading is not led to an update by a late answer', async () => {
+  const { getByRole } = await open({ type: 'hologram' })
+  await getByRole('radio', { name: 'Read without updating' }).click()
+  await pass(6000)
+  await expect.element(getByRole('radio', { name: 'Update for this memo' })).not.toBeChecked()
+  await getByRole('button', { name: 'Continue' }).click()
+  expect(host.emitted.some(({ event }) => event === 'editor.upgrade')).toBe(false)
 })
 
 test('with the newest build it only says what is missing, and reports that once', async () => {

@@ -81,7 +81,7 @@ async function requestFromHost(scope: UpgradeScope, unknownNode: UnknownTypeInfo
   const reply = await ask(() =>
     hostBus.emitAsync('editor.upgrade', { reason: 'unknown-node', scope, unknownNode }),
   )
-  return isRecord(reply) && reply.success !== false && !reply.error ? reply : null
+  return isRecord(reply) && reply.success !== false && !reply.error && !reply.code ? reply : null
 }
 
 async function ask(question: () => Promise<unknown>): Promise<unknown> {
