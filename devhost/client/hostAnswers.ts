@@ -15,17 +15,19 @@ export function hostAnswers(send: (command: string, payload: object) => void) {
   const leadTo = (textContent: string, command: string, payload: object) =>
     make('button', { textContent, onclick: () => send(command, payload) })
 
-  function read({ outline, anchor, content, text, ...rest }: Record<string, unknown>): (Node | string)[] {
-    if (Array.isArray(outline))
-      return (outline as OutlineEntry[]).map(({ id, level, text }) => {
-        const heading = leadTo(text, 'editor.scroll.toHeading', { id })
-        heading.style.marginInlineStart = `${level - 1}em`
-        return heading
-      })
-    const words = content || text || rest.preview || rest.error || JSON.stringify(rest, null, 2)
+  function read({ requestId, _source, outline, anchor, ...fields }: Record<string, unknown>): Node[] {
+    const headings = ((outline ?? []) as OutlineEntry[]).map(({ id, level, text }) => {
+      const heading = leadTo(text, 'editor.scroll.toHeading', { id })
+      heading.style.marginInlineStart = `${level - 1}em`
+      return heading
+    })
+    if (headings.length) return headings
+    const name = ['error', 'content', 'text', 'preview'].find(field => fields[field])
+    const { [name ?? '']: words, ...rest } = outline ? { outline, ...fields } : fields
     const place = anchor as CommentAnchor | undefined
     return [
-      make('pre', { textContent: String(words) }),
+      ...(words ? [make('pre', { textContent: String(words) })] : []),
+      make('small', { textContent: JSON.stringify(rest) }),
       ...(place ? [leadTo('Go there', 'editor.scroll.toPosition', { anchor: place })] : []),
     ]
   }

@@ -18,14 +18,17 @@ export function hostSearch(
   const button = (label: string, onclick: () => void) =>
     make('button', { type: 'button', textContent: label, onclick })
 
+  const replacing = make('span', {}, [
+    replacement,
+    button('Replace', () => editor()?.commands.replaceCurrent(replacement.value)),
+    button('Replace all', () => editor()?.commands.replaceAll(replacement.value)),
+  ])
   const form = make('form', { className: 'host-search' }, [
     term,
     places,
     button('Previous', () => send('editor.search.input.prev')),
     make('button', { textContent: 'Next' }),
-    replacement,
-    button('Replace', () => editor()?.commands.replaceCurrent(replacement.value)),
-    button('Replace all', () => editor()?.commands.replaceAll(replacement.value)),
+    replacing,
   ])
   term.oninput = () => {
     if (term.value) send('editor.search.input.search', { keyword: term.value })
@@ -37,6 +40,7 @@ export function hostSearch(
   }
   return {
     element: form,
+    replacing,
     /** Takes the editor's report of what it found. */
     show({ keyword, count, index }: SearchReport) {
       places.value = keyword ? `${count && index + 1} / ${count}` : ''

@@ -85,6 +85,10 @@ const BUTTONS: readonly (readonly ToolbarButton[])[] = [
   ],
 ]
 
+/** Of these, the editor tells whether they can be done now. */
+const isReported = (action: ActionName) =>
+  action === 'undo' || action === 'redo' || action === 'indent' || action === 'outdent'
+
 /** Where the editor gets a colour, `none` takes it away. */
 const COLORS = ['none', '#d1433f', '#c77a12', '#2f7d4f', '#2f6fb5', '#8a5cb8']
 const HIGHLIGHTS = ['none', '#fbd9d7', '#fdecc8', '#d5efdd', '#d6e6f7', '#e8dcf5']
@@ -141,11 +145,14 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
     element,
     /** Takes the editor's report of the selection. */
     show(selection: EditorSelectionPayload) {
-      const isOn = ([web, app = web]: readonly [keyof ContainerSelection, string?]) =>
-        'formatStyle' in selection ? selection.formatStyle.includes(app) : Boolean(selection[web])
+      const says = (web: keyof ContainerSelection, app: string = web) =>
+        'formatStyle' in selection && !(web in selection)
+          ? selection.formatStyle.includes(app)
+          : Boolean((selection as ContainerSelection)[web])
       for (const [element, { action, state }] of buttons) {
-        if (state) element.ariaPressed = String(isOn(state))
-        if (action === 'undo' || action === 'redo') element.toggleAttribute('disabled', !selection[action])
+        if (state) element.ariaPressed = String(says(...state))
+        const isPossible = action === 'table' ? !selection.inTable : !isReported(action) || says(action)
+        element.toggleAttribute('disabled', !isPossible)
       }
     },
   }

@@ -25,6 +25,7 @@ export function memoCommands(
       { label: 'Read-only', cmdId: 'editor.config', params: { forceReadonly: true } },
       { label: 'Editable', cmdId: 'editor.config', params: { forceReadonly: false } },
       { label: 'No newer build', cmdId: 'editor.config', params: { hasNewerBuild: false } },
+      { label: 'Refuse upgrades', cmdId: 'editor.config', params: { refusesUpgrades: true } },
       { label: 'New token', run: () => send('auth.token.update') },
       ...(writers.includes(guest)
         ? [{ label: 'Leave the public memo', cmdId: 'editor.public.memo.leave', params: { localId: memo } }]

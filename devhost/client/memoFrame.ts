@@ -48,8 +48,14 @@ export function openMemoFrame(
       return { code: 0 }
     },
     'editor.upgrade.check': () => ({ code: 0, data: { hasUpdate: configuration.hasNewerBuild } }),
-    'editor.upgrade': () => ({ code: 0 }),
-    'editor.package.switch': () => ({ code: 0, data: { status: 'done' } }),
+    'editor.upgrade': () => ({ code: configuration.refusesUpgrades ? -1 : 0 }),
+    'editor.package.switch': () =>
+      configuration.refusesUpgrades ? { code: -1 } : { code: 0, data: { status: 'done' } },
+    // It also comes when the right to write does.
+    'editor.active.change': () => {
+      for (const part of [toolbar.element, search.replacing]) part.inert = !host.page().editor?.isEditable
+      return undefined
+    },
     'editor.selection.change': selection => {
       toolbar.show(selection as never)
       return undefined
@@ -143,6 +149,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     lang: language,
     /** Known to the host alone. */
     hasNewerBuild: true,
+    refusesUpgrades: false,
   }
 }
 
