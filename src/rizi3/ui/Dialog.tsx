@@ -7,7 +7,7 @@ import {
   useFloatingNodeId,
   useInteractions,
 } from '@floating-ui/react'
-import { type ReactNode, useId } from 'react'
+import { Children, type ReactNode, useId } from 'react'
 import { Backdrop } from './Backdrop.tsx'
 import dialogStyles from './Dialog.css?inline'
 import { FloatingRoot } from './FloatingRoot.tsx'
@@ -24,6 +24,7 @@ interface DialogProps {
   /** Called when the person wants it closed: Escape, or a press beside it. Without it, only its buttons close it. */
   onClose?(): void
   title: string
+  /** When it begins with plain text, screen readers read it out as the dialog opens. */
   children?: ReactNode
   /** The buttons at its foot, the main one last. */
   actions?: ReactNode
@@ -49,13 +50,14 @@ function DialogNode({
   initialFocus = 'first',
   className = '',
 }: DialogProps) {
-  const titleId = useId()
+  const id = useId()
   const isPhone = useIsPhone()
   const nodeId = useFloatingNodeId()
   const close = () => onClose?.()
   const { refs, context } = useFloating({ nodeId, open, onOpenChange: close })
   const { getFloatingProps } = useInteractions([useDismiss(context, { outsidePress: false })])
   if (!open) return <FloatingNode id={nodeId} />
+  const beginsWithText = typeof Children.toArray(children)[0] === 'string'
 
   const dialog = (
     <FloatingFocusManager context={context} initialFocus={initialFocus === 'first' ? 0 : refs.floating}>
@@ -65,12 +67,17 @@ function DialogNode({
         {...getFloatingProps({
           role: onClose ? 'dialog' : 'alertdialog',
           'aria-modal': true,
-          'aria-labelledby': titleId,
+          'aria-labelledby': `${id}-title`,
+          'aria-describedby': beginsWithText ? `${id}-body` : undefined,
         })}
       >
-        <h2 id={titleId}>{title}</h2>
-        {children && <div className="richkit-dialog-body">{children}</div>}
-        {actions && <footer>{actions}</footer>}
+        <h2 id={`${id}-title`}>{title}</h2>
+        {children && (
+          <div id={`${id}-body`} className="richkit-dialog-body">
+            {children}
+          </div>
+        )}
+        {actions && <div className="richkit-dialog-actions">{actions}</div>}
       </div>
     </FloatingFocusManager>
   )

@@ -47,7 +47,7 @@ test('in a shadow root, controls have their styles, and close, open and return t
   await expect.poll(focused).toBe('Colour')
 })
 
-test('a dialog keeps the focus inside and gives it back', async () => {
+test('a dialog tells what it asks, keeps the focus inside and gives it back', async () => {
   const container = shadowRoot.appendChild(document.createElement('div'))
   const buttons = (
     <>
@@ -62,10 +62,14 @@ test('a dialog keeps the focus inside and gives it back', async () => {
     screen.rerender(
       <>
         <Button>Ask</Button>
-        <Dialog open={open} onClose={() => void show(false)} title="Delete this table?" actions={buttons} />
+        <Dialog open={open} onClose={() => void show(false)} title="Delete this table?" actions={buttons}>
+          Its rows go with it.
+        </Dialog>
       </>,
     )
   await show(true)
+  const dialog = page.getByRole('dialog', { name: 'Delete this table?' })
+  await expect.element(dialog).toHaveAccessibleDescription('Its rows go with it.')
   await expect.poll(focused).toBe('Cancel')
   await userEvent.keyboard('{Tab}{Tab}')
   await expect.poll(focused).toBe('Cancel')
