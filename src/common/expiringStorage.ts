@@ -36,10 +36,9 @@ export const ExpiringLocalStorage: ExpiringStorage = {
   },
   getItem: key =>
     attempt('[Storage]', () => {
-      const expiry = localStorage.getItem(expiryOf(key))
-      if (expiry === null || Date.now() <= Number.parseInt(expiry, 10)) return localStorage.getItem(key)
-      ExpiringLocalStorage.removeItem(key)
-      return null
+      const expiry = Number.parseInt(localStorage.getItem(expiryOf(key)) ?? '', 10)
+      if (Date.now() > expiry) ExpiringLocalStorage.removeItem(key)
+      return localStorage.getItem(key)
     }),
   removeItem(key) {
     attempt('[Storage]', () => {
