@@ -3,7 +3,7 @@ import { newToken, people } from '../people.ts'
 import { commandPanel, type PanelButton } from './commandPanel.ts'
 import { openContainerFrame } from './containerFrame.ts'
 import { divideRoom } from './divideRoom.ts'
-import { openNativeFrame } from './nativeFrame.ts'
+import { type Device, openNativeFrame } from './nativeFrame.ts'
 import { requestServer, type ServerRequest } from './requestServer.ts'
 import { trafficLog } from './trafficLog.ts'
 import { usualAnswers } from './usualAnswers.ts'
@@ -27,10 +27,10 @@ export function openHostSideRoom(room: HTMLElement): () => void {
   /** What the shown host calls the event with the configuration. */
   let configEvent = ''
 
-  function showInApp() {
+  function showInApp(device: Device) {
     shown?.close()
     configEvent = 'editor.config'
-    const app = openNativeFrame(stage, { page: PAGE, device: 'iPhone', answers, onTraffic: log.add })
+    const app = openNativeFrame(stage, { page: PAGE, device, answers, onTraffic: log.add })
     app.frame.onload = () => app.send(configEvent, memo('first-memo'))
     shown = app
   }
@@ -55,7 +55,8 @@ export function openHostSideRoom(room: HTMLElement): () => void {
   const panel = commandPanel(
     {
       Host: [
-        { label: 'Native app', run: showInApp },
+        { label: 'App on iOS', run: () => showInApp('iPhone') },
+        { label: 'App on Android', run: () => showInApp('Android') },
         { label: 'Container', run: () => showInContainer(false) },
         { label: 'Container with a shadow root', run: () => showInContainer(true) },
       ],
@@ -68,6 +69,6 @@ export function openHostSideRoom(room: HTMLElement): () => void {
     (event, params) => shown.send(String(event), params),
   )
   const stage = divideRoom(room, [panel, log.element])
-  showInApp()
+  showInApp('iPhone')
   return () => shown.close()
 }

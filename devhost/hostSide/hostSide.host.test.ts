@@ -7,7 +7,8 @@ const browser = browserForTests()
 const HEADING = { commandId: 'editor.block.heading', payload: { level: 2 } }
 
 test.each<{ host: string; language: string; command: string; content: object }>([
-  { host: 'Native app', language: '无法', command: 'editor.block.heading', content: { level: 2 } },
+  { host: 'App on iOS', language: '无法', command: 'editor.block.heading', content: { level: 2 } },
+  { host: 'App on Android', language: '无法', command: 'editor.block.heading', content: { level: 2 } },
   { host: 'Container', language: '要約', command: 'toolbar.command.block', content: HEADING },
   {
     host: 'Container with a shadow root',
@@ -29,7 +30,7 @@ test.each<{ host: string; language: string; command: string; content: object }>(
   await page.getByLabel('Content as JSON').fill(JSON.stringify(content))
   await press(page, 'Send')
   await shows(page, 'Command', new RegExp(`^${JSON.stringify(HEADING)}$`))
-  if (host !== 'Native app') {
+  if (!host.startsWith('App')) {
     await press(page, 'Speak Chinese (container)')
     await shows(page, 'Text', /无法/)
   }
