@@ -1,20 +1,23 @@
 import { spawn } from 'node:child_process'
 import { startHost } from './server.ts'
 
-const port = Number(process.env.PORT ?? 5180)
+const port = process.env.PORT || '5180'
 
 try {
-  const host = await startHost({ port })
+  const host = await startHost({ port: Number(port) })
   console.log(`The development host is open at ${host.url}`)
   if (!process.env.CI) openInBrowser(host.url)
 } catch (error) {
-  const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
-  console.error(
-    taken
-      ? `Port ${port} is taken: stop what uses it, or name another one in the environment variable PORT.`
-      : `The development host could not start: ${(error as Error).message}`,
-  )
+  console.error(sentenceFor(error as NodeJS.ErrnoException))
   process.exit(1)
+}
+
+function sentenceFor({ code, message }: NodeJS.ErrnoException): string {
+  if (code === 'EADDRINUSE')
+    return `Port ${port} is taken: stop what uses it, or name another one in the environment variable PORT.`
+  if (code === 'ERR_SOCKET_BAD_PORT')
+    return `The environment variable PORT must be a number from 1 to 65535. It is "${port}".`
+  return `The development host could not start: ${message}`
 }
 
 function openInBrowser(url: string) {

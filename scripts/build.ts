@@ -5,3 +5,4 @@ import { PAGES } from './pages.ts'
 
 await rm('dist', { recursive: true, force: true })
 await Promise.all(PAGES.map(page => build(pageConfig(page))))
+console.log('The pages stand in dist/')

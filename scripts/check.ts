@@ -10,10 +10,9 @@ const TEXTS = 'src/rizi3/texts'
 const sources = ['src', 'devhost', 'scripts']
   .flatMap(filesIn)
   .filter(file => /\.[cm]?tsx?$/.test(file) && !/\.(test|bench)\./.test(file))
+const tools = [run('biome', 'check', '--error-on-warnings'), run('tsc')]
 const faults = [...importFaults(readImports()), ...textFaults(readTexts(), readAskedKeys())]
 for (const fault of faults) console.error(fault)
-
-const tools = [run('biome', 'check', '--error-on-warnings'), run('tsc')]
 process.exit(faults.length || tools.includes(false) ? 1 : 0)
 
 function run(tool: string, ...options: string[]): boolean {

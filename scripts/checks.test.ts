@@ -4,7 +4,11 @@ import { keysAskedFor, textFaults } from './texts.ts'
 
 test.each([
   ['a lower floor', { 'src/rizi3/app/a.ts': ['src/rizi3/shell/b.ts'] }, []],
-  ['a higher floor', { 'src/rizi3/shell/a.ts': ['src/rizi3/app/b.ts'] }, ['imports upwards']],
+  [
+    'a higher floor, which leads back',
+    { 'src/rizi3/shell/a.ts': ['src/rizi3/app/b.ts'], 'src/rizi3/app/b.ts': ['src/rizi3/shell/a.ts'] },
+    ['imports upwards'],
+  ],
   ['another page', { 'src/memo2/a.ts': ['src/email/b.ts'] }, ['another page']],
   ['the editor, from a small page', { 'src/memo2/a.ts': ['src/rizi3/shell/b.ts'] }, ['another page']],
   [
@@ -14,7 +18,7 @@ test.each([
       'src/common/b.ts': ['src/common/c.ts'],
       'src/common/c.ts': ['src/common/a.ts'],
     },
-    ['circle: src/common/a.ts, src/common/b.ts, src/common/c.ts'],
+    ['circle: src/common/a.ts → src/common/b.ts → src/common/c.ts → src/common/a.ts'],
   ],
   ['a folder outside the plan', { 'src/new/a.ts': [] }, ['stands on no floor']],
 ])('importing %s', (_name, imports, faults) => {

@@ -32,7 +32,7 @@ export type Imports = ReadonlyMap<string, readonly string[]>
 
 /** What is wrong with the way files import each other, a sentence for each fault. */
 export function importFaults(imports: Imports): string[] {
-  return [...importsPointingUp(imports), ...circles(imports)]
+  return [...importsPointingUp(imports), ...circle(imports)]
 }
 
 function importsPointingUp(imports: Imports): string[] {
@@ -40,7 +40,7 @@ function importsPointingUp(imports: Imports): string[] {
   for (const [file, targets] of imports) {
     const from = floorOf(file)
     if (from === undefined) {
-      faults.push(`${file} stands on no floor`)
+      faults.push(`${file} stands on no floor of scripts/floors.ts`)
       continue
     }
     for (const target of targets) {
@@ -65,27 +65,21 @@ function leavesItsPage(file: string, target: string): boolean {
   return !target.startsWith('src/common/') && !target.startsWith('src/bridge/')
 }
 
-/** Every group of files that import each other in a circle, found by Tarjan's method. */
-function circles(imports: Imports): string[] {
-  const order = new Map<string, number>()
-  const lowest = new Map<string, number>()
-  const open: string[] = []
-  const found: string[] = []
+/** The shortest circle found, file by file. Circles that lead through several floors point up somewhere: that is told. */
+function circle(imports: Imports): string[] {
+  const found: string[][] = []
+  const seen = new Set<string>()
 
-  function visit(file: string) {
-    order.set(file, order.size)
-    lowest.set(file, order.get(file)!)
-    open.push(file)
+  function follow(file: string, path: readonly string[]) {
+    if (path.includes(file)) found.push([...path.slice(path.indexOf(file)), file])
+    if (seen.has(file)) return
+    seen.add(file)
     for (const target of imports.get(file) ?? []) {
-      if (!order.has(target)) visit(target)
-      if (open.includes(target)) lowest.set(file, Math.min(lowest.get(file)!, lowest.get(target)!))
+      if (floorOf(target) === floorOf(file)) follow(target, [...path, file])
     }
-    if (lowest.get(file) !== order.get(file)) return
-    const group = open.splice(open.indexOf(file))
-    if (group.length > 1 || imports.get(file)?.includes(file))
-      found.push(`Imports run in a circle: ${group.join(', ')}`)
   }
 
-  for (const file of imports.keys()) if (!order.has(file)) visit(file)
-  return found
+  for (const file of imports.keys()) follow(file, [])
+  const [shortest] = found.sort((a, b) => a.length - b.length)
+  return shortest ? [`Imports run in a circle: ${shortest.join(' → ')}`] : []
 }
