@@ -14,6 +14,17 @@ const TYPED = new Set(['text', 'longText', 'number', 'url'])
 const MOST_ROWS = 200
 const ARROWS = { none: '', asc: ' ↑', desc: ' ↓' }
 
+/** A row on the page. It and its cells last as long as they are shown, since somebody may be typing in one. */
+interface Line {
+  element: HTMLElement
+  /** By column and its type. */
+  cells: ReadonlyMap<string, HTMLElement>
+  end: HTMLElement
+  /** What it shows. */
+  record?: GridRecord
+  fields?: readonly GridField[]
+}
+
 /** The rows of a view as plain text. Cells that hold text or numbers can be written. */
 export function tableRows(
   { actions, sendCursor }: GridSession,
@@ -31,15 +42,14 @@ export function tableRows(
     }),
   ])
   const element = make('main', {}, [make('table', {}, [head, body]), note, invitation])
-  const shown = new Map<string, { record: GridRecord; line: HTMLTableRowElement }>()
+  let lines = new Map<string, Line>()
   let columns: readonly GridField[] = []
   let query: ViewQuery | null | undefined
 
   function cell({ rowId }: GridRecord, field: GridField): HTMLElement {
-    const { fieldId, name, uidt } = field
+    const { fieldId, uidt } = field
     if (!TYPED.has(specOf(uidt).input ?? '')) return make('td')
     const input = make('input', {
-      ariaLabel: name,
       onfocus: () => sendCursor({ focusCell: { rowId, fieldId } }),
       onblur: () => sendCursor({ focusCell: null }),
       onchange: () =>
@@ -67,49 +77,42 @@ export function tableRows(
     return make('th', { scope: 'col' }, [sort, remove])
   }
 
-  function newLine(record: GridRecord): HTMLTableRowElement {
+  function newLine({ rowId }: GridRecord): Line {
     const remove = make('button', {
       textContent: '×',
       title: 'Delete the row',
       ariaLabel: 'Delete the row',
-      onclick: () => void actions.deleteRow(record.rowId).catch(() => {}),
+      onclick: () => void actions.deleteRow(rowId).catch(() => {}),
     })
-    return make('tr', {}, [...columns.map(field => cell(record, field)), make('td', {}, [remove])])
+    return { element: make('tr'), cells: new Map(), end: make('td', {}, [remove]) }
   }
 
-  function fill(line: HTMLTableRowElement, record: GridRecord) {
-    for (const [place, field] of columns.entries()) {
-      const text = valueToText(record[field.fieldId], field)
-      const input = line.cells[place].querySelector('input')
-      if (!input) line.cells[place].textContent = text
-      // Nobody's words are replaced while they are typed.
-      else if (input !== document.activeElement || input.value === input.defaultValue) input.value = text
-      if (input) input.defaultValue = text
+  function lineOf(record: GridRecord, fields: readonly GridField[]): Line {
+    const line = lines.get(record.rowId) ?? newLine(record)
+    if (line.record === record && line.fields === fields) return line
+    const cells = new Map<string, HTMLElement>()
+    for (const field of fields) {
+      const key = `${field.fieldId} ${field.uidt}`
+      const place = line.cells.get(key) ?? cell(record, field)
+      fill(place, record, field)
+      cells.set(key, place)
     }
+    arrange(line.element, [...cells.values(), line.end])
+    return { ...line, cells, record, fields }
   }
 
   function show() {
     const { fields, records, allRecords, loading } = store.snapshot()
-    if (fields !== columns) {
+    if (fields !== columns || query !== store.getViewConfig()) {
       columns = fields
-      query = undefined
-      shown.clear()
-      body.replaceChildren()
-    }
-    if (query !== store.getViewConfig()) {
       query = store.getViewConfig()
       head.replaceChildren(make('tr', {}, [...fields.map(heading), make('td')]))
     }
-    const visible = records.slice(0, MOST_ROWS)
-    const lines = visible.map(record => {
-      const known = shown.get(record.rowId)
-      const line = known?.line ?? newLine(record)
-      if (known?.record !== record) fill(line, record)
-      shown.set(record.rowId, { record, line })
-      return line
-    })
-    const isSame = lines.length === body.rows.length && lines.every((line, at) => body.rows[at] === line)
-    if (!isSame) body.replaceChildren(...lines)
+    lines = new Map(records.slice(0, MOST_ROWS).map(record => [record.rowId, lineOf(record, fields)]))
+    arrange(
+      body,
+      [...lines.values()].map(line => line.element),
+    )
     const isOpening = loading || !fields.length
     invitation.hidden = isOpening || allRecords.length > 0
     note.textContent = records.length > MOST_ROWS ? `and ${records.length - MOST_ROWS} more rows` : ''
@@ -118,4 +121,28 @@ export function tableRows(
   }
   show()
   return { element, show }
+}
+
+function fill(cell: HTMLElement, record: GridRecord, field: GridField) {
+  const text = valueToText(record[field.fieldId], field)
+  const input = cell.querySelector('input')
+  if (!input) {
+    cell.textContent = text
+    return
+  }
+  // Nobody's words are replaced while they are typed.
+  if (input !== document.activeElement || input.value === input.defaultValue) input.value = text
+  input.defaultValue = text
+  input.ariaLabel = field.name
+}
+
+/** Gives a parent these children. The one with the focus isn't moved: it would lose it, and never tell of what was typed. */
+function arrange(parent: HTMLElement, children: readonly HTMLElement[]) {
+  const present = [...parent.children]
+  if (present.length === children.length && present.every((child, at) => child === children[at])) return
+  const at = children.findIndex(child => child.contains(document.activeElement))
+  if (at < 0) return parent.replaceChildren(...children)
+  for (const child of present) if (child !== children[at]) child.remove()
+  parent.prepend(...children.slice(0, at))
+  parent.append(...children.slice(at + 1))
 }
