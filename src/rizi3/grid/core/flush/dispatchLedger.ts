@@ -70,6 +70,10 @@ export function isFrozenElsewhere(
   })
 }
 
+/** The requests of rows and columns that may have left. Wherever their entries move, they have to come along. */
+export const frozenRequests = ({ commandLog }: GridPersistence, tableId: string) =>
+  commandLog.list(tableId, ledgerKey('data', ''))
+
 export type DispatchLedger = ReturnType<typeof createDispatchLedger>
 
 /**

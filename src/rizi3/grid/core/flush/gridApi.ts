@@ -118,7 +118,7 @@ export function createGridFlushApi(wireTableId: () => string, request?: RequestF
       const outbound = outboundRequest(write, wireTableId())
       const { code, data, msg, extend } = await sendTo(outbound.body, request)
       const rolledBack = (extend as { rolledBack?: unknown } | null | undefined)?.rolledBack === true
-      const isNewField = write.kind === 'field/create' && code === 0 && data !== null
+      const isNewField = write.kind === 'field/create' && code === 0 && data
       // The local table id: the field joins the table as this device knows it.
       return { code, msg, data: isNewField ? { ...data, tableId: write.body.tableId } : data, rolledBack }
     },

@@ -1,6 +1,9 @@
+import { isFrozenElsewhere } from '../flush/dispatchLedger.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import type { TableContents } from '../storage/persistence.ts'
 import { viewWritesOverlap } from '../views/viewWrites.ts'
-import { isAttemptBound, isCellWrite } from './cellWrites.ts'
+import { isOpen } from './blocked.ts'
+import { isAttemptBound, isCellWrite, requestToSend } from './cellWrites.ts'
 import { OpenRequests } from './order.ts'
 import { fieldIdsOf } from './remapRequest.ts'
 
@@ -8,16 +11,27 @@ import { fieldIdsOf } from './remapRequest.ts'
  * The entries that the native app may upload now. It sends them as they are and knows nothing of columns that are still
  * being made, so without `ordered` nothing behind a field write goes, but for view writes that don't name its field.
  */
-export function entriesToHandOff(ops: readonly JournalEntry[], ordered: boolean): JournalEntry[] {
+export function entriesToHandOff(
+  { ops, commands }: Pick<TableContents, 'ops' | 'commands'>,
+  ordered: boolean,
+): JournalEntry[] {
+  // The page and the app send without knowing of each other, so nothing goes that has to follow a write which stays.
+  const staying = new OpenRequests()
+  const withApp = new OpenRequests()
   return ops.filter((entry, place) => {
+    if (!isOpen(entry)) return false
     const earlier = ops.slice(0, place)
-    return (
+    const request = requestToSend(entry)
+    const mayGo =
       entry.status === 'pending' &&
-      !entry.view &&
+      !staying.holdBack(request) &&
+      !isFrozenElsewhere(commands, entry.opId, new Set([entry.opId])) &&
       (ordered || !waitsForFields(entry, earlier)) &&
-      (!isCellWrite(entry) || isWhole(entry, earlier)) &&
+      (!isCellWrite(entry) || (isWhole(entry) && !withApp.holdBack(request))) &&
       !followsOpenViewWrite(entry, earlier)
-    )
+    if (entry.status === 'handedOff') withApp.add(request)
+    else if (!mayGo) staying.add(request)
+    return mayGo
   })
 }
 
@@ -29,14 +43,8 @@ function waitsForFields(entry: JournalEntry, earlier: readonly JournalEntry[]): 
   return entry.request.kind !== 'view/config' || fieldIdsOf(entry.request).some(id => changed.includes(id))
 }
 
-/** Never sent, complete, and behind no earlier write of its cells that could still arrive. */
-function isWhole(entry: JournalEntry, earlier: readonly JournalEntry[]): boolean {
-  if (entry.supersededCells?.length || isAttemptBound(entry)) return false
-  const open = new OpenRequests()
-  for (const each of earlier)
-    if (each.status === 'inflight' || each.status === 'handedOff') open.add(each.request)
-  return !open.holdBack(entry.request)
-}
+/** Never sent, and with all of its cells. */
+const isWhole = (entry: JournalEntry) => !entry.supersededCells?.length && !isAttemptBound(entry)
 
 function followsOpenViewWrite({ request }: JournalEntry, earlier: readonly JournalEntry[]): boolean {
   if (request.kind !== 'view/config') return false

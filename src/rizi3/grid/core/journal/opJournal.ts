@@ -53,7 +53,12 @@ export interface Dispatch {
   request: GridRequest
   entries: readonly JournalEntry[]
   /** A command that is stored in the same step. */
-  record?: { key: string; value: unknown }
+  record?: StoredCommand
+}
+
+export interface StoredCommand {
+  key: string
+  value: unknown
 }
 
 export type OpJournal = ReturnType<typeof createOpJournal>
@@ -279,9 +284,13 @@ export function createOpJournal(options: JournalOptions) {
 
     /**
      * Takes over entries of the host's queue, or, as orphans, those that were written under another key of this table.
-     * Those that are known already, or were replaced since, stay out.
+     * Those that are known already, or were replaced since, stay out. `frozen` are the requests in which they may have left.
      */
-    async adopt(entries: readonly JournalEntry[], orphans = false): Promise<JournalEntry[]> {
+    async adopt(
+      entries: readonly JournalEntry[],
+      orphans = false,
+      frozen: readonly StoredCommand[] = [],
+    ): Promise<JournalEntry[]> {
       const takeOpsFrom = orphans ? entries[0]?.tableId : undefined
       const adopted = await change(
         ({ ops, meta, commands }) => {
@@ -309,6 +318,7 @@ export function createOpJournal(options: JournalOptions) {
           return {
             ops: [...ops, ...added],
             commands: new Map<string, unknown>([
+              ...frozen.map(({ key, value }) => [key, value] as const),
               [QUEUE_COUNTER, counted],
               ...(viewState && !work ? [[VIEW_WORK_STATE, viewState] as const] : []),
             ]),
@@ -323,8 +333,8 @@ export function createOpJournal(options: JournalOptions) {
 
     /** Marks the entries that the native app may upload from now on. `blocked` says that others stay behind. */
     handOff: ({ ordered = false } = {}): Promise<{ ops: JournalEntry[]; blocked: boolean }> =>
-      change(({ ops }) => {
-        const chosen = new Set(entriesToHandOff(ops, ordered))
+      change(({ ops, commands }) => {
+        const chosen = new Set(entriesToHandOff({ ops, commands }, ordered))
         const handedOff: JournalEntry[] = []
         const next = ops.map(entry => {
           if (!chosen.has(entry)) return entry

@@ -52,7 +52,16 @@ function isStale(entry: JournalEntry, preserveRecovery: boolean): boolean {
 
 function backToPending(entry: JournalEntry): JournalEntry {
   const { nextRetryAt: _, ...pending } = { ...entry, status: 'pending' as const }
-  return isCellWrite(entry) ? { ...pending, cellAttempt: entry.cellAttempt ?? entry.request } : pending
+  return entry.status === 'handedOff' ? mayHaveLeft(pending) : boundToAttempt(pending)
+}
+
+function boundToAttempt(entry: JournalEntry): JournalEntry {
+  return isCellWrite(entry) ? { ...entry, cellAttempt: entry.cellAttempt ?? entry.request } : entry
+}
+
+/** A write that the native app may have uploaded counts as tried, so that it is neither merged with others nor cancelled. */
+export function mayHaveLeft(entry: JournalEntry): JournalEntry {
+  return entry.view ? entry : boundToAttempt({ ...entry, attempts: Math.max(entry.attempts, 1) })
 }
 
 /** Older versions saved a view's whole configuration at once; a field that such a write doesn't know would lose its place. */

@@ -6,7 +6,7 @@ import { createFlusher, type FlushResult } from '../flush/flusher.ts'
 import { outboundRequest } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
 import { changesLeft, effectivePatch, isCellWrite, type SupersededEntry } from '../journal/cellWrites.ts'
-import { createOpJournal } from '../journal/opJournal.ts'
+import { createOpJournal, type StoredCommand } from '../journal/opJournal.ts'
 import type { GridField } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
@@ -27,6 +27,7 @@ import { createLiveEvents } from './liveEvents.ts'
 import { followOtherTabs } from './otherTabs.ts'
 import { createPresetData } from './presetData.ts'
 import { createPromotion } from './promotion.ts'
+import { createQueueReports } from './queueReports.ts'
 import { logPlaceOf } from './readServer.ts'
 import { countEdits, createRecovery } from './recovery.ts'
 import { refusedWrite } from './refusedWrite.ts'
@@ -36,9 +37,7 @@ import { createSettling } from './settling.ts'
 import { patchesFor } from './tablePatches.ts'
 import { createTrackedWrites } from './trackedWrites.ts'
 import { createWakeUp } from './wakeUp.ts'
-import { toWireOp } from './wireOp.ts'
 
-const REPORT_DELAY_MS = 50
 const NOTHING_FLUSHED: FlushResult = { units: [], cancelled: [], needsResync: false }
 
 export type GridSession = ReturnType<typeof createGridSession>
@@ -176,6 +175,7 @@ export function createGridSession(options: GridSessionOptions) {
     },
     queueChanged,
   }
+  const queueReports = createQueueReports(parts, reportBehind)
   const promotion = createPromotion(parts, actions)
   const catchingUp = createCatchingUp(parts, promotion.ensure, caughtUp)
   const liveEvents = createLiveEvents(parts, mode => void catchingUp.catchUp(mode))
@@ -217,6 +217,7 @@ export function createGridSession(options: GridSessionOptions) {
     store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
     if (refused.length) tellRefused(refused)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
+    queueReports.follow(update.ops)
     hasUnclear = update.ops.some(isConfirmed)
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     const isBehind = update.meta.needsCalibration || update.missed > 0
@@ -265,20 +266,8 @@ export function createGridSession(options: GridSessionOptions) {
     })
   }
 
-  let queueReport: ReturnType<typeof setTimeout> | undefined
-  /** Tells the host what waits, once for all that happens within a moment: most writes are at the server by then. */
   function queueChanged() {
-    if (!options.onQueueChange) return
-    queueReport ??= setTimeout(async () => {
-      queueReport = undefined
-      try {
-        const ops = await journal.peek()
-        if (!isActive()) return
-        options.onQueueChange!({ clientId, pending: ops.filter(isUnsent).length, ops: ops.map(toWireOp) })
-      } catch (error) {
-        reportBehind(error)
-      }
-    }, REPORT_DELAY_MS)
+    queueReports.changed()
   }
 
   /** Sends soon; writes of one go share the flush. */
@@ -351,7 +340,7 @@ export function createGridSession(options: GridSessionOptions) {
     if (isOver) return
     isOver = true
     leaveOtherTabs()
-    clearTimeout(queueReport)
+    queueReports.dispose()
     wakeUp.dispose()
     settling.dispose()
     inbox.dispose()
@@ -397,9 +386,13 @@ export function createGridSession(options: GridSessionOptions) {
       return handOff.adoptFrom(oldTableId)
     },
     /** Takes writes over that were made before this account was known, with the columns that they need. */
-    async takeOver(entries: readonly JournalEntry[], fields: readonly GridField[]): Promise<void> {
+    async takeOver(
+      entries: readonly JournalEntry[],
+      frozen: readonly StoredCommand[],
+      fields: readonly GridField[],
+    ): Promise<void> {
       await coordinator.patchMeta(meta => (meta.fields.length ? {} : { fields }))
-      await journal.adopt(entries)
+      await journal.adopt(entries, false, frozen)
       await openFromCache()
       requestFlush()
     },

@@ -1,6 +1,7 @@
 import { migrateValue } from '../actions/migrateValue.ts'
 import { defaultFieldName } from '../defaultFieldName.ts'
 import { sortTextOf } from '../displayText.ts'
+import { frozenRequests } from '../flush/dispatchLedger.ts'
 import { createGridFlushApi, createGridSyncApi, createViewManagementApi } from '../flush/gridApi.ts'
 import { subscribeTableIds } from '../identity/tableIds.ts'
 import { seedLocalSkeleton } from '../reconcile/localSkeleton.ts'
@@ -186,7 +187,8 @@ async function moveQueue(early: GridSession, request: TableRequest): Promise<voi
     if (!entries.length || accountNow() !== account) return
     const { session, release } = gridSessions.acquire(key, () => openSession(request, account, key))
     try {
-      await session.takeOver(entries, early.store.snapshot().fields)
+      const frozen = await frozenRequests(early.persistence, early.tableId)
+      await session.takeOver(entries, frozen, early.store.snapshot().fields)
       await early.journal.settleSuccess(entries.map(entry => entry.opId))
     } finally {
       release()

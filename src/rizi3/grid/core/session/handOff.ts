@@ -1,9 +1,11 @@
+import { frozenRequests } from '../flush/dispatchLedger.ts'
+import { mayHaveLeft } from '../journal/reviveQueue.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { NativeOutcome } from '../views/nativeOperations.ts'
 import { type ExternalOp, planExternalMerge } from './externalMerge.ts'
 import { isUnsent } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
-import { toWireOp, type WireOp } from './wireOp.ts'
+import { toServerWireOp, type WireOp } from './wireOp.ts'
 
 export interface HandOffOptions {
   /** The native app keeps the order, so writes may follow the columns that they need. */
@@ -52,7 +54,7 @@ export function createHandOff(
 
   /** A write of the host's queue as the journal keeps it. */
   function adoptable(op: ExternalOp): JournalEntry[] {
-    const { request, status: _, data: _data, ...others } = op
+    const { request, status, data: _data, ...others } = op
     if (!request) return []
     const unknown = {
       seq: 0,
@@ -63,7 +65,10 @@ export function createHandOff(
       clientId: options.clientId,
       createdAt: (options.now ?? Date.now)(),
     }
-    return [{ ...unknown, ...others, request, status: 'pending' }]
+    const entry: JournalEntry = { ...unknown, ...others, request, status: 'pending' }
+    if (status === 'blocked') return [{ ...entry, status }]
+    if (status === 'handedOff') return [{ ...mayHaveLeft(entry), status }]
+    return [status === 'failed' ? mayHaveLeft(entry) : entry]
   }
 
   return {
@@ -79,7 +84,9 @@ export function createHandOff(
       const viewOperations = viewManagement ? await drafts.handOff(ordered) : []
       const isLeft = (entry: JournalEntry) => isUnsent(entry) && entry.status !== 'handedOff'
       const blocked = (await journal.listAll()).some(isLeft)
-      const ops = [...writes, ...viewOperations].sort((a, b) => a.seq - b.seq).map(toWireOp)
+      const ops = [...writes, ...viewOperations]
+        .sort((a, b) => a.seq - b.seq)
+        .map(entry => toServerWireOp(entry, options))
       return { ops, blocked }
     },
 
@@ -162,7 +169,9 @@ export function createHandOff(
         })
       }
       if (!entries.length || !parts.isActive()) return 0
-      const { length } = await journal.adopt(entries, true)
+      const frozen = await frozenRequests(persistence, oldTableId)
+      const { length } = await journal.adopt(entries, true, frozen)
+      for (const { key } of frozen) await persistence.commandLog.remove(oldTableId, key)
       options.onTrace?.('queue:adopt-orphan', { 旧键: oldTableId, 新键: tableId, 数: length })
       return length
     },

@@ -1,3 +1,4 @@
+import { outboundRequest } from '../flush/gridApi.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { ViewTarget } from '../model/viewIntent.ts'
 
@@ -46,6 +47,15 @@ export function toWireOp(entry: JournalEntry): WireOp {
     ...(view && { viewId: referenceTo(view.target), dependencies: view.dependencyWriteIds, view }),
     ...(view && viewState && { viewState }),
   }
+}
+
+/** The same with the request as the server reads it: it doesn't know the name that the table has on this device. */
+export function toServerWireOp(
+  entry: JournalEntry,
+  { tableId, wireTableId }: { tableId: string; wireTableId?(): string | undefined },
+): WireOp {
+  if (entry.view) return toWireOp(entry)
+  return toWireOp({ ...entry, request: outboundRequest(entry.request, wireTableId?.() ?? tableId) })
 }
 
 /** The host names views by one id each. */

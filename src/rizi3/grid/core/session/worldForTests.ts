@@ -9,6 +9,7 @@ import { createGridServer } from '../server/gridServer.ts'
 import type { ServerManners } from '../server/operation.ts'
 import { createIdbPersistence, type GridPersistence } from '../storage/persistence.ts'
 import { createGridSession } from './gridSession.ts'
+import type { GridSessionOptions } from './sessionOptions.ts'
 
 /** Something on its way between a tab and the server. */
 interface Message {
@@ -85,7 +86,7 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       })
 
   /** Opens the table on a person's device; all tabs of a person share its storage. */
-  function openTab(person: string): Tab {
+  function openTab(person: string, options: Partial<GridSessionOptions> = {}): Tab {
     const tab = {
       name: `${person}${++tabCount}`,
       person,
@@ -95,7 +96,7 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
     } as unknown as Tab
     const persistence = mortal(createIdbPersistence({ cacheKey: `${person}-${world}` }), () => tab.isAlive)
     const request = requestOf(tab)
-    const syncApi = createGridSyncApi(undefined, request)
+    const syncApi = createGridSyncApi(() => 'table', request)
     tab.session = createGridSession({
       tableId: 'table',
       clientId: tab.name,
@@ -113,6 +114,7 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       onTrace: (event, fields) => {
         if (process.env.GRID_TRACE) console.log(tab.name, event, fields)
       },
+      ...options,
     })
     tabs.push(tab)
     everybody.push(tab)
