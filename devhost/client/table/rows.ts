@@ -4,10 +4,10 @@ import {
   type GridSession,
   specOf,
   toStoredValue,
-  type ViewQuery,
   valueToText,
 } from '../../../src/rizi3/grid/core/index.ts'
 import { make } from '../make.ts'
+import { arrange } from './arrange.ts'
 import { directionOf, type tableViews } from './views.ts'
 
 const TYPED = new Set(['text', 'longText', 'number', 'url'])
@@ -30,7 +30,8 @@ export function tableRows(
   { actions, sendCursor }: GridSession,
   { store, sortBy, hide }: ReturnType<typeof tableViews>,
 ) {
-  const head = make('thead')
+  const head = make('tr')
+  const corner = make('td')
   const body = make('tbody')
   const note = make('p')
   const invitation = make('section', { hidden: true }, [
@@ -41,10 +42,9 @@ export function tableRows(
       onclick: () => void actions.addRow().then(() => body.querySelector('input')?.focus()),
     }),
   ])
-  const element = make('main', {}, [make('table', {}, [head, body]), note, invitation])
+  const element = make('main', {}, [make('table', {}, [make('thead', {}, [head]), body]), note, invitation])
   let lines = new Map<string, Line>()
-  let columns: readonly GridField[] = []
-  let query: ViewQuery | null | undefined
+  let headings = new Map<string, HTMLElement>()
 
   function cell({ rowId }: GridRecord, field: GridField): HTMLElement {
     const { fieldId, uidt } = field
@@ -62,19 +62,19 @@ export function tableRows(
     return make('td', {}, [input])
   }
 
-  function heading({ fieldId, name }: GridField): HTMLElement {
-    const sort = make('button', {
-      textContent: name + ARROWS[directionOf(query?.sorts, fieldId)],
-      title: 'Sort',
-      onclick: () => void sortBy(fieldId),
-    })
-    const remove = make('button', {
-      textContent: '–',
-      title: 'Hide the column',
-      ariaLabel: `Hide ${name}`,
-      onclick: () => void hide(fieldId),
-    })
-    return make('th', { scope: 'col' }, [sort, remove])
+  function newHeading(fieldId: string): HTMLElement {
+    return make('th', { scope: 'col' }, [
+      make('button', { title: 'Sort', onclick: () => void sortBy(fieldId) }),
+      make('button', { textContent: '–', title: 'Hide the column', onclick: () => void hide(fieldId) }),
+    ])
+  }
+
+  function headingOf({ fieldId, name }: GridField): HTMLElement {
+    const heading = headings.get(fieldId) ?? newHeading(fieldId)
+    const [sort, remove] = heading.children
+    sort.textContent = name + ARROWS[directionOf(store.getViewConfig()?.sorts, fieldId)]
+    remove.ariaLabel = `Hide ${name}`
+    return heading
   }
 
   function newLine({ rowId }: GridRecord): Line {
@@ -103,11 +103,8 @@ export function tableRows(
 
   function show() {
     const { fields, records, allRecords, loading } = store.snapshot()
-    if (fields !== columns || query !== store.getViewConfig()) {
-      columns = fields
-      query = store.getViewConfig()
-      head.replaceChildren(make('tr', {}, [...fields.map(heading), make('td')]))
-    }
+    headings = new Map(fields.map(field => [field.fieldId, headingOf(field)]))
+    arrange(head, [...headings.values(), corner])
     lines = new Map(records.slice(0, MOST_ROWS).map(record => [record.rowId, lineOf(record, fields)]))
     arrange(
       body,
@@ -134,15 +131,4 @@ function fill(cell: HTMLElement, record: GridRecord, field: GridField) {
   if (input !== document.activeElement || input.value === input.defaultValue) input.value = text
   input.defaultValue = text
   input.ariaLabel = field.name
-}
-
-/** Gives a parent these children. The one with the focus isn't moved: it would lose it, and never tell of what was typed. */
-function arrange(parent: HTMLElement, children: readonly HTMLElement[]) {
-  const present = [...parent.children]
-  if (present.length === children.length && present.every((child, at) => child === children[at])) return
-  const at = children.findIndex(child => child.contains(document.activeElement))
-  if (at < 0) return parent.replaceChildren(...children)
-  for (const child of present) if (child !== children[at]) child.remove()
-  parent.prepend(...children.slice(0, at))
-  parent.append(...children.slice(at + 1))
 }

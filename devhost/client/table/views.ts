@@ -9,6 +9,7 @@ import {
   type ViewTarget,
 } from '../../../src/rizi3/grid/core/index.ts'
 import { make } from '../make.ts'
+import { arrange } from './arrange.ts'
 
 const NEXT_DIRECTION = { none: 'asc', asc: 'desc', desc: 'none' } as const
 
@@ -16,6 +17,7 @@ const NEXT_DIRECTION = { none: 'asc', asc: 'desc', desc: 'none' } as const
 export function tableViews({ drafts, store: table }: GridSession, report: (error: unknown) => void) {
   const store = createViewStore(table, { textOf: sortTextOf })
   const tabs = make('span', { role: 'group', ariaLabel: 'Views' })
+  let buttons = new Map<string, HTMLElement>()
   let chosen: ViewTarget | undefined
   let shown: ViewEntry | undefined
   let reading = 0
@@ -73,14 +75,16 @@ export function tableViews({ drafts, store: table }: GridSession, report: (error
     store.setColumns(entry.columns)
     store.setViewConfig(entry.config)
     store.setViewId(entry.target.viewId)
-    tabs.replaceChildren(
-      ...entries.map(each => {
-        const state = each.syncState === 'synced' ? '' : ` (${each.syncState})`
-        const tab = button(each.name + state, () => select(each.target))
-        tab.ariaPressed = String(JSON.stringify(each.target) === JSON.stringify(entry.target))
-        return tab
+    buttons = new Map(
+      entries.map(each => {
+        const key = JSON.stringify(each.target)
+        const tab = buttons.get(key) ?? button('', () => select(each.target))
+        tab.textContent = each.name + (each.syncState === 'synced' ? '' : ` (${each.syncState})`)
+        tab.ariaPressed = String(key === JSON.stringify(entry.target))
+        return [key, tab]
       }),
     )
+    arrange(tabs, [...buttons.values()])
     if (document.activeElement !== name) name.value = entry.name
     const { filter } = entry.config
     const [condition] = filter && 'conditions' in filter ? filter.conditions : []

@@ -141,9 +141,7 @@ test('an answer that was stored before a crash settles without asking again', as
   })
   await dying.append(created('a', 'r'))
   void dying.flusher.flush()
-  await vi.waitFor(async () =>
-    expect((await dying.dispatchLedger.read()).records).toMatchObject([{ response: { code: 0 } }]),
-  )
+  await expect.poll(() => dying.dispatchLedger.read()).toMatchObject({ records: [{ response: { code: 0 } }] })
 
   const next = openPage(accepted, { cacheKey })
   await next.journal.load()

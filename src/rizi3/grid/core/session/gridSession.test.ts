@@ -113,6 +113,21 @@ test('a refusal that nobody could tell of is told at the next visit, once', asyn
   expect((await open(world, 'ada')).reports).toEqual([])
 })
 
+test('an edit of a row that somebody else has deleted is told in words, with its value', async () => {
+  const world = createWorld()
+  const [ada, ben] = [await open(world, 'ada'), await open(world, 'ben')]
+  const { rowId } = await ada.session.actions.addRow()
+  await world.calmDown()
+  world.drop(ben)
+  await ada.session.actions.deleteRow(rowId)
+  await world.calmDown()
+  const cell = { rowId, fieldId: fieldOf(ben), value: 'too late' }
+  await ben.session.actions.updateCell(cell)
+  await world.calmDown()
+  const detail = { cells: [cell], reason: 'TARGET_REMOVED' }
+  expect(ben.reports).toMatchObject([{ message: 'common.operation.failed.label', detail }])
+})
+
 test('on a full device nothing that was typed vanishes from the other tab while the first one sends it', async () => {
   const world = createWorld()
   const first = await open(world, 'ada')

@@ -30,7 +30,7 @@ import { createPromotion } from './promotion.ts'
 import { createQueueReports } from './queueReports.ts'
 import { logPlaceOf } from './readServer.ts'
 import { countEdits, createRecovery } from './recovery.ts'
-import { refusedWrite } from './refusedWrite.ts'
+import { expiredWrites, refusedWrite } from './refusedWrite.ts'
 import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
 import { createSettling } from './settling.ts'
@@ -258,12 +258,7 @@ export function createGridSession(options: GridSessionOptions) {
   }
 
   function onExpired(entries: readonly JournalEntry[]) {
-    options.onError?.({
-      kind: 'saveFailed',
-      step: 'journal/expired',
-      message: 'EXPIRED',
-      detail: { count: entries.length, entries },
-    })
+    options.onError?.(expiredWrites(entries))
   }
 
   function queueChanged() {

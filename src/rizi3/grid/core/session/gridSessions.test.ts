@@ -66,8 +66,7 @@ const onServer = (tableId = 'table') => {
 }
 const add = ({ session }: HeldTable, text: string) =>
   session.actions.addRow({ [session.store.snapshot().fields[0].fieldId]: text })
-const untilSent = ({ session }: HeldTable) =>
-  vi.waitFor(async () => expect(await session.unsentCount()).toBe(0))
+const untilSent = ({ session }: HeldTable) => expect.poll(() => session.unsentCount()).toBe(0)
 
 test('what was typed offline survives the page, and another account never sees it', async () => {
   const first = await open()
@@ -86,7 +85,7 @@ test('what was typed offline survives the page, and another account never sees i
   expect(texts(again)).toEqual(['typed offline'])
   isReachable = true
   again.session.requestFlush()
-  await vi.waitFor(() => expect(onServer()).toEqual(['typed offline']), 3000)
+  await expect.poll(() => onServer()).toEqual(['typed offline'])
 })
 
 test('what was typed before the account was known joins its queue', async () => {
@@ -100,13 +99,13 @@ test('what was typed before the account was known joins its queue', async () => 
   account = known
   const table = await open()
   expect(table.session).not.toBe(early.session)
-  await vi.waitFor(() => expect(texts(table)).toEqual(['early']))
+  await expect.poll(() => texts(table)).toEqual(['early'])
   // Whoever still shows the first session goes on typing.
   await add(early, 'later')
-  await vi.waitFor(() => expect(texts(table)).toEqual(['early', 'later']))
+  await expect.poll(() => texts(table)).toEqual(['early', 'later'])
   isReachable = true
   await table.session.reconcile()
-  await vi.waitFor(() => expect(onServer()).toEqual(['early', 'later']), 3000)
+  await expect.poll(() => onServer()).toEqual(['early', 'later'])
   expect(await early.session.journal.listAll()).toEqual([])
 })
 
@@ -130,12 +129,9 @@ test('a table that is taken away goes with its data, the others stay', async () 
 test('the native app uploads the queue and reports what became of it', async () => {
   const table = await open()
   const { session } = table
-  isReachable = false
+  vi.stubGlobal('navigator', { onLine: false })
   await add(table, 'uploaded')
   await add(table, 'failed')
-  await vi.waitFor(async () =>
-    expect((await session.journal.listAll()).map(entry => entry.status)).toEqual(['pending', 'pending']),
-  )
   const { ops, blocked } = await session.handOffQueue()
   expect(blocked).toBe(false)
   expect(ops.map(({ kind, status }) => [kind, status])).toEqual([
@@ -148,12 +144,12 @@ test('the native app uploads the queue and reports what became of it', async () 
     { url: '/note/auth/grid/row/create', body: request.body as unknown as Record<string, unknown> },
     { userId: 'somebody', rightTo: () => 'edit' },
   )
-  isReachable = true
+  vi.unstubAllGlobals()
   await session.settleExternal([
     { opId: ops[0].opId, outcome: 'success' },
     { opId: ops[1].opId, outcome: 'failed' },
   ])
-  await vi.waitFor(() => expect(onServer()).toEqual(['uploaded', 'failed']), 5000)
+  await expect.poll(() => onServer()).toEqual(['uploaded', 'failed'])
   await untilSent(table)
   expect(texts(table)).toEqual(['uploaded', 'failed'])
   expect(await session.journal.listAll()).toEqual([])
@@ -239,7 +235,7 @@ test('a session stands still while the host takes its writes over', async () => 
   await stored
   expect(await session.unsentCount()).toBe(1)
   freeze.resume()
-  await vi.waitFor(() => expect(onServer()).toEqual(['last words']))
+  await expect.poll(() => onServer()).toEqual(['last words'])
 
   const late = session.freezeForRecovery()
   await add(table, 'too late')

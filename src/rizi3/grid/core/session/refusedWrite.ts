@@ -1,6 +1,7 @@
+import { TARGET_REMOVED, UNKNOWN_KIND } from '../journal/blocked.ts'
 import { changesLeft } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
-import type { GridErrorReport } from '../runtime.ts'
+import { type GridErrorReport, t } from '../runtime.ts'
 
 type Refused = Pick<JournalEntry, 'request' | 'lastError' | 'supersededCells'>
 
@@ -10,10 +11,19 @@ export function refusedWrite(write: Refused): GridErrorReport {
   return {
     kind: 'saveFailed',
     step: request.kind,
-    message: lastError,
-    detail: { cells: cellsIn(write), request },
+    message: lastError === TARGET_REMOVED || lastError === UNKNOWN_KIND ? notSaved() : lastError,
+    detail: { cells: cellsIn(write), request, reason: lastError },
   }
 }
+
+/** Tells of the writes that waited too long to be sent. */
+export function expiredWrites(entries: readonly JournalEntry[]): GridErrorReport {
+  const detail = { count: entries.length, entries }
+  return { kind: 'saveFailed', step: 'journal/expired', message: notSaved(), detail }
+}
+
+/** The host shows the message as it stands. The server's reasons are sentences; ours are only codes. */
+const notSaved = () => t('common.operation.failed.label')
 
 function cellsIn({ request, supersededCells }: Refused) {
   const cells = (rowId: string, values: Readonly<Record<string, unknown>>) =>

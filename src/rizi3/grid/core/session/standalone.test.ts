@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { configureGrid, type GridErrorReport } from '../runtime.ts'
 import { handleGridMock } from '../server/standaloneServer.ts'
 import { acquireGridSession, gridSessions, openGridTable } from './gridSessions.ts'
@@ -20,7 +20,7 @@ test('a page without a server has a whole table of its own', async () => {
     onError: report => errors.push(report),
   })
   const { store, actions, history, drafts, unsentCount } = await open()
-  const untilSent = () => vi.waitFor(async () => expect(await unsentCount()).toBe(0), 3000)
+  const untilSent = () => expect.poll(() => unsentCount()).toBe(0)
   const [{ fieldId: name }] = store.snapshot().fields
 
   // Its server names rows and columns itself, and tells of no changes.
@@ -34,7 +34,7 @@ test('a page without a server has a whole table of its own', async () => {
   await actions.deleteField(store.getField(size)!, store.snapshot().fields.length - 1)
   await untilSent()
   await history.undo()
-  await vi.waitFor(() => expect(store.snapshot().records[0]).toMatchObject({ [name]: 'mine', [size]: 12 }))
+  await expect.poll(() => store.snapshot().records[0]).toMatchObject({ [name]: 'mine', [size]: 12 })
 
   drafts.attach(() => true)
   await drafts.admit('operation', { kind: 'create', name: 'Plans' })

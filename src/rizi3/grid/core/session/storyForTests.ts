@@ -3,6 +3,7 @@ import { isConfirmed } from '../journal/blocked.ts'
 import { CODE } from '../model/contract.ts'
 import type { GridField } from '../model/field.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridRequest } from '../model/request.ts'
 import type { GridRecord } from '../model/row.ts'
 import { compareRows } from '../model/sortKeys.ts'
 import type { ServerManners } from '../server/operation.ts'
@@ -19,6 +20,9 @@ interface Saved {
   person: string
   rowId: string
   fieldId: string
+  tab?: Tab
+  /** How many values had been written when this one was stored. */
+  storedAt?: number
 }
 
 interface Story {
@@ -28,8 +32,8 @@ interface Story {
   tried: Saved[]
   /** Rows and columns that each person deleted: what was typed there before may never be sent. */
   deleted: Set<string>
-  /** Taking back and doing again writes the same values once more. */
-  hasUndone: boolean
+  /** Every write of rows that a tab gave its journal. Taking back and doing again writes the same values once more. */
+  written: { tab: Tab; request: GridRequest }[]
   count: number
   doings: Promise<unknown>[]
 }
@@ -55,7 +59,7 @@ async function writeCell(
   if (!row || !field) return
   const value = `v${++story.count}`
   const cell = { rowId: row.rowId, fieldId: field.fieldId }
-  const written = { value, person: tab.person, ...cell }
+  const written = { value, person: tab.person, tab, ...cell }
   story.tried.push(written)
   await actions.updateCell({ ...cell, value })
   return written
@@ -63,7 +67,12 @@ async function writeCell(
 
 async function edit(story: Story, by: number) {
   const saved = await writeCell(story, by)
-  if (saved) story.saved.push(saved)
+  if (saved) noteSaved(story, saved)
+}
+
+function noteSaved(story: Story, saved: Saved) {
+  saved.storedAt = story.count
+  story.saved.push(saved)
 }
 
 async function paste(story: Story, by: number) {
@@ -73,7 +82,7 @@ async function paste(story: Story, by: number) {
     for (let at = 0; at < 4; at++) cells.push(await writeCell(story, by + at * 8, tab, actions))
     return cells
   })
-  story.saved.push(...saved.filter(each => each !== undefined))
+  for (const each of saved) if (each) noteSaved(story, each)
 }
 
 async function add(story: Story, by: number) {
@@ -96,7 +105,6 @@ async function add(story: Story, by: number) {
 async function travel(story: Story, by: number, way: 'undo' | 'redo') {
   const { session, person } = anyTab(story, by)
   const before = session.store.snapshot()
-  story.hasUndone = true
   await session.history[way]()
   const after = session.store.snapshot()
   const left = new Map(after.allRecords.map(record => [record.rowId, record]))
@@ -231,8 +239,14 @@ function deliver(world: World, by: number) {
   if (message) world.take(message).deliver()
 }
 
-async function start({ world }: Story, person: string): Promise<Tab> {
+async function start({ world, written }: Story, person: string): Promise<Tab> {
   const tab = world.openTab(person)
+  const { journal } = tab.session
+  const { append } = journal
+  journal.append = write => {
+    if (write.request.kind.startsWith('row/')) written.push({ tab, request: write.request })
+    return append(write)
+  }
   // A page that can't open its table tries again.
   const open = (): Promise<unknown> => tab.session.openFromCache().catch(open)
   await open()
@@ -278,6 +292,7 @@ async function checkEverybody(story: Story) {
   if (GRID_STORY) console.log(JSON.stringify(story.saved))
   const { feed } = world.server.state.tables.get('table')!
   const log = JSON.stringify(feed)
+  checkLog(story, log)
   // What is typed into a column that somebody deletes goes with it, even when the column comes back.
   const removed = new Set(feed.flatMap(op => (op.type === 'FIELD_DELETE' ? op.changes?.fieldId : [])))
   const told = JSON.stringify(reports)
@@ -285,15 +300,36 @@ async function checkEverybody(story: Story) {
   const named = (each: Saved) => ({ ...each, rowId: names(each.rowId), fieldId: names(each.fieldId) })
   const tried = story.tried.map(named)
   const deleted = new Set([...story.deleted].map(each => each.split(' ').map(names).join(' ')))
-  for (const [place, edit] of story.saved.map(named).entries()) {
-    const later = story.saved.slice(place + 1).map(named)
-    if (isReplaced(edit, later, tried, deleted)) continue
+  for (const edit of story.saved.map(named)) {
+    if (isReplaced(edit, tried, deleted)) continue
     if (removed.has(edit.fieldId)) continue
-    const times = log.split(JSON.stringify(edit.value)).length - 1
-    if (times === 1 || (times > 1 && story.hasUndone)) continue
+    if (log.includes(JSON.stringify(edit.value))) continue
     expect(told, `${edit.value} of ${edit.person} is neither at the server nor reported`).toContain(
       JSON.stringify(edit.value),
     )
+  }
+}
+
+/** No value is in the log more often than it was written, and none behind one that the same tab wrote over it. */
+function checkLog({ written, count }: Story, log: string) {
+  const requests = JSON.stringify(written.map(each => each.request))
+  const timesIn = (text: string, value: unknown) => text.split(JSON.stringify(value)).length - 1
+  for (let number = 1; number <= count; number++) {
+    const value = `v${number}`
+    expect(timesIn(log, value), `times that ${value} is logged`).toBeLessThanOrEqual(timesIn(requests, value))
+  }
+  const latest = new Map<string, number>()
+  for (const { tab, request } of written) {
+    if (request.kind !== 'row/update-cells') continue
+    for (const { rowId, values } of request.body.changes) {
+      for (const [fieldId, value] of Object.entries(values)) {
+        const place = log.indexOf(JSON.stringify(value))
+        if (typeof value !== 'string' || place < 0 || timesIn(requests, value) > 1) continue
+        const cell = `${tab.name} ${rowId} ${fieldId}`
+        expect(place, `place of ${value} in the log`).toBeGreaterThan(latest.get(cell) ?? -1)
+        latest.set(cell, place)
+      }
+    }
   }
 }
 
@@ -311,8 +347,7 @@ async function serverNames({ tabs }: World): Promise<(id: string) => string> {
 
 /** Later edits of the same cell, or the deletion of its row or column, may have come before anything was sent. */
 function isReplaced(
-  { person, rowId, fieldId, value }: Saved,
-  later: readonly Saved[],
+  { person, tab, rowId, fieldId, value }: Saved,
   tried: readonly Saved[],
   deleted: ReadonlySet<string>,
 ): boolean {
@@ -322,8 +357,10 @@ function isReplaced(
   return (
     deleted.has(`${person} ${rowId}`) ||
     deleted.has(`${person} ${fieldId}`) ||
-    // Two tabs of a person store their edits in an order of their own.
-    later.some(isSameCell) ||
+    // Two tabs of a person that write at the same time store their edits in an order of their own.
+    tried.some(
+      each => isSameCell(each) && each.tab && each.tab !== tab && (each.storedAt ?? number) >= number,
+    ) ||
     tried.some(each => isSameCell(each) && Number(each.value.slice(1)) > number)
   )
 }
@@ -356,7 +393,7 @@ export async function play(script: readonly Step[], manners: Partial<ServerManne
     saved: [],
     tried: [],
     deleted: new Set(),
-    hasUndone: false,
+    written: [],
     count: 0,
     doings: [],
   }

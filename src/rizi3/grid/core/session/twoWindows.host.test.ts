@@ -25,6 +25,9 @@ async function openWindow(tableId: string, person: string): Promise<Visitor> {
 
 const press = (place: Page | FrameLocator, name: string) =>
   place.getByRole('button', { name, exact: true }).click()
+/** Presses a button of the server, and waits until the server knows. */
+const steer = ({ window }: Visitor, name: string) =>
+  Promise.all([window.waitForResponse(/\/conditions$/), press(window, name)])
 const shows = ({ table }: Visitor, texts: readonly string[]) =>
   expect
     .poll(() =>
@@ -50,7 +53,7 @@ test('a view made without a server survives its window, and everybody gets it', 
   const haruto = await openWindow('views', 'haruto')
   await shows(haruto, ['banana', 'apple'])
 
-  await press(haruto.window, 'Pull the plug')
+  await steer(haruto, 'Pull the plug')
   await press(anna.table, 'New view')
   const name = anna.table.getByLabel('Name of the view')
   await expect.poll(() => name.inputValue()).toBe('View 2')
@@ -62,7 +65,7 @@ test('a view made without a server survives its window, and everybody gets it', 
 
   const again = await openWindow('views', 'anna')
   await shows(again, ['apple', 'banana'])
-  await press(haruto.window, 'Plug in')
+  await steer(haruto, 'Plug in')
   await press(haruto.table, 'By name')
   await shows(haruto, ['apple', 'banana'])
 }, 90_000)
@@ -78,7 +81,7 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
   await write(anna, 0, 'together')
   await shows(haruto, ['together'])
 
-  await press(haruto.window, 'Pull the plug')
+  await steer(haruto, 'Pull the plug')
   await write(anna, 0, 'typed without a server')
   await press(anna.table, 'Add row')
   await write(anna, 1, 'so was this')
@@ -88,14 +91,14 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
 
   const again = await openWindow(table, 'anna')
   await shows(again, ['typed without a server', 'so was this'])
-  await press(haruto.window, 'Plug in')
+  await steer(haruto, 'Plug in')
   await shows(haruto, ['typed without a server', 'so was this'])
   await says(again, 'Everything is saved')
 
   await press(again.table, 'Add column')
   await write(again, 1, 'in the new column')
   await shows(haruto, ['typed without a server', 'in the new column', 'so was this', ''])
-  await press(haruto.window, 'Refuse the next write')
+  await steer(haruto, 'Refuse the next write')
   await write(again, 0, 'refused')
   await says(again, /^Refused: .*refused/)
   await shows(again, ['typed without a server', 'in the new column', 'so was this', ''])
@@ -124,4 +127,19 @@ test('somebody types on undisturbed while rows and columns arrive, and their row
   await shows(anna, ['banana', '', 'cherry', ''])
   await anna.window.keyboard.type(' pie\n')
   await shows(anna, ['banana', '', 'cherry pie', ''])
+})
+
+test('a press on a view counts although the name that was typed before is saved meanwhile', async () => {
+  const anna = await openWindow(crypto.randomUUID(), 'anna')
+  const views = anna.table.getByRole('group', { name: 'Views' }).getByRole('button')
+  await views.first().waitFor()
+  await press(anna.table, 'New view')
+  await expect.poll(() => views.last().textContent()).toBe('View 2')
+  await expect.poll(() => views.last().getAttribute('aria-pressed')).toBe('true')
+  await anna.table.getByLabel('Name of the view').fill('Mine')
+  await views.first().hover()
+  await anna.window.mouse.down()
+  await expect.poll(() => views.last().textContent()).toBe('Mine')
+  await anna.window.mouse.up()
+  await expect.poll(() => views.first().getAttribute('aria-pressed')).toBe('true')
 })

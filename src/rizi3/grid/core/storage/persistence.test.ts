@@ -150,7 +150,7 @@ test('gives way to a newer version and opens again', async () => {
   const storage = createIdbPersistence({ cacheKey })
   await setRows(storage, row('a'))
   indexedDB.deleteDatabase(`orvik_grid_${cacheKey}`)
-  await vi.waitFor(async () => expect(await storage.rows.listByTable('t')).toEqual([]))
+  await expect.poll(() => storage.rows.listByTable('t')).toEqual([])
 })
 
 test('a hand-over moves everything of a table, once', async () => {
