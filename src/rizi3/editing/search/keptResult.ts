@@ -32,8 +32,17 @@ export function findKept(
   const isInItsLine = surroundings(doc, results[next]).lineId === kept.lineId
   if (isInItsLine && !isWrittenAnew(state, kept.place)) return next
   const alike = results.filter(result => surroundings(doc, result).rest === kept.rest)
-  const moved = alike.find(result => surroundings(doc, result).lineId === kept.lineId) ?? alike[0]
+  const moved =
+    alike.find(result => surroundings(doc, result).lineId === kept.lineId) ??
+    inChangedLine(alike, state.doc, doc)
   return moved ? results.indexOf(moved) : next
+}
+
+/** What stands in a line that a change left alone can't have come there with it. */
+function inChangedLine(results: readonly SearchResult[], before: Node, doc: Node): SearchResult | undefined {
+  const lines = new Set<Node>()
+  before.descendants(node => !node.isTextblock || !lines.add(node))
+  return results.find(({ from }) => !lines.has(doc.resolve(from).parent))
 }
 
 /** Whether the letter that a place was kept by is gone, though the same text may stand elsewhere. */

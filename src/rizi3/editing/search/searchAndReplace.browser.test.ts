@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { sections, seen } from '../headings/testSections.ts'
 import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
 
 afterEach(() => document.body.replaceChildren())
@@ -65,6 +66,37 @@ test('replacing keeps the formatting, opens what is folded, and can be undone pl
   expect(html()).toBe('<p>bird <strong>fishing</strong></p><h1>h</h1><p>fishing</p>')
   memo.setEditable(false)
   expect([memo.commands.replaceCurrent('x'), memo.commands.replaceAll('x')]).toEqual([false, false])
+})
+
+test('a place that was folded away after it was found is shown when it is replaced', () => {
+  const [memo] = openSharedMemo(1, sections('1 A', 'fish')).editors
+  memo.commands.setSearchTerm('fish')
+  memo.commands.command(({ tr, state }) => toggleHeadingFold(tr, state, 'A'))
+  memo.commands.replaceCurrent('bird')
+  expect(seen(memo)).toEqual(['A', 'bird'])
+})
+
+test('replacing leads on to the next place: not back to one that was skipped, nor into what it wrote', () => {
+  const [memo] = openSharedMemo(1, '<p>fish</p>'.repeat(4)).editors
+  memo.commands.setSearchTerm('fish')
+  memo.commands.searchNext()
+  for (const text of ['bird', 'big fish', 'eel', 'cod']) memo.commands.replaceCurrent(text)
+  expect(memo.getText({ blockSeparator: '|' })).toBe('cod|bird|big fish|eel')
+})
+
+test.each<[string, (memo: Editor) => unknown]>([
+  ['joins its line to the one above', memo => memo.chain().setTextSelection(16).joinBackward().run()],
+  ['deletes it', memo => memo.commands.deleteRange({ from: 16, to: 20 })],
+])('the search does not go back to a word that reads the same when somebody %s', (_what, change) => {
+  const lines = ['fish', 'one two', 'fish', 'fish'].map((text, at) => `<p data-id="${at}">${text}</p>`)
+  const { editors, synchronise } = openSharedMemo(2, lines.join(''))
+  const [reader, writer] = editors
+  reader.commands.setSearchTerm('fish')
+  reader.commands.searchNext()
+  change(writer)
+  synchronise()
+  const marks = [...reader.view.dom.querySelectorAll('span')]
+  expect(marks.findIndex(mark => mark.matches('.richkit-search-current'))).toBe(1)
 })
 
 test('replacing everything touches no word in between, and is undone at once', () => {

@@ -4,7 +4,7 @@ import { DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { asOneStep } from '../asOneStep.ts'
-import { revealIn } from '../headings/revealFoldedPos.ts'
+import { revealFoldedPos, revealIn } from '../headings/revealFoldedPos.ts'
 import { comesFromSharedDocument } from '../repairDocument.ts'
 import { scrollToPlace } from '../scrollToPlace.ts'
 import { findKept, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
@@ -84,10 +84,13 @@ export const SearchAndReplace = Extension.create({
         act(tr, { resultIndex: 0 }),
     replaceCurrent: text => props => {
       const { results, resultIndex } = searchKey.getState(props.state)!
-      return replace(props, results.slice(resultIndex, resultIndex + 1), text, {})
+      return replace(props, results.slice(resultIndex, resultIndex + 1), text, ({ from }) => {
+        revealFoldedPos(props.editor, from)
+        // The new text may hold the term itself.
+        return indexFrom(from + text.length, searchKey.getState(props.view.state)!.results)
+      })
     },
-    replaceAll: text => props =>
-      replace(props, searchKey.getState(props.state)!.results, text, { resultIndex: 0 }),
+    replaceAll: text => props => replace(props, searchKey.getState(props.state)!.results, text, () => 0),
   }),
 
   addProseMirrorPlugins: () => [createSearchPlugin()],
@@ -106,20 +109,24 @@ function step(direction: 1 | -1) {
   }
 }
 
-/** Puts the text in place of the results, as one step of the history. A mention is never replaced. */
+/**
+ * Puts the text in place of the results, as one step of the history, and leads to the result that `goOn` names. A mention
+ * is never replaced.
+ */
 function replace(
   { editor, view, tr, dispatch }: CommandProps,
   all: readonly SearchResult[],
   text: string,
-  next: SearchAction,
+  goOn: (replaced: SearchResult) => number,
 ): boolean {
   const results = all.filter(result => !result.isAtom)
   if (!editor.isEditable || !results.length) return false
   if (!dispatch) return true
   tr.setMeta('preventDispatch', true)
   asOneStep(editor, () => replaceSharedText(view.state, results, text))
+  const resultIndex = goOn(results[0])
   const visit = view.state.tr
-  act(visit, next)
+  act(visit, { resultIndex })
   view.dispatch(visit)
   return true
 }
