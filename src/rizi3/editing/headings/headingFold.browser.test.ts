@@ -94,6 +94,15 @@ test.each([
   expect(seen(editor)).toEqual(expected)
 })
 
+test('a list begun below a folded one joins it in sight, and writing goes on in it', async () => {
+  const editor = openMemo(`${sections('1 A')}<ul data-id="list"><li><p>a</p></li></ul>`)
+  editor.commands.setTextSelection(2)
+  await click(editor, 'A')
+  editor.view.focus()
+  await userEvent.keyboard('{Enter}- b')
+  expect(seen(editor)).toEqual(['A', 'ab'])
+})
+
 test('undo shows what it changes', async () => {
   const [editor] = openSharedMemo(1, sections('1 A', 'a', '1 B')).editors
   editor.commands.insertContentAt(positionOf(editor.state.doc, 1) + 1, 'new ')

@@ -2,7 +2,16 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { comesFromSharedDocument } from '../repairDocument.ts'
-import { type FoldAction, type FoldState, getFoldState, isInRanges } from './foldState.ts'
+import {
+  computeHiddenRanges,
+  type FoldAction,
+  type FoldState,
+  type Folds,
+  getFoldState,
+  idsHiding,
+  isInRanges,
+  reduceFoldState,
+} from './foldState.ts'
 
 /** What has to be unfolded, in whole or in part, after a change. */
 export function unfoldsAfter(
@@ -24,8 +33,17 @@ export function unfoldsAfter(
       state.doc.children.slice(first, last + 1).some(block => !unchanged.has(block))
     const ids = [...fold.hidden].filter(([, range]) => hidesChange(range)).map(([id]) => id)
     if (ids.length) actions.push({ type: 'unfold', ids })
+  } else if (isOwnChange && fold.hidden !== foldBefore.hidden && isCaretInChangedBlock(before, state)) {
+    // A new list or quote joins the one above it, which may be hidden: writing goes on there.
+    const hidden = computeHiddenRanges(state.doc, actions.reduce<Folds>(reduceFoldState, fold))
+    const ids = idsHiding(state.doc, hidden, state.selection.head, state.selection.head)
+    if (ids.length) actions.push({ type: 'unfold', ids })
   }
   return actions
+}
+
+function isCaretInChangedBlock(before: EditorState, { selection: { $head } }: EditorState): boolean {
+  return $head.depth > 0 && !before.doc.children.includes($head.node(1))
 }
 
 interface FoldedMemo {
