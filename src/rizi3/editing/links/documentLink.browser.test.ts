@@ -26,6 +26,14 @@ test.each([
   ['an address', '<p>see |</p>', 'example.com/x ', ['https://example.com/x']],
   ['an address in brackets', '<p>|</p>', '(https://a.example) ', ['https://a.example']],
   ['a mail address', '<p>|</p>', 'a@example.com ', ['mailto:a@example.com']],
+  ['an address in Chinese text', '<p>详见|</p>', 'https://a.example/x，谢谢 ', ['https://a.example/x']],
+  [
+    'an address before a full stop',
+    '<p>|</p>',
+    'https://a.example/日本。{Enter}',
+    ['https://a.example/日本'],
+  ],
+  ['no code in Chinese text', '<p><code>见|</code></p>', 'https://a.example ', []],
   ['no code', '<p><code>x|</code></p>', 'https://a.example ', []],
   ['no file name', '<p>|</p>', 'notes.txt ', []],
 ])('typing links %s', async (_what, content, keys, links) => {

@@ -3,6 +3,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import type { EditorContext } from '../editorContext.ts'
 import { comesFromSharedDocument, hasManySteps, repairDocument } from '../repairDocument.ts'
+import { linkAmidWords } from './linkAmidWords.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
 import { linkTarget } from './openLink.ts'
@@ -49,7 +50,10 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
   },
 
   addProseMirrorPlugins() {
-    const plugins = (this.parent?.() ?? []).filter(plugin => !plugin.props.handleClick)
+    const plugins = [
+      new Plugin({ appendTransaction: linkAmidWords }),
+      ...(this.parent?.() ?? []).filter(plugin => !plugin.props.handleClick),
+    ]
     return [
       ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
       createLinkClickPlugin(this),
