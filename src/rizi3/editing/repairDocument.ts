@@ -45,10 +45,7 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
       const changes = transactions.filter(transaction => transaction.docChanged)
       if (!changes.length || changes.some(comesFromSharedDocument)) return null
       const repaired = repair(state, { before: before.doc, ranges: changedRanges(before.doc, changes) })
-      if (!repaired?.docChanged) return null
-      // The sync plugin takes the mark of the last transaction for the whole edit: keep the edit's own.
-      const addToHistory = rootOf(changes[0]).getMeta('addToHistory')
-      return addToHistory === undefined ? repaired : repaired.setMeta('addToHistory', addToHistory)
+      return repaired?.docChanged ? inHistoryWith(changes[0], repaired) : null
     },
     view(view) {
       let timer: ReturnType<typeof setTimeout> | undefined
@@ -80,6 +77,12 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
       }
     },
   })
+}
+
+/** Keeps an edit out of the history, or in it, when something is appended: the sync plugin goes by the last transaction. */
+export function inHistoryWith(edit: Transaction, appended: Transaction): Transaction {
+  const addToHistory = rootOf(edit).getMeta('addToHistory')
+  return addToHistory === undefined ? appended : appended.setMeta('addToHistory', addToHistory)
 }
 
 function changedRanges(before: Node, changes: Transaction[]): ChangedRange[] {

@@ -6,6 +6,7 @@ import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/copyAsJson.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { KeepSelectedBlocks } from '../editing/keepSelectedBlocks.ts'
+import { KeepTypingLooks } from '../editing/keepTypingLooks.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
@@ -57,6 +58,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     CopyAsJson,
     AnchorFlash,
     KeepSelectedBlocks,
+    KeepTypingLooks,
     BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
     SelectOnlyCode,
     EditorKeys,
