@@ -44,16 +44,17 @@ interface Person {
 }
 
 /** Those that were told of: carets are drawn anew with every letter. */
-const strangeColors = new Set<unknown>()
+const strangeColors = new Set<string>()
 
 /** All of this comes from other people's pages. */
 function readUser(user: CaretState['user']): CaretUser {
-  const { name, color } = user ?? {}
+  const name = typeof user?.name === 'string' ? user.name : ''
+  const color = typeof user?.color === 'string' ? user.color : null
   if (color && !/^#[\da-f]{6}$/i.test(color) && !strangeColors.has(color)) {
     strangeColors.add(color)
     console.warn('A user uses an unsupported color format', user)
   }
-  return { name: typeof name === 'string' ? name : '', color: typeof color === 'string' ? color : null }
+  return { name, color }
 }
 
 /** Null when nothing of a table is selected. */

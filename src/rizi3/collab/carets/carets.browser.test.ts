@@ -110,14 +110,17 @@ test('what somebody selects is tinted, also in a header, and moves nothing', asy
   expect(getComputedStyle(mei.view.dom.querySelector('th')!).backgroundImage).toContain('gradient')
 })
 
-test('who has no name and no good colour still has a caret', async () => {
-  const { anna, mei, tell, seen } = open('<p>one</p>', { color: 'url(x)' })
-  anna.view.focus()
-  await tell()
-  expect([seen('caret'), seen('label')]).toEqual([[''], []])
-  const caret = mei.view.dom.querySelector<HTMLElement>('.collaboration-carets__caret')!
-  expect(caret.style.borderColor).toBe('rgb(255, 165, 0)')
-})
+test.each(['url(x)', { toString: 1 }])(
+  'who has no name and no good colour still has a caret',
+  async color => {
+    const { anna, mei, tell, seen } = open('<p>one</p>', { color })
+    anna.view.focus()
+    await tell()
+    expect([seen('caret'), seen('label')]).toEqual([[''], []])
+    const caret = mei.view.dom.querySelector<HTMLElement>('.collaboration-carets__caret')!
+    expect(caret.style.borderColor).toBe('rgb(255, 165, 0)')
+  },
+)
 
 const TABLE = `<table data-id="t">
   <tr><td rowspan="2">a</td><td>b</td></tr><tr><td>c</td></tr><tr><td>d</td><td>e</td></tr>
@@ -154,6 +157,14 @@ test('selected cells are shown as cells, in whatever place their table is', asyn
   anna.commands.setTextSelection(5)
   await tell()
   await expect.poll(() => seen('table-label-overlay')).toEqual([])
+})
+
+test('a merged cell that reaches into selected cells is shown with them', async () => {
+  const { anna, tell, seen } = open(TABLE)
+  anna.view.focus()
+  selectCells(anna, 'c', 'd')
+  await tell()
+  expect(seen('table-cell-selection').map(text => text!.replace('Anna', ''))).toEqual(['a', 'c', 'd', 'e'])
 })
 
 test.each([

@@ -67,9 +67,11 @@ export function cellsOfRemoteCellSelection(doc: Node, selection: TableCellSelect
   if (!found) return []
   const map = TableMap.get(found.table)
   const [top, left, bottom, right] = selection.rect
-  const rect = { top, left, bottom: Math.min(bottom, map.height), right: Math.min(right, map.width) }
-  if (rect.top >= rect.bottom || rect.left >= rect.right) return []
-  return cellsAt(found, map.cellsInRect(rect))
+  const isInside = (_cell: number, at: number) => {
+    const [row, column] = [Math.floor(at / map.width), at % map.width]
+    return top <= row && row < bottom && left <= column && column < right
+  }
+  return cellsAt(found, [...new Set(map.map.filter(isInside))])
 }
 
 /** A merged cell belongs to a selection of lines only when all of its lines do. */
