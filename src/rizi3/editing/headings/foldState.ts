@@ -86,10 +86,10 @@ export function computeHiddenRanges(
     if (!childIndexRange || !folded.has(id)) continue
     const [first, last] = childIndexRange
     const boundary = boundaries.get(id)
-    let end = last
-    while (boundary && end >= first && doc.child(end).attrs.id !== boundary) end--
-    // A boundary that has left the section bounds nothing.
-    hidden.set(id, [first, end < first ? last : end])
+    // A boundary that has left the section bounds nothing. Of one that came twice, the first counts.
+    let end = boundary ? first : last
+    while (end < last && doc.child(end).attrs.id !== boundary) end++
+    hidden.set(id, [first, end])
   }
   return hidden
 }

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -101,6 +102,19 @@ test('a list begun below a folded one joins it in sight, and writing goes on in 
   editor.view.focus()
   await userEvent.keyboard('{Enter}- b')
   expect(seen(editor)).toEqual(['A', 'ab'])
+})
+
+test('what is shown below a folded section stays so when its last block comes twice', async () => {
+  const { editors, synchronise } = openSharedMemo(2, sections('1 A', 'a'))
+  const [anna, mei] = editors
+  await click(anna, 'A')
+  anna.commands.insertContentAt(anna.state.doc.content.size, '<p>b</p>')
+  synchronise()
+  // As after two people moved it at once. Mei's own editor would give the second one another id.
+  const blocks = ySyncPluginKey.getState(mei.state)!.type
+  blocks.push([(blocks.get(1) as Y.XmlElement).clone()])
+  synchronise()
+  expect(seen(anna)).toEqual(['A', 'b', 'a'])
 })
 
 test('undo shows what it changes', async () => {
