@@ -38,7 +38,8 @@ function controlFor(heading: Node, isFolded: boolean): DecorationSet {
       // `raw`: the view would make it uneditable.
       {
         key,
-        side: 1,
+        // Behind other people's carets, which belong to the text.
+        side: 20,
         raw: true,
         marks: [],
         ignoreSelection: true,
