@@ -74,6 +74,12 @@ test('a row keeps its edits when the server names it, also across a reset the nu
   expect(store.optimistic('row/updateCells', { kind: 'noop' })).toBe(5)
 })
 
+test('a deleted row that is back under a new id shows once, also where its deletion is heard of late', () => {
+  const store = storeWith({ rowId: 'a', rev: 3 }, { rowId: 'server', rev: 1 })
+  store.renameRow('a', 'server')
+  expect(store.snapshot().records).toEqual([{ rowId: 'server', rev: 1 }])
+})
+
 test('a refused edit is reported, and readers hear only of changes', () => {
   const onError = vi.fn()
   const store = createGridStore('t', { onError })

@@ -137,7 +137,9 @@ export function createLayeredTable(tableId: string) {
       })
     },
     renameRow(from: string, to: string): void {
-      changeBase([{ kind: 'replaceRowId', from, to }])
+      // A deleted row that was brought back may be here under its new id before its old one has gone.
+      const isHere = findRow(base.records, to) >= 0
+      changeBase([isHere ? { kind: 'removeRows', rowIds: [from] } : { kind: 'replaceRowId', from, to }])
       log.rewrite(patch => remapPatchRowId(patch, from, to))
       renameKey(stamps, from, to)
       behind = null
