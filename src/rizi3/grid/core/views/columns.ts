@@ -23,6 +23,20 @@ export function orderFieldsByColumns(
   })
 }
 
+/**
+ * Gives every column its place. One that has only ever got a width, or was hidden, has none yet: it stays where its field
+ * stood before that.
+ */
+export function placeColumns(
+  columns: readonly ViewColumn[],
+  fields: readonly GridField[],
+): readonly ViewColumn[] {
+  const placed = columns.filter(column => column.order !== undefined)
+  if (placed.length === columns.length || !fields.length) return columns
+  const inOrder = orderFieldsByColumns(fields, placed).map(field => field.fieldId)
+  return reorderColumns(columns, inOrder)
+}
+
 /** The columns in a new order; a field that had none gets one, and columns that the order leaves out go. */
 export function reorderColumns(columns: readonly ViewColumn[], columnOrder: readonly string[]): ViewColumn[] {
   const known = new Map(columns.map(column => [column.fieldId, column]))

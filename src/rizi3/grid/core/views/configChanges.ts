@@ -7,19 +7,35 @@ import { wireGrouping } from './viewWrites.ts'
 
 /** Whether the newer changes set everything that the older ones set. */
 export function changesCovered(older: ViewConfigChanges, newer: ViewConfigChanges): boolean {
-  const newerColumns = new Map(newer.columns?.map(column => [column.fieldId, column]))
-  return (
-    Object.keys(older.query ?? {}).every(part => newer.query && part in newer.query) &&
-    (older.columnOrder === undefined || newer.columnOrder !== undefined) &&
-    (older.columns ?? []).every(({ fieldId, width, show }) => {
-      const column = newerColumns.get(fieldId)
-      return (
-        column !== undefined &&
-        (width === undefined || column.width !== undefined) &&
-        (show === undefined || column.show !== undefined)
-      )
-    })
-  )
+  return Object.keys(changesNotCovered(older, newer)).length === 0
+}
+
+/** What the older changes set and the newer ones don't. */
+export function changesNotCovered(older: ViewConfigChanges, newer: ViewConfigChanges): ViewConfigChanges {
+  const parts = Object.entries(older.query ?? {}).filter(([part]) => !(part in (newer.query ?? {})))
+  const columns = (older.columns ?? []).flatMap(({ fieldId, ...settings }) => {
+    const set = newer.columns?.find(column => column.fieldId === fieldId)
+    const left = Object.entries(settings).filter(
+      ([setting, value]) => value !== undefined && set?.[setting as keyof typeof settings] === undefined,
+    )
+    return left.length ? { fieldId, ...Object.fromEntries(left) } : []
+  })
+  return {
+    ...(parts.length > 0 && { query: Object.fromEntries(parts) }),
+    ...(columns.length > 0 && { columns }),
+    ...(older.columnOrder && !newer.columnOrder && { columnOrder: older.columnOrder }),
+  }
+}
+
+/** The changes without the width, visibility and place of one field. */
+export function withoutColumn(changes: ViewConfigChanges, fieldId: string): ViewConfigChanges {
+  const { columns, columnOrder, ...others } = changes
+  const left = columns?.filter(column => column.fieldId !== fieldId) ?? []
+  return {
+    ...others,
+    ...(left.length > 0 && { columns: left }),
+    ...(columnOrder && { columnOrder: columnOrder.filter(id => id !== fieldId) }),
+  }
 }
 
 /** One change that leaves a view as the older and then the newer one would. */

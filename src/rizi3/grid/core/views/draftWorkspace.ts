@@ -14,7 +14,7 @@ import {
 } from '../model/viewIntent.ts'
 import type { GridPersistence } from '../storage/persistence.ts'
 import { admitOperation, cancel, makeRetriesDue } from './admitOperation.ts'
-import { viewDraftIntentKey } from './configChanges.ts'
+import { viewDraftIntentKey, withoutColumn } from './configChanges.ts'
 import { ensureDraft, type ViewBase } from './draftViews.ts'
 import { failOperation, finish, isRecoveredCreate, mapDraft } from './settleOperation.ts'
 import { isViewTarget, validateViewIntent } from './validateViewIntent.ts'
@@ -278,16 +278,20 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
         return work
       }),
 
-    /** Somebody deleted a field: configurations that name it can't be saved as they are. */
+    /** Somebody deleted a field: its column is left out of changes, and a query that names it can't be saved. */
     rejectField: (fieldId: string): Promise<ViewWorkState> =>
       change(settlement, work => {
-        for (const operation of work.operations) {
-          const isAboutField =
-            isLive(operation) &&
-            operation.intent.kind === 'saveConfig' &&
-            fieldIdsOf(requestOf(operation, work, clientId)).includes(fieldId)
-          if (isAboutField) failOperation(work, operation, { code: 'FIELD_REMOVED', retryable: false })
+        for (const operation of work.operations.filter(isLive)) {
+          if (operation.intent.kind !== 'saveConfig') continue
+          const changes = withoutColumn(operation.intent.changes, fieldId)
+          operation.intent = { ...operation.intent, changes }
+          if (fieldIdsOf(requestOf(operation, work, clientId)).includes(fieldId)) {
+            failOperation(work, operation, { code: 'FIELD_REMOVED', retryable: false })
+          } else if (!Object.keys(changes).length && (!operation.dispatched || isRefused(operation))) {
+            cancel(operation)
+          }
         }
+        work.stateVersion++
         return work
       }),
 

@@ -1,8 +1,10 @@
 import type { GridView } from '../model/view.ts'
 import type { ViewOperation, ViewOperationError } from '../model/viewIntent.ts'
+import { cancel } from './admitOperation.ts'
+import { changesNotCovered } from './configChanges.ts'
 import { joinDrafts, releaseSettings } from './draftViews.ts'
 import { ViewDraftError } from './viewErrors.ts'
-import { findDraft, isLive, type ViewWork } from './viewWork.ts'
+import { findDraft, isLive, isRefused, type ViewWork, viewKey } from './viewWork.ts'
 
 /** Notes which view of the server a draft has become. Throws when either belongs to another one. */
 export function mapDraft(
@@ -27,12 +29,27 @@ export function finish(work: ViewWork, operation: ViewOperation): void {
   delete operation.error
   delete operation.delivery
   work.stateVersion++
+  replaceRefused(work, operation)
   const draft = findDraft(work, target)
   if (!draft) return
   if (intent.kind === 'rename') releaseSettings(draft, ['name'], acceptedVersion)
   if (intent.kind !== 'saveConfig') return
   const { query = {}, ...columns } = intent.changes
   releaseSettings(draft, [...Object.keys(query), ...Object.keys(columns)], acceptedVersion)
+}
+
+/** What the server refused is shown over its copy, and would hide for good what it has taken since. */
+function replaceRefused(work: ViewWork, { intent, target, sequence }: ViewOperation): void {
+  const key = viewKey(work, target)
+  for (const older of work.operations) {
+    const isOfSameKind = older.intent.kind === intent.kind && viewKey(work, older.target) === key
+    if (!isOfSameKind || !isRefused(older) || older.sequence > sequence) continue
+    if (older.intent.kind === 'saveConfig' && intent.kind === 'saveConfig') {
+      older.intent = { ...older.intent, changes: changesNotCovered(older.intent.changes, intent.changes) }
+      if (Object.keys(older.intent.changes).length) continue
+    }
+    cancel(older)
+  }
 }
 
 export function failOperation(work: ViewWork, operation: ViewOperation, error: ViewOperationError): void {

@@ -95,9 +95,10 @@ test('a view opens from this device, offline too, with everything that was saved
     sortedBy('b'),
   )
   const saved = { config: sortedBy('b'), columns: [...columns, { fieldId: 'b', show: false }] }
-  expect(await catalog.prepare('v')).toMatchObject({ ...saved, shared: { config: sortedBy('a') } })
+  const shown = { ...saved, columns: [...saved.columns, { fieldId: 'by' }] }
+  expect(await catalog.prepare('v')).toMatchObject({ ...shown, shared: { config: sortedBy('a') } })
   await send()
-  expect(await catalog.prepare('v')).toMatchObject({ ...saved, shared: saved })
+  expect(await catalog.prepare('v')).toMatchObject({ ...shown, shared: saved })
   expect(await catalog.prepare('x')).toBeUndefined()
   const sources = onTrace.mock.calls.map(([, { source, available }]) => [source, available])
   expect(sources).toEqual([

@@ -1,6 +1,6 @@
 import { defaultViewId } from '../model/defaultView.ts'
 import type { GridView } from '../model/view.ts'
-import { createSerialQueue } from './serialQueue.ts'
+import { createSerialQueue } from '../serialQueue.ts'
 import { createViewConfigs, type ViewConfigOptions } from './viewConfigs.ts'
 
 export interface ViewCatalogOptions extends ViewConfigOptions {

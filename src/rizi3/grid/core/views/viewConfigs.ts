@@ -8,9 +8,10 @@ import type {
   ViewColumn,
   ViewQuery,
 } from '../model/view.ts'
+import { createSerialQueue } from '../serialQueue.ts'
 import type { GridPersistence } from '../storage/persistence.ts'
 import type { GridStore } from '../store/gridStore.ts'
-import { createSerialQueue } from './serialQueue.ts'
+import { placeColumns } from './columns.ts'
 import {
   applyViewPatch,
   diffViewQuery,
@@ -131,7 +132,7 @@ export function createViewConfigs(options: ViewConfigOptions, isDeleted: (viewId
       tableId,
       viewId,
       config: keepsOwnGroups(record) ? { ...config, groups: record.config.groups } : config,
-      columns,
+      columns: placeColumns(columns, store.snapshot().fields),
       ...(shared && { shared }),
       updatedAt: Date.now(),
     }

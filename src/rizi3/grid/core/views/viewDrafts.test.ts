@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CODE } from '../model/contract.ts'
 import type { GridView } from '../model/view.ts'
-import type { ViewIntent } from '../model/viewIntent.ts'
+import type { ViewConfigChanges, ViewIntent } from '../model/viewIntent.ts'
 import type { ViewDraftsOptions } from './draftContext.ts'
 import { createViewWorld, tableId } from './viewsForTests.ts'
 
@@ -158,6 +158,43 @@ test('a refused change stays visible as failed, and holds up nothing else', asyn
   await drafts.ready()
   await run()
   expect(await shown()).toEqual(['Main synced'])
+})
+
+test('what is set anew takes the place of what was refused, piece by piece', async () => {
+  const { drafts, admit, run, link, shown, main, field } = await openPage()
+  await drafts.get(main, true)
+  const save = (changes: ViewConfigChanges) => admit({ kind: 'saveConfig', target: main, changes })
+  await admit({ kind: 'rename', target: main, name: 'Refused' })
+  await save({ columns: [{ fieldId: field, width: 50 }], query: { filter: null } })
+  link.refuse = CODE.refused
+  await run()
+  link.refuse = 0
+  await save({ columns: [{ fieldId: field, width: 90 }] })
+  await run()
+  expect((await drafts.get(main)).columns[0].width).toBe(90)
+  await save({ query: { filter: null } })
+  await admit({ kind: 'rename', target: main, name: 'Main' })
+  await run()
+  expect(await shown()).toEqual(['Main synced'])
+})
+
+test('a deleted column takes only its own width and place along', async () => {
+  const { drafts, admit, run, shown, main, field } = await openPage()
+  await drafts.get(main, true)
+  const columns = [field, 'by'].map(fieldId => ({ fieldId, width: 50 }))
+  await admit({ kind: 'saveConfig', target: main, changes: { columns, columnOrder: [field, 'by'] } })
+  await drafts.rejectField('by')
+  await run()
+  expect(await shown()).toEqual(['Grid view synced'])
+  expect(world.views()[0].columns).toEqual([{ fieldId: field, width: 50, order: 0 }])
+})
+
+test('looking for work stores nothing while there is none', async () => {
+  const { drafts } = await openPage()
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put')
+  expect(await drafts.runNext()).toBe(false)
+  expect(put).not.toHaveBeenCalled()
+  put.mockRestore()
 })
 
 test('a refused new view can be deleted with everything that waits for it', async () => {

@@ -1,9 +1,9 @@
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { ViewIntent, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
+import { createSerialQueue } from '../serialQueue.ts'
 import { createDraftContext, type ViewDraftsOptions } from './draftContext.ts'
 import type { AdmissionResult } from './draftWorkspace.ts'
 import { handOffOperations, type NativeOutcome, settleNativeOutcomes } from './nativeOperations.ts'
-import { createSerialQueue } from './serialQueue.ts'
 import {
   listViewEntries,
   readViewBase,

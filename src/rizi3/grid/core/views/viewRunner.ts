@@ -20,9 +20,12 @@ export function createViewRunner(context: DraftContext) {
     return workspace.acquireLease(owner, now() + LEASE_MS)
   }
   const mayRun = () => context.available && context.canWrite() && context.isOnline()
+  /** Every edit of a cell comes by here, and the lease is a write to the disk. */
+  const hasWork = async () =>
+    (await context.session.journal.listAll()).some(({ view, status }) => view && status !== 'blocked')
 
   async function runNext(): Promise<boolean> {
-    if (!mayRun() || !(await lease())) return false
+    if (!mayRun() || !(await hasWork()) || !(await lease())) return false
     const renewal = setInterval(() => {
       if (context.canWrite()) lease().catch(onError)
     }, RENEWAL_MS)
