@@ -1,6 +1,6 @@
 import { MAX_FIELDS } from '../model/contract.ts'
 import type { FieldConfig, GridField } from '../model/field.ts'
-import { hasSpec, isReadonlyField, specOf } from '../model/fieldTypes.ts'
+import { hasSpec, initialFieldConfig, isReadonlyField, specOf } from '../model/fieldTypes.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { FieldChanges, RequestOf } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
@@ -106,6 +106,15 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
     )
   }
 
+  /** The column with the cells that it holds now, as another type. */
+  function converted(field: GridField, { uidt, colConfig }: Omit<ColumnImage, 'values'>): ColumnImage {
+    const { migrateValue = (_before: GridField, _after: GridField, value: CellValue) => value } = options
+    const after: GridField = { ...field, uidt, colConfig }
+    const cells = Object.entries(cellsOf(field.fieldId))
+    const values = cells.map(([rowId, value]) => [rowId, migrateValue(field, after, value)])
+    return { uidt, colConfig, values: Object.fromEntries(values) }
+  }
+
   async function convertFieldType(
     field: GridField,
     targetUidt: string,
@@ -118,18 +127,12 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
       return { settled: null, refused: 'readonly' }
     }
     const colConfig = given ?? configAfter(field, targetUidt)
-    const after: GridField = { ...field, uidt: targetUidt, colConfig }
     const before: ColumnImage = {
       uidt: field.uidt,
       colConfig: field.colConfig,
       values: cellsOf(field.fieldId),
     }
-    const { migrateValue = (_before: GridField, _after: GridField, value: CellValue) => value } = options
-    const migrated = Object.entries(before.values).map(([rowId, value]) => [
-      rowId,
-      migrateValue(field, after, value),
-    ])
-    const target: ColumnImage = { uidt: targetUidt, colConfig, values: Object.fromEntries(migrated) }
+    const target = converted(field, { uidt: targetUidt, colConfig })
     const convertId = generateObjectId()
     const opId = await writeConversion(field, target, convertId, 'CONVERT')
     const step = { kind: 'field-type' as const, fieldId: field.fieldId, convertId, before, after: target }
@@ -152,7 +155,12 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
     const opId = await writeUpdate(field, changes)
     if (!noHistory) {
       const keys = Object.keys(changes) as (keyof FieldChanges)[]
-      const before = Object.fromEntries(keys.map(key => [key, field[key]]))
+      // The server leaves alone what a request doesn't name, so an undo has to spell out what was unset.
+      const unset: FieldChanges = {
+        required: false,
+        colConfig: initialFieldConfig(specOf(field.uidt).config),
+      }
+      const before = Object.fromEntries(keys.map(key => [key, field[key] ?? unset[key]]))
       const step = { kind: 'field-meta' as const, fieldId: field.fieldId, before, after: changes }
       recorder.record({ label: 'updateField', opId, step })
     }
@@ -216,6 +224,7 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
       recorder.record({ label: 'deleteField', opId, step })
     },
 
+    converted,
     restoreField,
     writeUpdate,
     writeConversion,

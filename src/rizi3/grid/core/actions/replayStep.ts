@@ -1,8 +1,9 @@
+import type { GridField } from '../model/field.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { FieldActions } from './fieldActions.ts'
 import type { ReplayDirection, ReplayResult } from './gridHistory.ts'
-import type { HistoryStep } from './historyStep.ts'
+import type { ColumnImage, HistoryStep } from './historyStep.ts'
 import type { RowActions } from './rowActions.ts'
 
 const APPLIED: ReplayResult = { applied: 1, skipped: 0 }
@@ -49,12 +50,8 @@ export async function replayStep(
     case 'field-type': {
       const field = store.getField(step.fieldId)
       if (field?.uidt !== step[expectedSide].uidt) return SKIPPED
-      await fields.writeConversion(
-        field,
-        step[direction],
-        step.convertId,
-        direction === 'before' ? 'UNDO' : 'REDO',
-      )
+      const column = columnAfterReplay(field, step[direction], step[expectedSide])
+      await fields.writeConversion(field, column, step.convertId, direction === 'before' ? 'UNDO' : 'REDO')
       return APPLIED
     }
     case 'rank': {
@@ -64,6 +61,16 @@ export async function replayStep(
       await rows.placeRow(step.rowId, target)
       return APPLIED
     }
+  }
+
+  /** Cells that somebody has written since the step, and those of new rows, are converted as they are now. */
+  function columnAfterReplay(field: GridField, target: ColumnImage, expected: ColumnImage): ColumnImage {
+    const column = fields.converted(field, target)
+    const asLeft = Object.entries(target.values).filter(([rowId]) => {
+      const record = rows.recordOf(rowId)
+      return record && isSame(record[field.fieldId], expected.values[rowId])
+    })
+    return { ...column, values: { ...column.values, ...Object.fromEntries(asLeft) } }
   }
 
   async function replayCells(rowId: string, target: Cells, expected: Cells): Promise<ReplayResult> {

@@ -169,19 +169,20 @@ export function createRowActions(context: ActionContext) {
     },
 
     /** Moves a row to a place among the rows that are shown. */
-    async moveRow({ rowId, toIndex }: { rowId: string; toIndex: number }) {
-      const { records, allRecords } = store.snapshot()
-      const record = store.getRecord(rowId)
+    async moveRow({ rowId, toIndex }: { rowId: string; toIndex: number }, shown = store.snapshot().records) {
+      const record = shown[findRow(shown, rowId)]
       if (!record) return
-      const others = records.filter(each => each !== record)
+      const others = shown.filter(each => each !== record)
       const place = Math.min(Math.max(toIndex, 0), others.length)
       const [before, after] = [others[place - 1], others[place]] as (GridRecord | undefined)[]
-      const isKeyed = [before, after].every(neighbour => !neighbour || neighbour.sortKey)
-      const sortKey = (isKeyed && between(before?.sortKey ?? null, after?.sortKey ?? null)) || undefined
 
       // The rows between the neighbours that a view hides stay behind the moved one.
-      const all = allRecords.filter(each => each !== record)
+      const all = store.snapshot().allRecords.filter(each => each.rowId !== rowId)
       const index = before ? findRow(all, before.rowId) + 1 : after ? findRow(all, after.rowId) : 0
+      // The server keeps a key only where it fits among all rows, and undo knows the move by its key.
+      const [low, high] = [all[index - 1], all[index]] as (GridRecord | undefined)[]
+      const isKeyed = [low, high].every(neighbour => !neighbour || neighbour.sortKey)
+      const sortKey = (isKeyed && between(low?.sortKey ?? null, high?.sortKey ?? null)) || undefined
       const opId = await reorder(
         { rowId, toIndex: index, sortKey },
         { ...(before && { beforeRowId: before.rowId }), ...(after && { afterRowId: after.rowId }) },

@@ -13,7 +13,10 @@ export type ColumnWriter = (change: {
   columnOrder: readonly string[]
 }) => Promise<unknown>
 
-/** The actions of a table as one view offers them: its columns keep their order when one is added or deleted. */
+/**
+ * The actions of a table as one view offers them: its columns keep their order when one is added or deleted, and rows move
+ * among those that it shows.
+ */
 export function wrapFieldActions(
   session: { actions: WriteActions; persistence: Pick<GridPersistence, 'viewConfig'>; tableId: string },
   view: ViewStore,
@@ -58,6 +61,11 @@ export function wrapFieldActions(
 
   return {
     ...actions,
+    moveRow: move => actions.moveRow(move, view.snapshot().records),
+    batch: (label, work) =>
+      actions.batch(label, together =>
+        work(wrapFieldActions({ actions: together, persistence, tableId }, view, saveColumns)),
+      ),
 
     async deleteField(field, index) {
       await actions.deleteField(field, index)

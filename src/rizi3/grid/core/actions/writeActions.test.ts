@@ -98,7 +98,7 @@ describe('rows', () => {
   test('moves among the rows that are shown, and names only the neighbours where they have no places', async () => {
     const { actions, requests, order, store } = open([
       row('a', 'i1', { x: 1 }),
-      row('hidden', 'i2'),
+      row('hidden', 'i1'),
       row('b', 'i1', { x: 1 }),
       row('c', 'i3', { x: 1 }),
     ])

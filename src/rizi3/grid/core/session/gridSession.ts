@@ -111,7 +111,7 @@ export function createGridSession(options: GridSessionOptions) {
     awaitSettled: tracked.awaitSettled,
     manageView: (...command) => manageView(...command),
   })
-  const history = createGridHistory({ recorder, replay: actions.replay })
+  const history = createGridHistory({ recorder, replay: actions.replay, batch: actions.batch })
   const views = createViewCatalog({
     persistence,
     tableId,

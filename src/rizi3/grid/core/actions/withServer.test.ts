@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createWorld, type Tab, type World } from '../session/worldForTests.ts'
+import { createViewStore } from '../store/viewStore.ts'
+import { wrapFieldActions } from './viewFieldActions.ts'
+
+let world: World
+let ada: Tab['session']
+let ben: Tab['session']
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  world = createWorld()
+  ada = await open('ada')
+  ben = await open('ben')
+})
+afterEach(() => {
+  for (const tab of [...world.tabs]) world.kill(tab)
+  vi.useRealTimers()
+})
+
+async function open(person: string) {
+  const tab = world.openTab(person)
+  await tab.session.openFromCache()
+  world.join(tab)
+  await world.calmDown()
+  return tab.session
+}
+
+/** Waits until everybody has heard of what somebody does. */
+async function done<Result>(action: Promise<Result>): Promise<Result> {
+  const result = await action
+  await world.calmDown()
+  return result
+}
+
+/** A new column with a new row for each of the texts. */
+async function column(...texts: string[]) {
+  const { fieldId } = await done(ada.actions.addField({ name: 'Texts', uidt: 'SINGLE_LINE_TEXT' }))
+  const rowIds: string[] = []
+  for (const text of texts) rowIds.push((await done(ada.actions.addRow({ [fieldId]: text }))).rowId)
+  const cells = () => ben.store.snapshot().allRecords.map(record => record[fieldId])
+  return { fieldId, rowIds, cells }
+}
+
+test('what others write after a conversion outlives its undo and redo', async () => {
+  const { fieldId, rowIds, cells } = await column('one', '2')
+  await done(ada.actions.convertFieldType(ada.store.getField(fieldId)!, 'NUMBER'))
+  await done(ben.actions.updateCell({ rowId: rowIds[1], fieldId, value: 20 }))
+  await done(ben.actions.addRow({ [fieldId]: 30 }))
+  await done(ada.history.undo())
+  expect(cells()).toEqual(['one', '20', '30'])
+  await done(ada.history.redo())
+  expect(cells()).toEqual([null, 20, 30])
+})
+
+test('settings that a column never had before can be undone and done again', async () => {
+  const { fieldId } = await done(ada.actions.addField({ name: 'Owner', uidt: 'USER' }))
+  const settings = () => {
+    const { required, colConfig } = ben.store.getField(fieldId)!
+    return [required, colConfig?.multiple]
+  }
+  const changes = { required: true, colConfig: { multiple: true } }
+  await done(ada.actions.updateField(ada.store.getField(fieldId)!, changes))
+  await done(ada.history.undo())
+  expect(settings()).toEqual([false, false])
+  await done(ada.history.redo())
+  expect(settings()).toEqual([true, true])
+})
+
+test('a row goes where it is dropped in a view that hides others, and undo brings it back', async () => {
+  const { fieldId, rowIds, cells } = await column('hidden', 'a', 'hidden', 'b', 'c')
+  const view = createViewStore(ada.store)
+  view.setViewConfig({ filter: { fieldId, operator: 'neq', value: 'hidden' } })
+  await done(wrapFieldActions(ada, view).moveRow({ rowId: rowIds[4], toIndex: 1 }))
+  expect(cells()).toEqual(['hidden', 'a', 'c', 'hidden', 'b'])
+  await done(ada.history.undo())
+  expect(cells()).toEqual(['hidden', 'a', 'hidden', 'b', 'c'])
+})
+
+test('undo and redo that are asked for in quick succession keep their order', async () => {
+  const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
+  await ada.actions.updateCell({ rowId: rowIds[0], fieldId, value: 'typed' })
+  await ada.actions.batch('paste', async together => {
+    for (const rowId of rowIds) await together.updateCell({ rowId, fieldId, value: 'pasted' })
+  })
+  await done(Promise.all([ada.history.undo(), ada.history.undo()]))
+  expect(cells()).toEqual(['a', 'b', 'c'])
+  await done(Promise.all([ada.history.redo(), ada.history.redo()]))
+  expect(cells()).toEqual(['pasted', 'pasted', 'pasted'])
+})
+
+test('the undo of a paste shows whole before any of it is stored', async () => {
+  const { fieldId, rowIds } = await column('a', 'b', 'c')
+  await ada.actions.batch('paste', async together => {
+    for (const rowId of rowIds) await together.updateCell({ rowId, fieldId, value: 'pasted' })
+  })
+  vi.spyOn(ada.journal, 'append').mockReturnValue(new Promise(() => {}))
+  void ada.history.undo()
+  await world.settle()
+  expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(['a', 'b', 'c'])
+})
+
+test('a column keeps its place when it is the first that gets a width', async () => {
+  for (const name of ['B', 'C']) await done(ada.actions.addField({ name, uidt: 'NUMBER' }))
+  const target = { viewId: ada.store.snapshot().viewId! }
+  const { fieldId } = ada.store.snapshot().fields[2]
+  async function shown({ drafts, store }: Tab['session']) {
+    const [entry] = await Promise.all([drafts.get(target, true), world.calmDown()])
+    const view = createViewStore(store)
+    view.setColumns(entry.columns)
+    const { width } = entry.columns.find(each => each.fieldId === fieldId) ?? {}
+    return [...view.snapshot().fields.map(field => field.name), width]
+  }
+  ada.drafts.attach(() => true)
+  await shown(ada)
+  const changes = { columns: [{ fieldId, width: 90 }] }
+  await done(ada.drafts.admit('resize', { kind: 'saveConfig', target, changes }))
+  expect(await shown(ada)).toEqual(['Name', 'B', 'C', 90])
+  expect(await shown(ben)).toEqual(['Name', 'B', 'C', 90])
+})
