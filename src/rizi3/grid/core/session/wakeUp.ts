@@ -4,6 +4,9 @@ import { RETRY_DELAYS_MS } from '../model/contract.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { LEASE_MS } from '../views/viewRunner.ts'
 
+/** Timers run a little ahead of the clock at times, and a flush before its time finds nothing to send. */
+const TIMER_DRIFT_MS = 500
+
 export interface WakeUpOptions {
   /** Sends what is due. */
   flush(): void
@@ -20,6 +23,17 @@ export function createWakeUp({ flush, catchUp, now = Date.now }: WakeUpOptions) 
   let retry: { at: number; timer: ReturnType<typeof setTimeout> } | undefined
   const flushing = createRetry(flush)
   const reading = createRetry(catchUp)
+
+  function setAlarm(at: number | undefined) {
+    clearTimeout(retry?.timer)
+    retry = at === undefined ? undefined : { at, timer: setTimeout(ring, at - now(), at) }
+  }
+  function ring(at: number) {
+    const left = at - now()
+    if (left > 0 && left < TIMER_DRIFT_MS) return setAlarm(at)
+    retry = undefined
+    flush()
+  }
 
   function onVisible() {
     if (document.visibilityState === 'visible') catchUp()
@@ -39,14 +53,9 @@ export function createWakeUp({ flush, catchUp, now = Date.now }: WakeUpOptions) 
       })
       // A time further away was set by a clock that went wrong.
       const at = times.length ? Math.min(...times, now() + LONGEST_WAIT_MS) : undefined
-      if (at === retry?.at) return
-      clearTimeout(retry?.timer)
-      retry = at === undefined ? undefined : { at, timer: setTimeout(ring, at - now()) }
-
-      function ring() {
-        retry = undefined
-        flush()
-      }
+      // An alarm that is overdue must still ring: its write looks like one that another page has taken.
+      if (at !== undefined && retry && retry.at <= at) return
+      setAlarm(at)
     },
 
     /** A flush that failed as a whole, or a failed reading, is tried again after a while, later with every failure. */
