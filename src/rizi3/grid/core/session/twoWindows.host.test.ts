@@ -68,7 +68,7 @@ test('a view made without a server survives its window, and everybody gets it', 
   await steer(haruto, 'Plug in')
   await press(haruto.table, 'By name')
   await shows(haruto, ['apple', 'banana'])
-}, 90_000)
+})
 
 test('nothing is lost when the plug is pulled and a window is killed', async () => {
   const table = crypto.randomUUID()
