@@ -4,7 +4,9 @@ import { NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
 import type { IconName } from '../ui/icons.tsx'
 import { asOneStep } from './asOneStep.ts'
 import { inEachCell, inEachRunOfLines } from './inEachPart.ts'
-import { isListItem } from './listItemAround.ts'
+import { liftOutOfLists } from './liftOutOfLists.ts'
+import { type ListType, toggleList } from './toggleList.ts'
+import { toggleQuote } from './toggleQuote.ts'
 import { toggleSelectionCodeBlock } from './toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './turnIntoText.ts'
 
@@ -22,7 +24,7 @@ export interface MemoAction {
 const heading = (level: 1 | 2 | 3 | 4, text: string): MemoAction => ({
   text,
   icon: `heading-${level}`,
-  run: chain => chain.toggleHeading({ level }),
+  run: chain => chain.command(liftOutOfLists).toggleHeading({ level }),
 })
 
 const mark = (name: string, text: string, icon: IconName): MemoAction => ({
@@ -37,26 +39,11 @@ const alignment = (side: 'left' | 'center' | 'right'): MemoAction => ({
   run: chain => chain.setTextAlign(side),
 })
 
-/**
- * Lines, headings and lists that are selected together become one list. Otherwise headings and lists would come into the
- * items of the lines above them.
- */
-function makePlainLines({ tr, commands }: CommandProps): boolean {
-  const { $from, $to } = tr.selection
-  const range = $from.blockRange($to)
-  if (!range || isListItem(range.parent.type.name) || range.parent.type.isInGroup('list')) return true
-  const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
-  return blocks.every(block => block.type.name === 'paragraph') || commands.clearNodes()
-}
-
-const list = (text: string, icon: IconName, toggle: ListToggle, type: string): MemoAction => ({
+const list = (type: ListType, text: string, icon: IconName): MemoAction => ({
   text,
   icon,
-  run: chain =>
-    chain.command(inEachRunOfLines(type, props => makePlainLines(props) && props.commands[toggle]())),
+  run: chain => chain.command(inEachRunOfLines(type, toggleList(type))),
 })
-
-type ListToggle = 'toggleTaskList' | 'toggleBulletList' | 'toggleOrderedList'
 
 /** A new block comes behind what is selected, not in its place. */
 function leaveSelection({ tr }: CommandProps): boolean {
@@ -77,18 +64,22 @@ const mayHoldTable = (editor: Editor) => 'table' in editor.schema.nodes && !edit
 
 /** All that a person can do to the text and blocks of a memo. A new block joins with one line. */
 export const MEMO_ACTIONS = {
-  text: { text: 'group.view.show.text', icon: 'text', run: chain => chain.command(turnIntoText) },
+  text: {
+    text: 'group.view.show.text',
+    icon: 'text',
+    run: chain => chain.command(liftOutOfLists).command(turnIntoText),
+  },
   heading1: heading(1, 'common.title.label'),
   heading2: heading(2, 'experiment.note.heading.label'),
   heading3: heading(3, 'experiment.note.subheading.label'),
   heading4: heading(4, 'memo.editor.heading4.label'),
-  taskList: list('editor.task.list.label', 'task-list', 'toggleTaskList', 'taskList'),
-  bulletList: list('editor.bullet.list.label', 'bullet-list', 'toggleBulletList', 'bulletList'),
-  orderedList: list('editor.numbered.list.label', 'numbered-list', 'toggleOrderedList', 'orderedList'),
+  taskList: list('taskList', 'editor.task.list.label', 'task-list'),
+  bulletList: list('bulletList', 'editor.bullet.list.label', 'bullet-list'),
+  orderedList: list('orderedList', 'editor.numbered.list.label', 'numbered-list'),
   blockquote: {
     text: 'editor.quotation.label',
     icon: 'quote',
-    run: chain => chain.command(inEachCell('blockquote', ({ commands }) => commands.toggleBlockquote())),
+    run: chain => chain.command(inEachCell('blockquote', toggleQuote)),
   },
   codeBlock: {
     text: 'editor.code.block.label',

@@ -1,7 +1,8 @@
-import type { Command, CommandProps } from '@tiptap/core'
+import type { Command, CommandProps, Range } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { AllSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import { type Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import type { Mapping } from '@tiptap/pm/transform'
 import { isListItem } from './listItemAround.ts'
 import { holdsOnlyText } from './toggleSelectionCodeBlock.ts'
 
@@ -12,18 +13,28 @@ import { holdsOnlyText } from './toggleSelectionCodeBlock.ts'
 export const inEachCell =
   (type: string, toggle: Command): Command =>
   props => {
-    const { tr } = props
-    const { selection } = tr
-    if (!(selection instanceof CellSelection)) return toggle(props)
-    const { ranges, $anchorCell, $headCell } = selection
-    const cells = ranges.map(({ $from, $to }) => {
-      const blocks = $from.parent.children
-      return { from: $from.pos, to: $to.pos, isDone: blocks.every(block => block.type.name === type) }
+    const { selection } = props.tr
+    const cells = selectedCells(selection).map(({ cell, from, to }) => {
+      return { from, to, isDone: cell.children.every(block => block.type.name === type) }
     })
-    return toggleParts(props, cells, toggle, now =>
-      CellSelection.create(tr.doc, now($anchorCell.pos), now($headCell.pos)),
-    )
+    return cells.length ? toggleParts(props, cells, inEachCell(type, toggle)) : toggle(props)
   }
+
+/** On a phone, the handles select text from one cell into another without selecting the cells. */
+function selectedCells(selection: Selection): (Range & { cell: Node })[] {
+  if (selection instanceof CellSelection)
+    return selection.ranges.map(({ $from, $to }) => ({ cell: $from.parent, from: $from.pos, to: $to.pos }))
+  const { $from, $to, from, to } = selection
+  const range = $from.blockRange($to)
+  if (!range || !['table', 'row'].includes(range.parent.type.spec.tableRole)) return []
+  const cells: ReturnType<typeof selectedCells> = []
+  $from.doc.nodesBetween(from, to, (cell, position) => {
+    if (position < range.start || cell.type.spec.tableRole === 'row') return true
+    cells.push({ cell, from: Math.max(from, position + 1), to: Math.min(to, position + cell.nodeSize - 1) })
+    return false
+  })
+  return cells
+}
 
 /** The same, and tables, dividers and the like that are selected together with lines stay as they are. */
 export const inEachRunOfLines = (type: string, toggle: Command): Command =>
@@ -33,7 +44,7 @@ const besideOtherBlocks =
   (type: string, toggle: Command): Command =>
   props => {
     const { tr } = props
-    const { $from, $to, from, to, anchor, head } = tr.selection
+    const { $from, $to, from, to } = tr.selection
     const range = $from.blockRange($to)
     if (!range || isListItem(range.parent.type.name) || isList(range.parent)) return toggle(props)
     const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
@@ -53,12 +64,7 @@ const besideOtherBlocks =
       position = end
     }
     const selected = runs.map(run => ({ ...run, from: Math.max(run.from, from), to: Math.min(run.to, to) }))
-    const isAll = tr.selection instanceof AllSelection
-    return toggleParts(props, selected, toggle, now =>
-      isAll
-        ? new AllSelection(tr.doc)
-        : TextSelection.between(tr.doc.resolve(now(anchor)), tr.doc.resolve(now(head))),
-    )
+    return toggleParts(props, selected, toggle)
   }
 
 interface Part {
@@ -69,13 +75,9 @@ interface Part {
 }
 
 /** Parts that are done already stay, unless all of them are. */
-function toggleParts(
-  { tr, chain }: CommandProps,
-  parts: readonly Part[],
-  toggle: Command,
-  selectAgain: (now: (position: number) => number) => Selection,
-): boolean {
+function toggleParts({ tr, chain }: CommandProps, parts: readonly Part[], toggle: Command): boolean {
   const isAllDone = parts.every(part => part.isDone)
+  const { selection } = tr
   const earlier = tr.mapping.maps.length
   let isChanged = false
   // From the last one up: commands for lists fail behind what the same transaction has changed.
@@ -84,9 +86,15 @@ function toggleParts(
     tr.setSelection(TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(to)))
     isChanged = chain().command(toggle).run() || isChanged
   }
-  const changes = tr.mapping.slice(earlier)
-  tr.setSelection(selectAgain(position => changes.map(position)))
+  tr.setSelection(selectAgain(selection, tr.doc, tr.mapping.slice(earlier)))
   return isChanged
+}
+
+function selectAgain(selection: Selection, doc: Node, changes: Mapping): Selection {
+  if (!(selection instanceof TextSelection)) return selection.map(doc, changes)
+  // Outwards: a block that was replaced stays selected.
+  const now = (edge: number) => doc.resolve(changes.map(edge, edge === selection.from ? -1 : 1))
+  return TextSelection.between(now(selection.anchor), now(selection.head))
 }
 
 function isList(block: Node): boolean {
