@@ -127,6 +127,15 @@ test('a block of a newer build hides no comment behind it', () => {
   expect(getAnchorQuote(editor, comment(editor, 'two'))).toBe('two')
 })
 
+test('what lies outside the memo gets no anchor, and a damaged anchor covers nothing', () => {
+  const editor = open('<p>one</p>')
+  expect([createCommentAnchor(editor, 1, 99), createCommentAnchor(editor, -1, 2)]).toEqual([null, null])
+  const whole = comment(editor, 'one')
+  const beforeAll = { ...whole.from, item: { ...whole.from.item, clock: -1 } }
+  for (const damaged of [{ ...whole, from: beforeAll }, { to: whole.to }, { ...whole, parts: [null, {}] }])
+    expect(resolveAnchorRanges(editor, damaged as CommentAnchor)).toEqual([])
+})
+
 test('the text of a range, with and without what only stands for something', () => {
   const editor = open('<p>one<br>two</p><p>three</p>')
   const { doc } = editor.state

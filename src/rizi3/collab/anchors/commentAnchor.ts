@@ -44,8 +44,9 @@ export interface SharedEditor {
   state: EditorState
 }
 
-/** Holds a range of the document, whatever others do around it. Null without a shared document. */
+/** Holds a range of the document, whatever others do around it. Null outside a shared document. */
 export function createCommentAnchor({ state }: SharedEditor, from: number, to: number): CommentAnchor | null {
+  if (![from, to].every(edge => edge >= 0 && edge <= state.doc.content.size)) return null
   const start = keepPlace(state, edgeOfContent(state.doc, from, to))
   const end = keepEnd(state, edgeOfContent(state.doc, to, from))
   return start && end && { from: toJSON(start), to: toJSON(end) }
@@ -70,7 +71,8 @@ export function resolveCommentAnchor(
   doc?: Node,
 ): { from: number | null; to: number | null } | null {
   if (!anchor) return null
-  const find = (place: RelativePositionJSON) => findPlace(state, Y.createRelativePositionFromJSON(place), doc)
+  const find = (place: unknown) =>
+    isRelativePosition(place) ? findPlace(state, Y.createRelativePositionFromJSON(place), doc) : null
   return { from: find(anchor.from), to: find(anchor.to) }
 }
 
@@ -96,7 +98,9 @@ export function isRelativePosition(value: unknown): value is RelativePositionJSO
 }
 
 function isName(value: unknown): boolean {
-  return isRecord(value) && Number.isInteger(value.client) && Number.isInteger(value.clock)
+  return (
+    isRecord(value) && [value.client, value.clock].every(part => Number.isInteger(part) && Number(part) >= 0)
+  )
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {
