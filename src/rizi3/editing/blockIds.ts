@@ -81,8 +81,14 @@ export function ensureBlockIds(editor: Editor | null | undefined): number {
   const carriers = { types: new Set(types), attributeName }
   const everywhere = [{ from: 0, to: editor.state.doc.content.size }]
   const missing = blocksIn(editor.state.doc, everywhere, [], carriers).filter(block => !block.id).length
-  if (missing) editor.view.dispatch(repairIds(editor.state, carriers).setMeta('addToHistory', false))
-  return missing
+  try {
+    if (missing) editor.view.dispatch(repairIds(editor.state, carriers).setMeta('addToHistory', false))
+    return missing
+  } catch (error) {
+    // Writing begins all the same.
+    console.warn('[ensureBlockIds]', error)
+    return 0
+  }
 }
 
 /** A new id for a block: 72 random bits, short because the shared document keeps one for each block. */

@@ -14,10 +14,13 @@ export function setEditorEditable(editor: Editor | null | undefined, editable: b
   const wanted = editable && mayEditNow()
   if (editor.options.editable === wanted) return true
   console.log('[setEditorEditable]', !wanted, '→', wanted)
-  editor.setEditable(wanted, false)
-  if (wanted) {
-    const repaired = ensureBlockIds(editor)
-    if (repaired) console.log('[setEditorEditable] ids added:', repaired)
+  try {
+    editor.setEditable(wanted, false)
+  } catch (error) {
+    console.error('[setEditorEditable] 设置可编辑状态时出错:', error)
+    return false
   }
+  const repaired = ensureBlockIds(editor)
+  if (repaired) console.log('[setEditorEditable] ids added:', repaired)
   return editor.isEditable === wanted
 }

@@ -18,11 +18,14 @@ export interface ContentCopyPayload {
 }
 
 /** Copies the selection when that is asked for and there is one, else the whole memo. */
-export function buildContentCopyPayload(editor: Editor, onlySelection = false): ContentCopyPayload {
+export function buildContentCopyPayload(
+  editor: Editor | undefined,
+  onlySelection = false,
+): ContentCopyPayload {
+  if (!editor) return refused('E_EDITOR_NOT_READY')
   const part = onlySelection ? selectedPart(editor) : null
   const selectionOnly = part !== null
-  if (!part && useEditorStore.getState().compatBlocked)
-    return { html: '', text: '', selectionOnly, ...failedReply(new EditorHostError('E_DEGRADED')) }
+  if (!part && useEditorStore.getState().compatBlocked) return refused('E_DEGRADED')
   try {
     return {
       html: contentAs(editor, 'html', part?.content),
@@ -35,4 +38,8 @@ export function buildContentCopyPayload(editor: Editor, onlySelection = false): 
     const message = error instanceof Error ? error.message : String(error)
     return { html: '', text: '', selectionOnly, errorCode: 'E_EXECUTION_FAILED', error: message }
   }
+}
+
+function refused(code: EditorHostError['code']): ContentCopyPayload {
+  return { html: '', text: '', selectionOnly: false, ...failedReply(new EditorHostError(code)) }
 }

@@ -3,13 +3,13 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { openTestContainer } from '../../shell/testContainer.ts'
 import { openMemo, openSharedMemo } from '../testMemo.ts'
-import { listenForCommands } from './commands.ts'
+import { OnToolbarBlockCommand } from './commands.ts'
 
 const host = openTestContainer({ _name: 'memo' })
 let end = () => {}
 
 beforeEach(() => {
-  end = listenForCommands()
+  end = OnToolbarBlockCommand()
 })
 
 afterEach(() => {
@@ -43,12 +43,17 @@ test.each<[command: string, payload: object, before: string, after: string]>([
   ['editor.block.heading', { level: 0 }, '<h2>one</h2>', '<p>one</p>'],
   ['editor.block.heading', { level: 0 }, LIST, '<p>one</p><ul><li><p>two</p></li></ul>'],
   ['editor.block.quote', {}, '<p>one</p>', '<blockquote><p>one</p></blockquote>'],
+  ['editor.block.quote', {}, LIST, `<blockquote>${LIST}</blockquote>`],
+  ['editor.block.quote', {}, `<blockquote>${LIST}</blockquote>`, LIST],
+  ['editor.block.heading', { level: 2 }, `<ul><li><p>top</p>${LIST}</li></ul>`, `<h2>top</h2>${LIST}`],
+  ['editor.block.heading', { level: 0 }, `<ul><li><p>top</p>${LIST}</li></ul>`, `<p>top</p>${LIST}`],
   ['editor.block.code', {}, '<p>one<br>two</p>', '<pre><code>one\ntwo</code></pre>'],
   ['editor.block.code', {}, '<pre><code>one\ntwo</code></pre>', '<p>one<br>two</p>'],
   ['editor.block.code', {}, LIST, '<pre><code>one\ntwo</code></pre>'],
   ['editor.block.code', {}, TABLE, '<table><tr><td><pre><code>one</code></pre><p>two</p></td></tr></table>'],
   ['editor.block.horizontalRule', {}, '<p>one</p><p>two</p>', '<p>one</p><hr><p>two</p>'],
   ['editor.list.toggle', { type: 'ordered' }, '<p>one</p>', '<ol><li><p>one</p></li></ol>'],
+  ['editor.list.toggle', { type: 'bullet' }, '<pre>one\ntwo</pre>', '<ul><li><p>one<br>two</p></li></ul>'],
   ['editor.align.set', { align: 'center' }, '<p>one</p>', '<p style="text-align: center">one</p>'],
   ['editor.indent.adjust', { delta: 1 }, '<p>one</p>', '<p data-indent="1">one</p>'],
   ['editor.indent.adjust', { delta: -1 }, LIST, '<p>one</p><ul><li><p>two</p></li></ul>'],
@@ -77,6 +82,34 @@ test.each([
   expect(changed()).toEqual(['one', 'two', 'three'])
   press(command, payload)
   expect(changed()).toEqual([])
+})
+
+const row = (...cells: string[]) =>
+  `<table><tr>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr></table>`
+
+test.each([
+  ['editor.list.toggle', { type: 'bullet' }, (line: string) => `<ul><li><p>${line}</p></li></ul>`],
+  ['editor.block.quote', {}, (line: string) => `<blockquote><p>${line}</p></blockquote>`],
+  ['editor.block.code', {}, (line: string) => `<pre>${line}</pre>`],
+])(
+  '"%s" changes text that a finger selected from one cell into the next, and back',
+  (command, payload, as) => {
+    const before = row('<p>one</p>', '<p>two</p>', '<p>three</p>')
+    const memo = open(before)
+    memo.commands.setTextSelection({ from: 5, to: 13 })
+    press(command, payload)
+    expect(html(memo)).toBe(html(openMemo(row(as('one'), as('two'), '<p>three</p>'))))
+    press(command, payload)
+    expect(html(memo)).toBe(html(openMemo(before)))
+  },
+)
+
+test('a list and the line below it in a cell become tasks, and no word is lost', () => {
+  const memo = open(row('<ul><li><p>one</p></li></ul><p>two</p>'))
+  memo.commands.setCellSelection({ anchorCell: 2 })
+  press('editor.list.toggle', { type: 'taskList' })
+  const tasks = [...memo.view.dom.querySelectorAll('td [data-type=taskList] p')]
+  expect(tasks.map(task => task.textContent)).toEqual(['one', 'two'])
 })
 
 const SMALL_TABLE = '<table><tr><td><p>x</p></td></tr></table>'

@@ -71,8 +71,6 @@ const COMMANDS: Record<string, Command> = {
   'editor.search.input.next': editor => editor.commands.searchNext(),
   'editor.search.input.prev': editor => editor.commands.searchPrevious(),
   'editor.search.input.exit': editor => editor.commands.exitSearch(),
-  'editor.content.copy': (editor, { selectionOnly }) =>
-    hostBus.emit('editor.content.copy', buildContentCopyPayload(editor, selectionOnly === true)),
   'editor.scroll.toPosition': scrollToPosition,
   'editor.scroll.toHeading': (editor, { id }) => {
     if (typeof id === 'string') scrollToHeading(editor, id)
@@ -85,15 +83,20 @@ declare module '../../shell/hostEvents.ts' {
   }
 }
 
+/** Does what the host says to the open memo, if there is one. Answers whether it is a command for the memo at all. */
+export function handleHostEditorCommand(editor: Editor | undefined, { commandId, payload }: ToolbarCommand) {
+  const isCopy = commandId === 'editor.content.copy'
+  if (!isCopy && !(commandId in COMMANDS)) return false
+  console.log('[OnToolbarBlockCommand] 收到命令', commandId, payload)
+  // For this one the host waits, with or without a memo.
+  if (isCopy) hostBus.emit(commandId, buildContentCopyPayload(editor, payload.selectionOnly === true))
+  else if (editor) COMMANDS[commandId](editor, payload)
+  return true
+}
+
 /** Lets the host's toolbar and menus act on the open memo until the returned function is called. */
-export function listenForCommands(): () => void {
-  const act = ({ commandId, payload }: ToolbarCommand) => {
-    const command = COMMANDS[commandId]
-    if (!command) return
-    console.log('[OnToolbarBlockCommand] 收到命令', commandId, payload)
-    const open = getLiveEditor()
-    if (open) command(open.editor, payload)
-  }
+export function OnToolbarBlockCommand(): () => void {
+  const act = (command: ToolbarCommand) => void handleHostEditorCommand(getLiveEditor()?.editor, command)
   const ends = [hostBus.on('toolbar.command.block', act), hostBus.on('toolbar.command.atomic', act)]
   return () => {
     for (const end of ends) end()

@@ -16,7 +16,7 @@ declare module '../../shell/hostEvents.ts' {
 }
 
 /** Lets the host open the memo for writing and close it again, until the returned function is called. */
-export function listenForEditGrant(): () => void {
+export function OnHostEditable(): () => void {
   return hostBus.on('editor.editable', ({ editable, top, left }) => {
     const open = getLiveEditor()
     if (!open) return

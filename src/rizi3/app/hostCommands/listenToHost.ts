@@ -1,11 +1,11 @@
-import { listenForCommands } from './commands.ts'
-import { listenForEditGrant } from './editGrant.ts'
+import { OnToolbarBlockCommand } from './commands.ts'
+import { OnHostEditable } from './editGrant.ts'
 import { listenForQuestions } from './questions.ts'
 import { listenForUploadRequests } from './uploadRequest.ts'
 
 /** Lets the host steer and read the open memo until the returned function is called. */
 export function listenToHost(): () => void {
-  const ends = [listenForCommands(), listenForQuestions(), listenForEditGrant(), listenForUploadRequests()]
+  const ends = [OnToolbarBlockCommand(), listenForQuestions(), OnHostEditable(), listenForUploadRequests()]
   return () => {
     for (const end of ends) end()
   }

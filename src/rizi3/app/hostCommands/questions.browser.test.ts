@@ -5,7 +5,7 @@ import { createInitialEditorState, useEditorStore } from '../../shell/editorStor
 import { updateHostProps } from '../../shell/hostConfiguration.ts'
 import { openTestContainer } from '../../shell/testContainer.ts'
 import { openSharedMemo } from '../testMemo.ts'
-import { listenForCommands } from './commands.ts'
+import { OnToolbarBlockCommand } from './commands.ts'
 import { listenForQuestions } from './questions.ts'
 import { offerSelfTests } from './selfTests.ts'
 
@@ -16,7 +16,7 @@ beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   useEditorStore.setState(createInitialEditorState())
   updateHostProps({})
-  ends = [listenForQuestions(), listenForCommands()]
+  ends = [listenForQuestions(), OnToolbarBlockCommand()]
 })
 
 afterEach(() => {
@@ -132,6 +132,15 @@ test('the host learns what is selected, and finds it again after others have wri
   memo.commands.insertContentAt(0, '<p>new</p>')
   host.send('toolbar.command.atomic', { commandId: 'editor.scroll.toPosition', payload: { anchor } })
   expect(memo.view.dom.querySelector('.memo-flash')?.textContent).toMatch(/^one /)
+})
+
+test('a host that waits for a copy hears when there is no memo to copy', () => {
+  open().destroy()
+  host.emitted.length = 0
+  host.send('toolbar.command.atomic', { commandId: 'editor.content.copy' })
+  expect(host.emitted).toMatchObject([
+    { event: 'editor.content.copy', payload: { html: '', text: '', errorCode: 'E_EDITOR_NOT_READY' } },
+  ])
 })
 
 test('half a memo is never copied as if it were whole', () => {

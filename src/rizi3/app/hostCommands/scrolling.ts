@@ -9,6 +9,7 @@ import { flashBlock } from '../../editing/anchorFlash.ts'
 import { positionInId } from '../../editing/headings/headingOutline.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { scrollToPlace } from '../../editing/scrollToPlace.ts'
+import { findNodePosition } from '../../editing/selection/findNodePosition.ts'
 
 const FLASH_DURATION = 2000
 
@@ -44,17 +45,16 @@ export function scrollToPosition(editor: Editor, payload: Record<string, unknown
 
 /** Leads to a heading, by its block id or the id that the outline made of its position. */
 export function scrollToHeading(editor: Editor, id: string) {
-  const pos = findHeading(editor.state.doc, id)
+  const pos = findHeading(editor, id)
   if (pos !== null) showBlock(editor, { pos, blockPos: pos, flash: true }, 'start')
 }
 
-function findHeading(doc: Node, id: string): number | null {
-  const position = positionInId(id)
-  const isHeading = (node: Node | null) => node?.type.name === 'heading'
-  if (position !== undefined && position < doc.content.size && isHeading(doc.nodeAt(position)))
-    return position
+function findHeading(editor: Editor, id: string): number | null {
+  const named = findNodePosition({ editor, nodePos: positionInId(id) })
+  const isHeading = (node: Node) => node.type.name === 'heading'
+  if (named && isHeading(named.node)) return named.pos
   let found: number | null = null
-  doc.descendants((node, at) => {
+  editor.state.doc.descendants((node, at) => {
     if (found === null && isHeading(node) && node.attrs.id === id) found = at
     return found === null
   })

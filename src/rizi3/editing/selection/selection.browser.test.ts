@@ -1,6 +1,7 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
 import { openMemo } from '../../app/testMemo.ts'
+import { findNodePosition } from './findNodePosition.ts'
 import { isSelectionOfTypes } from './isSelectionOfTypes.ts'
 import { moveCaretAfterSelection } from './moveCaretAfterSelection.ts'
 import { selectEnclosingBlockText } from './selectEnclosingBlockText.ts'
@@ -62,4 +63,14 @@ test('writing goes on below a card, on a new line when it is the last one', () =
     expect(memo.state.selection.$from.parentOffset).toBe(0)
   }
   expect(memo.state.doc.childCount).toBe(4)
+})
+
+test('a node is found as itself, not by how it reads, or else by its position', () => {
+  const editor = openMemo('<p>one</p><p>two</p>')
+  const [first, second] = editor.state.doc.children
+  const twin = second.copy(first.content)
+  expect(findNodePosition({ editor, node: second, nodePos: 0 })).toEqual({ pos: 5, node: second })
+  expect(findNodePosition({ editor, node: twin, nodePos: 0 })).toEqual({ pos: 0, node: first })
+  for (const nodePos of [undefined, -1, 10, 99])
+    expect(findNodePosition({ editor, node: twin, nodePos })).toBeNull()
 })
