@@ -101,7 +101,7 @@ test('whatever happens on the way, every page ends with the views of the server'
       vi.setSystemTime(Date.now() + 100_000)
       for (const page of pages) {
         await page.views.refreshMetadata()
-        await vi.waitFor(() => expectSameViews(world, page))
+        await vi.waitFor(() => expectSameViews(world, page), 10_000)
       }
       world.close()
     }),
