@@ -14,6 +14,8 @@ export interface MemoPhone {
   write(...lines: string[]): Promise<void>
   /** Puts files at the caret. */
   insert(...files: object[]): Promise<unknown>
+  /** Pastes at the caret. */
+  paste(type: string, content: string): Promise<void>
   /** The memo as the page reports it, from which the app could open it again. */
   memo(): Promise<Delta>
   /** What the page said with this command, oldest first. */
@@ -81,6 +83,16 @@ export async function openMemoPhone(browser: Browser, hostUrl: string): Promise<
       await command(3003)
     },
     insert: (...files) => command(3060, { files }),
+    paste: (type, content) =>
+      page.evaluate(
+        ([type, content]) => {
+          const clipboardData = new DataTransfer()
+          clipboardData.setData(type, content)
+          const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+          document.activeElement!.dispatchEvent(event)
+        },
+        [type, content],
+      ),
     async memo() {
       await command(3011)
       const { padVo } = (await heard(3011)).at(-1)!

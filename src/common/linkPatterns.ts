@@ -17,8 +17,9 @@ const DOMAIN = String.raw`\b(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.){1,10}[a-z]{2
 /** How a memo finds links: inside HTML, as mere candidates in a text, and as the exact parts of a text to link. */
 export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', MemoLinkPatterns>> = {
   html: {
-    url: /https?:\/\/[^\s<>"]+/gi,
-    www: /www\.[^\s<>"]+/gi,
+    // The words behind a blank are no part of an address, however the blank is written.
+    url: /https?:\/\/(?:(?!&nbsp;)[^\s<>"])+/gi,
+    www: /www\.(?:(?!&nbsp;)[^\s<>"])+/gi,
     email: EMAIL,
     domain: new RegExp(String.raw`${DOMAIN}\b`, 'gi'),
   },

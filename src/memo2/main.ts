@@ -2,6 +2,7 @@ import 'quill/dist/quill.core.css'
 import './page.css'
 import type { Range } from 'quill/core.js'
 import { MemoCommand } from './commands.ts'
+import { afterWord } from './editor/afterWord.ts'
 import { sendCursorAttributes } from './formatting/cursorAttributes.ts'
 import { observeImageLoads } from './media/imageLoadObserver.ts'
 import { ImageResizeMobile } from './media/imageResizeMobile.ts'
@@ -49,11 +50,12 @@ observeImageLoads(box, (image, hasLoaded) => {
 
 // Whatever waits for its time leaves now: the page may never come back.
 editor.root.addEventListener('blur', () => sync.flush())
-addEventListener('pagehide', () => sync.flush())
-document.addEventListener('visibilitychange', () => document.hidden && sync.flush())
+const leave = () => afterWord(editor, () => sync.flush())
+addEventListener('pagehide', leave)
+document.addEventListener('visibilitychange', () => document.hidden && leave())
 addEventListener('online', () => sync.resume())
 if (window.vesk) {
-  window.vesk.onPageHide = () => sync.flush()
+  window.vesk.onPageHide = leave
   window.vesk.onPageShow = () => sync.resume()
   window.vesk.handleNativeMessage = message => handleMemoNativeMessage(page, message)
 }

@@ -158,6 +158,9 @@ test('found words are marked on the page and nowhere else', async () => {
   await phone.page.keyboard.type('!')
   expect(await marked()).toEqual(['A.B', 'a.b'])
   expect(await phone.memo()).toEqual(new Delta().insert('A.B and a.b\naxb!\n'))
+  await phone.command(3013, { type: 'search', keyword: 'n' })
+  await phone.command(3011)
+  expect((await phone.heard(3011)).at(-1)!.summary).toBe('A.B and a.b axb!')
   expect((await phone.command(3074))!.html).not.toContain('search-highlight')
   await phone.command(3047)
   expect((await phone.command(3023))!.formatStyle).toEqual(['justifyLeft'])
@@ -227,6 +230,34 @@ test('dividers come from the toolbar and from three hyphens', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert('\n'))
   await phone.page.keyboard.type(' ---')
   expect(await phone.memo()).toEqual(new Delta().insert(' ---\n'))
+})
+
+test('the words before a divider keep their kind of line', async () => {
+  await phone.write('Title')
+  await phone.command(3020)
+  await phone.command(3054)
+  expect((await phone.memo()).slice(0, 7)).toEqual(
+    new Delta().insert('Title').insert('\n', { header: 1 }).insert(divider),
+  )
+})
+
+test('three hyphens that undo brings back stay hyphens', async () => {
+  await phone.write('---', 'end')
+  for (const key of ['ArrowUp', 'End', 'x']) await phone.page.keyboard.press(key)
+  await phone.command(3045)
+  await phone.command(3046)
+  expect(await phone.memo()).toEqual(new Delta().insert('---x\nend\n'))
+})
+
+test('HTML from elsewhere is pasted with all its words', async () => {
+  await phone.write('')
+  await phone.paste(
+    'text/html',
+    '<div>one</div><section><b>two</b></section><table><tr><th>three</th><th>four</th></tr></table><p>five</p>',
+  )
+  expect(await phone.memo()).toEqual(
+    new Delta().insert('one\n').insert('two', { bold: true }).insert('\nthree\nfour\nfive\n'),
+  )
 })
 
 test('a word of an input method takes the place of what is selected, and stands whole beside pieces', async () => {
@@ -299,11 +330,7 @@ test('addresses become links when they are finished or pasted', async () => {
   await phone.write('')
   await phone.page.keyboard.type('see www.a.test/@me now')
   const pasted = 'me@a.test'
-  await editor.evaluate((root, text) => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', text)
-    root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  }, pasted)
+  await phone.paste('text/plain', pasted)
   expect(await phone.memo()).toEqual(
     new Delta()
       .insert('see ')

@@ -1,6 +1,7 @@
 import { Range } from 'quill/core.js'
 import type { NativeMessage } from '../bridge/messages.ts'
 import { MemoCommand } from './commands.ts'
+import { afterWord } from './editor/afterWord.ts'
 import { addDivider } from './editor/divider.ts'
 import { setPlaceholder } from './editor/placeholder.ts'
 import { getContentText } from './exportHtml.ts'
@@ -48,7 +49,8 @@ const COMMANDS: Readonly<Record<number, Command>> = {
     for (const element of [editor.root, document.body]) element.style.minHeight = `${minHeight}px`
   },
   [MemoCommand.SET_EDITOR_CONTENT](page, { data }, id) {
-    setMemoFormData(page, (data ?? {}) as MemoFormData)
+    const given = Object.entries(data ?? {}).filter(([, value]) => value !== null)
+    setMemoFormData(page, Object.fromEntries(given) as MemoFormData)
     replyCursorAttributes(page.editor, id)
     resetMemoAudioButtons(page.editor.root)
   },
@@ -113,19 +115,43 @@ const EDITS: readonly number[] = [
   MemoCommand.TABLE_COL_ADD_DEL,
 ]
 
+/** Commands that leave text and caret alone. They come at any time, and must not disturb who is writing. */
+const ASIDES: readonly number[] = [
+  MemoCommand.EDITOR_PLACEHOLDER,
+  MemoCommand.EDITOR_MIN_HEIGHT,
+  MemoCommand.EDITOR_CONTENT_SUMMARY,
+  MemoCommand.EDITOR_CONTENT_HEIGHT,
+  MemoCommand.CURSOR_DISTANCE_FROM_TOP,
+  MemoCommand.AUDIO_PLAY_PAUSE,
+  MemoCommand.TODO_COMPLETE_OR_CANCEL,
+  MemoCommand.SOCKET_MESSAGE,
+  MemoCommand.SOCKET_MESSAGE_RESPONSE,
+]
+
 /** Takes what the native app asks for. */
 export function handleMemoNativeMessage(page: MemoPage, { cmdId, params = {}, id }: NativeMessage): void {
   const { editor } = page
   const command = Number(cmdId)
-  if (EDITS.includes(command) && !editor.isEnabled()) return
-  // What a command does is a step of its own to undo.
-  editor.history.cutoff()
-  COMMANDS[command]?.(page, params, id)
-  if (isFormatCommand(command)) {
+  const run = isFormatCommand(command) ? formatting(command) : COMMANDS[command]
+  if (!run) return
+  if (ASIDES.includes(command)) {
+    run(page, params, id)
+    return
+  }
+  afterWord(editor, () => {
+    if (EDITS.includes(command) && !editor.isEnabled()) return
+    // What a command does is a step of its own to undo.
+    editor.history.cutoff()
+    run(page, params, id)
+    editor.history.cutoff()
+  })
+}
+
+function formatting(command: number): Command {
+  return ({ editor }, params, id) => {
     applyMemoFormat(editor, command, params)
     replyCursorAttributes(editor, id, params)
   }
-  editor.history.cutoff()
 }
 
 function keepResentChangeUpToDate({ newRev, padId }: ServerMessage) {

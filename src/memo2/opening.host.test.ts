@@ -1,5 +1,5 @@
 import type { Locator } from 'playwright'
-import Delta from 'quill-delta'
+import Delta, { type AttributeMap } from 'quill-delta'
 import { beforeEach, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
 import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
@@ -168,4 +168,72 @@ test('changes of others wait while a word is being composed', async () => {
   await keyboard.send('Input.insertText', { text: '日本' })
   await expect.poll(() => editor.innerText()).toBe('o-ab日本')
   expect(await phone.memo()).toEqual(new Delta().insert('o-ab日本\n'))
+})
+
+test('what the server says cuts no word into several steps to undo', async () => {
+  await phone.write('')
+  // The editor ends a step after a second by itself.
+  await phone.page.clock.setFixedTime(Date.now())
+  await phone.page.keyboard.type('wo')
+  await phone.command(3083, { data: { newRev: 3, padId: 'pad' } })
+  await phone.page.keyboard.type('rd')
+  await phone.command(3045)
+  expect(await phone.memo()).toEqual(new Delta().insert('\n'))
+})
+
+async function compose(text: string) {
+  const keyboard = await phone.page.context().newCDPSession(phone.page)
+  const end = text.length
+  await keyboard.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end })
+}
+
+test.each<[name: string, cmdId: number, line?: AttributeMap]>([
+  ['a heading', 3020, { header: 1 }],
+  ['a list', 3050, { list: 'bullet' }],
+  ['a search', 3013],
+])('%s in the middle of a word keeps it, and writing and saving go on', async (_name, cmdId, line) => {
+  await phone.write('ab ')
+  await compose('wor')
+  await phone.command(cmdId, { type: 'search', keyword: 'ab' })
+  await phone.page.keyboard.type('d')
+  await phone.command(3082, { data: { newRev: 4, padId: 'pad', changeset: 'Z:4>1+1$>' } })
+  expect(await phone.memo()).toEqual(new Delta().insert('>ab word').insert('\n', line))
+})
+
+test('bold ends behind the word that is being composed', async () => {
+  await phone.write('ab ')
+  await phone.command(3030)
+  await compose('word')
+  await phone.command(3030)
+  await phone.page.keyboard.type('!')
+  expect(await phone.memo()).toEqual(new Delta().insert('ab ').insert('word', { bold: true }).insert('!\n'))
+})
+
+test.each([
+  ['the page is hidden', 1401],
+  ['another memo opens', 3010],
+])('the word that is being composed is reported at once when %s', async (_name, cmdId) => {
+  await phone.write('ab ')
+  await compose('word')
+  await phone.command(cmdId, { data: { version: 2 } })
+  expect((await phone.heard(3011)).at(-1)).toMatchObject({ summary: 'ab word' })
+})
+
+test('an older memo is edited unless the app asks for something else; what the app leaves empty is none', async () => {
+  await phone.command(3010, { data: { body: '<p>a</p>', NoteCType: 'create' } })
+  expect(await phone.memo()).toEqual(
+    new Delta().insert({ 'memo-blot': { innerHTML: '<p>a</p>' } }).insert('\n'),
+  )
+  await phone.command(3010, { data: { version: 2, id: null, padVo: null } })
+  expect(await phone.memo()).toEqual(new Delta().insert('\n'))
+})
+
+test('a file tells the app all that its stored value holds; a piece without a value shifts nothing', async () => {
+  const value = { 'data-name': 'plan', 'data-receiverid': 'mei', 'data-height': 30 }
+  const atext = { text: '**\n', attribs: '*0+1*1+1|1+1' }
+  const numToAttrib = { 0: ['customImage', 'null'], 1: ['customFile', JSON.stringify(value)] }
+  await phone.command(3010, { data: { id: 'memo', version: 2, padVo: { atext, apool: { numToAttrib } } } })
+  expect(await editor.locator('.unsupported-blot').count()).toBe(1)
+  await editor.locator('.is-file').tap()
+  expect(await phone.heard(3071)).toMatchObject([{ fileName: 'plan', receiverId: 'mei', height: 30 }])
 })

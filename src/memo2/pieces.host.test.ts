@@ -218,6 +218,17 @@ test('rows and columns are selected at the edges of a table and changed by the a
   await phone.command(3001, { model: 'edit' })
 })
 
+test('whatever is written, pasted or inserted in a cell stays in that cell', async () => {
+  await phone.write('')
+  await phone.command(3053)
+  await phone.page.keyboard.type('1. a')
+  await phone.command(3054)
+  await phone.paste('text/html', '<p>b</p><h1>c</h1><p>d</p>')
+  const cells = await editor.locator('td:not(.ql-ui)').allTextContents()
+  expect(cells.map(text => text.replaceAll('\ufeff', ''))).toEqual(['1. abcd', '', '', ''])
+  expect(await editor.locator('table').count()).toBe(1)
+})
+
 test('writing begins in the first cell when the memo begins with a table', async () => {
   await phone.write('')
   await phone.command(3053)

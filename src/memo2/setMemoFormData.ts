@@ -15,8 +15,8 @@ export interface MemoFormData {
   version?: number | string
   /** The HTML of a memo in the older form. */
   body?: string
-  /** What is to be done with a memo in the older form. */
-  NoteCType?: 'bodyHtml' | 'preview' | 'edit' | 'clearContent'
+  /** What is to be done with a memo in the older form: "bodyHtml", "preview", "clearContent", or else edit it. */
+  NoteCType?: string
   padVo?: PadVo
   id?: string
   localId?: string
@@ -43,9 +43,9 @@ export function setMemoFormData(page: MemoPage, data: MemoFormData): void {
   if (Number(data.version) === 2 || Number(padVo?.version) === 2) {
     openPad(page, data)
   } else {
-    const upgradeMemo = NoteCType === 'edit'
-    page.sync.open({ ...newPad(), id: data.id ?? '' }, { localId, manualSave, upgradeMemo })
     const isPreview = NoteCType === 'preview'
+    const upgradeMemo = !isPreview && NoteCType !== 'bodyHtml'
+    page.sync.open({ ...newPad(), id: data.id ?? '' }, { localId, manualSave, upgradeMemo })
     page.show(isPreview ? memo1HtmlConverterDelta(body) : new Delta(), { isFixed: !upgradeMemo })
     if (upgradeMemo) {
       // The memo becomes a pad: its HTML is the first change.

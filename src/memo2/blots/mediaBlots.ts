@@ -6,11 +6,13 @@ import { createMemoSectionBlot } from './sectionBlot.ts'
 const PICTURE_ATTRIBUTES = [
   'id',
   'src',
+  'data-src',
   'class',
   'taskgroupid',
   'data-id',
   'data-name',
   'data-width',
+  'data-height',
   'data-type',
   'data-localid',
   'data-filesize',
@@ -20,6 +22,7 @@ const PICTURE_ATTRIBUTES = [
   'data-expiretime',
   'data-msgid',
   'data-receiveid',
+  'data-receiverid',
   'data-senderid',
   'width',
 ]
@@ -45,14 +48,14 @@ export class MemoPicture extends createMemoSectionBlot('customImage', {
 
 /** A video, shown by its thumbnail. */
 export const MemoVideo = createMemoSectionBlot('customVideo', {
-  attributes: [...PIECE_ATTRIBUTES, 'data-src'],
+  attributes: PIECE_ATTRIBUTES,
   containerClass: 'is-video',
   childElements: [{ tag: 'img', attributes: ['src'] }],
 })
 
 /** A clip with a button to play it and its duration. */
 export class MemoAudio extends createMemoSectionBlot('customAudio', {
-  attributes: [...PIECE_ATTRIBUTES, 'data-src', 'data-duration'],
+  attributes: [...PIECE_ATTRIBUTES, 'data-duration'],
   containerClass: 'is-audio',
   childElements: [
     { tag: 'button', key: 'audio-btn' },
@@ -67,7 +70,7 @@ export class MemoAudio extends createMemoSectionBlot('customAudio', {
 }
 
 export const MemoFile = createMemoSectionBlot('customFile', {
-  attributes: [...PIECE_ATTRIBUTES, 'data-src'],
+  attributes: PIECE_ATTRIBUTES,
   containerClass: 'is-file',
   childElements: [
     { tag: 'div', key: 'file-img', attributes: ['class'] },

@@ -54,7 +54,7 @@ function readEntries(entries: readonly PoolEntry[]) {
 /** A value that can't be read is still kept, by the embed for whatever the page can't show. */
 function embedOf(name: string, text: string): Record<string, unknown> {
   const value = parsedJson(text)
-  return value === undefined ? { 'unsupported-blot': text } : { [name]: value }
+  return value === undefined || value === null ? { 'unsupported-blot': text } : { [name]: value }
 }
 
 function insertEmbeds(delta: Delta, text: string, embed: Record<string, unknown>, formats: AttributeMap) {

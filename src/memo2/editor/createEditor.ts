@@ -17,6 +17,7 @@ import { keepCaretInCells, setupTableSelection, walkCellsByTab } from '../table/
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
 import { deleteAtEmbedEdges } from './embedEdges.ts'
+import { ForeignLine } from './foreignLine.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
 import { hearScreenKeyboard } from './screenKeyboard.ts'
@@ -24,7 +25,7 @@ import { TodoListItem } from './todoListItem.ts'
 import { writeOverSelection } from './writeOverSelection.ts'
 
 const TEXT_FORMATS = [Bold, Italic, Underline, Strike, TextColour, GroundColour, MemoLink, SearchMark]
-const LINE_FORMATS = [Header, Blockquote, TodoListItem, AlignClass, Indent]
+const LINE_FORMATS = [Header, Blockquote, TodoListItem, AlignClass, Indent, ForeignLine]
 const EMBEDS = [
   MemoPicture,
   MemoVideo,
@@ -43,7 +44,12 @@ for (const definition of [...TEXT_FORMATS, ...LINE_FORMATS, ...EMBEDS, ...TABLE_
 /** Makes the memo's editor in the element. */
 export function createEditor(container: HTMLElement): MemoEditor {
   const editor = new MemoEditor(container, {
-    modules: { history: { userOnly: true }, uploader: false },
+    modules: {
+      history: { userOnly: true },
+      uploader: false,
+      // Cells hold no lists: there "1." or "-" and a space stay what they are.
+      keyboard: { bindings: { 'list autofill': { format: { 'table-cell-line': false } } } },
+    },
   })
   hearScreenKeyboard(editor)
   writeOverSelection(editor)

@@ -1,5 +1,6 @@
 import type Quill from 'quill/core.js'
 import Delta from 'quill-delta'
+import { afterWord } from './afterWord.ts'
 
 const DIVIDER = { 'divider-blot': { class: 'ql-divider-container' } }
 
@@ -8,15 +9,17 @@ export function addDivider(editor: Quill): void {
   const index = editor.getSelection()?.index
   if (index === undefined) return
   const [line, offset] = editor.getLine(index)
-  const text = line && editor.getText(index - offset, line.length() - 1)
-  if (text?.trim()) insert(editor, new Delta().retain(index).insert('\n').insert(DIVIDER), index + 2)
-  else insert(editor, new Delta().retain(index).insert(DIVIDER), index + 1)
+  const change = new Delta().retain(index)
+  if (line && editor.getText(index - offset, line.length() - 1).trim()) change.insert('\n', line.formats())
+  insert(editor, change.insert(DIVIDER), change.length())
 }
 
 const HYPHENS = '---'
 
 /** Puts a horizontal line in place of the three hyphens that the user's edit has made a line of. */
 export function turnHyphensIntoDivider(editor: Quill, edit: Delta): void {
+  // The history would not hear of it, and redo its next step in the wrong place.
+  if (editor.history.ignoreChange) return
   const last = edit.ops.findLast(op => !op.retain)
   if (!last?.delete && !String(last?.insert).endsWith('-')) return
   const [line, offset] = editor.getLine(endOf(edit))
@@ -46,6 +49,6 @@ export function setupDividerInteraction(editor: Quill): void {
     const blot = divider && editor.scroll.find(divider)
     if (!blot) return
     divider.classList.add('selected')
-    editor.setSelection(editor.getIndex(blot), 1, 'silent')
+    afterWord(editor, () => editor.setSelection(editor.getIndex(blot), 1, 'silent'))
   })
 }

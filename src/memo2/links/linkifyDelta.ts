@@ -11,7 +11,9 @@ export function linkifyMemoDelta(delta: Delta, kinds = ALL_KINDS): Delta {
 
 /** The address that a found text leads to. */
 export function normalizeURL(text: string): string {
-  if (text.startsWith('http') || text.startsWith('tel:')) return text
+  // Phones begin a line with a capital letter.
+  const scheme = /^(https?:\/\/|tel:)/i.exec(text)?.[0]
+  if (scheme) return scheme.toLowerCase() + text.slice(scheme.length)
   return WHOLE_MAIL_ADDRESS.test(text) ? `mailto:${text}` : `http://${text}`
 }
 

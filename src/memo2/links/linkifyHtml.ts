@@ -50,8 +50,7 @@ function linkEach(
     const nextTag = html.indexOf('<', offset + match.length)
     const stays =
       (nextTag >= 0 && html.startsWith('</a>', nextTag)) ||
-      isInsideAttributeValue(html, offset) ||
-      isInsideMediaTag(html, match, offset) ||
+      isInsideTag(html, offset) ||
       !isWanted(html, match, offset)
     return stays ? match : link(match)
   })
@@ -69,30 +68,7 @@ function isWholeDomain(html: string, match: string, offset: number): boolean {
   return !/https?:\/\/$/i.test(before.slice(Math.max(0, slash - 8), slash))
 }
 
-const ATTRIBUTE_WITH_ADDRESS =
-  /\s(?:href|src|action|data-[^\s=]+|content|value|placeholder|title|alt|cite|longdesc|usemap|formaction|poster|manifest|srcset)=["']?[^"']*$/i
-const STYLE_WITH_ADDRESS = /style=["'][^"']*(?:url\([^)]*|background[^"']*:[^"']*)$/i
-
-/** Whether a match stands in an attribute that holds addresses. */
-function isInsideAttributeValue(html: string, offset: number): boolean {
-  const tag = openTagBefore(html, offset)
-  return tag !== undefined && (ATTRIBUTE_WITH_ADDRESS.test(tag) || STYLE_WITH_ADDRESS.test(tag))
-}
-
-/** Whether a match stands in the tag of a media piece. */
-function isInsideMediaTag(html: string, match: string, offset: number): boolean {
-  const tag = openTagBefore(html, offset)
-  const end = html.indexOf('>', offset + match.length)
-  if (tag === undefined || end < 0) return false
-  const whole = tag + html.slice(offset, end)
-  return /\sclass=(?:"[^"]*\bis-(?:audio|video|picture|file)\b|'[^']*\bis-(?:audio|video|picture|file)\b)/i.test(
-    whole,
-  )
-}
-
-/** The text from the start of the tag that the offset lies in, or nothing between tags. */
-function openTagBefore(html: string, offset: number): string | undefined {
-  const before = html.slice(0, offset)
-  const start = before.lastIndexOf('<')
-  return start > before.lastIndexOf('>') ? before.slice(start) : undefined
+/** An anchor in a tag would break it, whatever attribute holds the address. */
+function isInsideTag(html: string, offset: number): boolean {
+  return html.lastIndexOf('<', offset) > html.lastIndexOf('>', offset)
 }

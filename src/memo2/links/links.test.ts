@@ -45,6 +45,9 @@ test.each([
   ['<a href="http://a.test">http://a.test</a>', undefined],
   ['<i style="background: red url(http://a.test/b.png)">c</i>', undefined],
   ['<p class="is-audio" x="http://a.test">c</p>', undefined],
+  ['<svg xmlns="http://a.test/svg"><a name="me@a.test"></a></svg>', undefined],
+  [`<i style="background: url('http://a.test/b.png')">c</i>`, undefined],
+  ['http://a.test/b/c&nbsp;word', `${link('http://a.test/b/c', 'a.test/b')}&nbsp;word`],
   ['<p class="is-file">http://a.test</p>', undefined],
 ])('linking the HTML %s', (html, linked = html) => {
   expect(linkifyMemoHtml(html)).toBe(linked)
@@ -63,6 +66,8 @@ test.each([
   ['https://a.test/me@b.test', 'https://a.test/me@b.test'],
   ['me@a.test', 'mailto:me@a.test'],
   ['www.a.test/@me', 'http://www.a.test/@me'],
+  ['Https://a.test/B', 'https://a.test/B'],
+  ['httpd.test', 'http://httpd.test'],
   ['tel:123', 'tel:123'],
 ])('%s leads to %s', (text, address) => {
   expect(normalizeURL(text)).toBe(address)

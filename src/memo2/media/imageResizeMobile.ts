@@ -96,6 +96,7 @@ export class ImageResizeMobile {
   }
 
   private show(picture: HTMLImageElement) {
+    console.log('显示调整框')
     this.picture = picture
     this.frame.classList.add('show')
     this.place()
@@ -103,7 +104,8 @@ export class ImageResizeMobile {
 
   private hide() {
     clearTimeout(this.pressTimer)
-    if (this.drag) return
+    if (this.drag || !this.picture) return
+    console.log('隐藏调整框')
     this.picture = undefined
     this.frame.classList.remove('show')
   }
@@ -124,6 +126,7 @@ export class ImageResizeMobile {
   private startDrag(event: PointerEvent) {
     const direction = (event.target as HTMLElement).dataset.direction as Direction | undefined
     if (!direction || !this.picture) return
+    console.log('开始调整大小')
     event.preventDefault()
     this.frame.setPointerCapture(event.pointerId)
     this.drag = { direction, startX: event.clientX, startWidth: this.picture.getBoundingClientRect().width }

@@ -1,5 +1,6 @@
-import type Delta from 'quill-delta'
+import Delta from 'quill-delta'
 import { prepareForWire } from '../changeset/wire.ts'
+import { SEARCH_MARK } from '../conversion/embeds.ts'
 import type { MemoSync } from './memoSync.ts'
 import { hasUnsaved } from './padState.ts'
 
@@ -30,8 +31,8 @@ const EMBED_WORDS = { customImage: '[Photo]', customVideo: '[Video]', customFile
 
 /** The memo in one line, for lists of memos. */
 export function getMemoSummaryText(contents: Delta): string {
-  return contents.ops
-    .map(({ insert }) => {
+  return withoutSearchMarks(contents)
+    .ops.map(({ insert }) => {
       if (typeof insert === 'string') return insert.trim()
       return Object.entries(EMBED_WORDS).find(([name]) => insert && name in insert)?.[1]
     })
@@ -39,4 +40,10 @@ export function getMemoSummaryText(contents: Delta): string {
     .join(' ')
     .replaceAll('\n', ' ')
     .trim()
+}
+
+/** Marks cut words into pieces. */
+function withoutSearchMarks(contents: Delta): Delta {
+  if (!contents.ops.some(op => op.attributes?.[SEARCH_MARK])) return contents
+  return contents.compose(new Delta().retain(contents.length(), { [SEARCH_MARK]: null }))
 }

@@ -1,14 +1,14 @@
-import Delta from 'quill-delta'
+import Delta, { type Op } from 'quill-delta'
 import type { CellPlace } from './tableLines.ts'
 import { type Line, readLines, readTables } from './tableLines.ts'
 
 /**
  * A change of the user as it may be made: a deletion takes whole tables or words out of their cells, but no cells out of
- * a table, and it doesn't pull words from outside into one.
+ * a table, and it doesn't pull words from outside into one. Lines that join in a cell become lines of that cell.
  */
 export function keepTablesWhole(document: Delta, change: Delta): Delta {
   const hasTable = document.ops.some(({ attributes }) => attributes?.['table-cell-line'])
-  if (!hasTable || !change.ops.some(op => op.delete)) return change
+  if (!hasTable || !change.ops.some(op => op.delete || addsLines(op))) return change
 
   const lines = readLines(document)
   const tables = readTables(document)
@@ -29,9 +29,26 @@ export function keepTablesWhole(document: Delta, change: Delta): Delta {
       // What follows would suit the line that the deletion was to make.
       safe.retain(op.retain, keptNewline ? undefined : op.attributes)
       index += Number(op.retain)
-    } else safe.push(op)
+    } else
+      safe.push(
+        addsLines(op)
+          ? withinCell(
+              op,
+              lines.find(line => line.end > index),
+            )
+          : op,
+      )
   }
   return safe.chop()
+}
+
+const addsLines = ({ insert }: Op) => typeof insert === 'string' && insert.includes('\n')
+
+function withinCell(op: Op, line: Line | undefined): Op {
+  const place = line?.attributes['table-cell-line']
+  if (!place) return op
+  const { header, list, blockquote, 'table-col': column, ...formats } = op.attributes ?? {}
+  return { ...op, attributes: { ...formats, 'table-cell-line': place } }
 }
 
 type Stretch = Pick<Line, 'start' | 'end'>

@@ -1,5 +1,6 @@
 import type Quill from 'quill/core.js'
 import { MemoCommand } from '../commands.ts'
+import { afterWord } from '../editor/afterWord.ts'
 import { sendMemoCommand } from '../senders.ts'
 
 const OTHER: Readonly<Record<string, string>> = { checked: 'unchecked', unchecked: 'checked' }
@@ -24,12 +25,14 @@ export function setupTodoToggle(editor: Quill): void {
     if (!item) return
     event.preventDefault()
     event.stopPropagation()
-    editor.blur()
     const previousStatus = touched?.item === item ? touched.status : item.dataset.list!
     const newStatus = OTHER[previousStatus]
-    const blot = editor.scroll.find(item)
-    if (blot) editor.formatLine(editor.getIndex(blot), 1, 'list', newStatus, 'user')
-    report(item, previousStatus, newStatus)
+    afterWord(editor, () => {
+      editor.blur()
+      const blot = editor.scroll.find(item)
+      if (blot) editor.formatLine(editor.getIndex(blot), 1, 'list', newStatus, 'user')
+      report(item, previousStatus, newStatus)
+    })
   })
 }
 
