@@ -20,7 +20,7 @@ interface Saved {
   person: string
   rowId: string
   fieldId: string
-  tab?: Tab
+  tab?: string
   /** How many values had been written when this one was stored. */
   storedAt?: number
 }
@@ -59,7 +59,7 @@ async function writeCell(
   if (!row || !field) return
   const value = `v${++story.count}`
   const cell = { rowId: row.rowId, fieldId: field.fieldId }
-  const written = { value, person: tab.person, tab, ...cell }
+  const written = { value, person: tab.person, tab: tab.name, ...cell }
   story.tried.push(written)
   await actions.updateCell({ ...cell, value })
   return written
@@ -105,7 +105,8 @@ async function add(story: Story, by: number) {
 async function travel(story: Story, by: number, way: 'undo' | 'redo') {
   const { session, person } = anyTab(story, by)
   const before = session.store.snapshot()
-  await session.history[way]()
+  // What fails halfway has changed something, too.
+  await session.history[way]().catch(() => {})
   const after = session.store.snapshot()
   const left = new Map(after.allRecords.map(record => [record.rowId, record]))
   for (const { fieldId } of before.fields) {
