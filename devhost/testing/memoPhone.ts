@@ -22,8 +22,8 @@ export interface MemoPhone {
   heard(cmdId: number): Promise<Record<string, unknown>[]>
   /** Answers the last request of the page with this command. */
   answer(cmdId: number, res: NativeResult): Promise<void>
-  /** Presses a finger on a place for a while, and moves it on the way to the last place. */
-  press(places: { x: number; y: number }[], milliseconds?: number): Promise<void>
+  /** Presses a finger on a place until `hold` is through, and moves it on the way to the last place. */
+  press(places: { x: number; y: number }[], hold?: () => Promise<unknown>): Promise<void>
 }
 
 declare global {
@@ -107,12 +107,12 @@ export async function openMemoPhone(browser: Browser, hostUrl: string): Promise<
         },
         [cmdId, res] as const,
       ),
-    async press(places, milliseconds = 0) {
+    async press(places, hold) {
       touch ??= await context.newCDPSession(page)
       const at = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
         touch!.send('Input.dispatchTouchEvent', { type, touchPoints })
       await at('touchStart', [places[0]])
-      await page.waitForTimeout(milliseconds)
+      await hold?.()
       for (const place of places.slice(1)) await at('touchMove', [place])
       await at('touchEnd', [])
     },

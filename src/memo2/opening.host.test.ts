@@ -18,9 +18,16 @@ beforeEach(async () => {
 const BODY = `<p>Minutes</p><img class="is-picture" src="/files/picture/20x20/a.svg" onload="ran = 1">
 <script>ran = 1</script><meta http-equiv="refresh" content="0;url=/">`
 
+/** Nothing is sent, or sent again, until the test lets time pass. */
+async function stopClock() {
+  await phone.page.clock.install()
+  await phone.page.clock.pauseAt(Date.now() + 60_000)
+}
+
 /** Lets the app and the server take the change that waits; gives what was saved. */
 async function save(newRev: number, answer = {}): Promise<SaveRequest & Record<string, unknown>> {
-  await expect.poll(() => phone.heard(3080)).toHaveLength(newRev)
+  await phone.page.clock.runFor(300)
+  expect(await phone.heard(3080)).toHaveLength(newRev)
   await phone.answer(3080, { code: 0, data: { id: 'from the app', upgradeMemo: 'no' } })
   const request = (await phone.heard(1100)).at(-1)!
   expect(request).toMatchObject({ url: '/npc/v1/note/auth/save', method: 'POST' })
@@ -34,6 +41,7 @@ async function save(newRev: number, answer = {}): Promise<SaveRequest & Record<s
 }
 
 test('an older memo becomes a pad when it is edited, and runs nothing', async () => {
+  await stopClock()
   await phone.command(3010, { data: { body: BODY, NoteCType: 'edit', localId: 'local' } })
   await phone.command(3001, { model: 'edit' })
   const whole = new Delta().insert({ 'memo-blot': { innerHTML: BODY } }).insert('\n')
@@ -94,6 +102,7 @@ test('a comparison of versions changes neither by the user nor by others', async
 })
 
 test('text that the app adds is saved like an edit', async () => {
+  await stopClock()
   await phone.write('one')
   const padVo = { padId: 'pad', headRev: 1, baseRev: 1, atext: { text: 'one\n', attribs: '|1+4' } }
   await phone.command(3010, { data: { id: 'memo', version: 2, padVo, appendHtmlStr: '<p>two</p>' } })
@@ -116,9 +125,7 @@ test('a memo without its last newline can be written on', async () => {
 })
 
 test('looking at a memo saves nothing', async () => {
-  // Nothing of what is written leaves before the report.
-  await phone.page.clock.install()
-  await phone.page.clock.pauseAt(Date.now() + 60_000)
+  await stopClock()
   await phone.write('')
   const piece = { url: '/files/picture/20x20/a.svg', fileId: 'a' }
   await phone.insert(
@@ -173,7 +180,7 @@ test('changes of others wait while a word is being composed', async () => {
 test('what the server says cuts no word into several steps to undo', async () => {
   await phone.write('')
   // The editor ends a step after a second by itself.
-  await phone.page.clock.setFixedTime(Date.now())
+  await stopClock()
   await phone.page.keyboard.type('wo')
   await phone.command(3083, { data: { newRev: 3, padId: 'pad' } })
   await phone.page.keyboard.type('rd')

@@ -246,9 +246,9 @@ test('a picture is resized by a long press and a drag, as one change', async () 
     return { x: x + width / 2, y: y + height / 2 }
   }
   const place = await middle()
-  await phone.press([place, { ...place, y: place.y + 30 }], 100)
-  await phone.press([place], 700)
-  await expect.poll(() => frame.getAttribute('class')).toContain('show')
+  await phone.press([place, { ...place, y: place.y + 30 }])
+  await phone.press([place], () => frame.waitFor())
+  expect(await frame.getAttribute('class')).toContain('show')
   expect(
     (await phone.heard(3070)).filter(each => (each.mediaList as { id: string }[])[0].id === 'hill'),
   ).toEqual([])
