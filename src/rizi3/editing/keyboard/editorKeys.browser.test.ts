@@ -166,6 +166,17 @@ test.each([
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
 
+test.each([
+  ['b', list('<p>a|</p>'), `<blockquote>${list('<p>a|</p>')}</blockquote>`],
+  ['7', '<p>|a</p><h1>b|</h1>', '<ol><li><p>|a</p></li><li><p>b|</p></li></ol>'],
+  ['8', '<p>|a</p><h1>b|</h1>', list('<p>|a</p>', '<p>b|</p>')],
+  ['9', '<p>|a</p><h1>b|</h1>', tasks('<p>|a</p>', '<p>b|</p>')],
+])('Ctrl+Shift+%s does what its button does to %s', async (key, before, after) => {
+  const memo = takeCaret(openMemo(before))
+  await userEvent.keyboard(`{Control>}{Shift>}${key}{/Shift}{/Control}`)
+  expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
+})
+
 test('every key can be undone by itself, and Backspace takes back what typing was turned into', async () => {
   const memo = takeCaret(openSharedMemo(1, '<p>|</p>').editors[0])
   await userEvent.keyboard('# ')

@@ -20,6 +20,15 @@ export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
   'Mod-Alt--': 'divider',
 }
 
+/** The framework's own keys for blocks do what the buttons do, which take care of tables and mixed selections. */
+const FRAMEWORK_SHORTCUTS: Readonly<Record<string, ActionName>> = {
+  'Mod-Shift-7': 'orderedList',
+  'Mod-Shift-8': 'bulletList',
+  'Mod-Shift-9': 'taskList',
+  'Mod-Shift-b': 'blockquote',
+  'Mod-Alt-c': 'codeBlock',
+}
+
 const backspace: KeyboardShortcutCommand = ({ editor }) =>
   // What typing turned into something else comes back as it was typed.
   editor.commands.undoInputRule() ||
@@ -50,10 +59,9 @@ export const EditorKeys = Extension.create({
   addExtensions: () => [EraseKeys],
 
   addKeyboardShortcuts() {
-    const shortcuts = Object.entries(BLOCK_FORMAT_SHORTCUTS).map(([keys, action]) => [
-      keys,
-      ({ editor }: { editor: Editor }) => runAction(editor, action),
-    ])
+    const shortcuts = Object.entries({ ...BLOCK_FORMAT_SHORTCUTS, ...FRAMEWORK_SHORTCUTS }).map(
+      ([keys, action]) => [keys, ({ editor }: { editor: Editor }) => runAction(editor, action)],
+    )
     return {
       ...Object.fromEntries(shortcuts),
       Enter: ({ editor }) => replaceAll(editor) || handleIndentedEnter(editor),
