@@ -4,6 +4,9 @@ import { addStyles } from './styleRoot.ts'
 
 addStyles(backdropStyles)
 
+/** A button whose menu or popover is open. The submenus of a sheet unfold inside it and close with it. */
+const OPENER_OF_PANEL = '[aria-haspopup][aria-expanded="true"]:not([role="menuitem"])'
+
 interface BackdropProps {
   /** Called for a press beside what stands on it. */
   onPress(): void
@@ -13,6 +16,7 @@ interface BackdropProps {
 /** Dims the page behind a dialog or a sheet, keeps it from scrolling, and leaves room for the on-screen keyboard. */
 export function Backdrop({ onPress, children }: BackdropProps) {
   const ref = useRef<HTMLDivElement>(null)
+  const beganBeside = useRef(false)
   useLayoutEffect(() => holdPageStill(ref.current!), [])
   useLayoutEffect(() => fitVisibleArea(ref.current!), [])
   return (
@@ -21,8 +25,12 @@ export function Backdrop({ onPress, children }: BackdropProps) {
     <div
       ref={ref}
       className="richkit-backdrop"
+      // Selecting text beyond the edge also ends in a click here, and so does the press that closes a menu inside.
+      onPointerDownCapture={({ target, currentTarget }) => {
+        beganBeside.current = target === currentTarget && !currentTarget.querySelector(OPENER_OF_PANEL)
+      }}
       // A click, not a press: otherwise the finger that closes a sheet would also hit what lies under it.
-      onClick={event => event.target === event.currentTarget && onPress()}
+      onClick={event => beganBeside.current && event.target === event.currentTarget && onPress()}
     >
       {children}
     </div>

@@ -18,9 +18,12 @@ export function showToast(text: string, type: 'success' | 'error' | 'info' = 'in
   // The region must have been there for a moment, or screen readers miss its first message.
   const isNew = !region
   const place = toastRegion()
-  if (isNew) requestAnimationFrame(() => place.append(toast))
-  else place.append(toast)
-  setTimeout(() => toast.remove(), type === 'error' || text.length > 40 ? LONG : SHORT)
+  const show = () => {
+    place.append(toast)
+    setTimeout(() => toast.remove(), type === 'error' || text.length > 40 ? LONG : SHORT)
+  }
+  if (isNew) requestAnimationFrame(show)
+  else show()
 }
 
 function toastRegion(): HTMLElement {
