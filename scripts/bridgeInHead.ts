@@ -12,7 +12,8 @@ export function bridgeInHead(): Plugin {
       order: 'pre',
       async handler(_html, { path }) {
         if (!PAGES_WITH_BRIDGE.some(page => path.endsWith(`/${page}.html`))) return
-        return [{ tag: 'script', children: await bundleAsClassicScript(), injectTo: 'head-prepend' }]
+        // At the end of the head: browsers need not look for the page's encoding beyond its first 1024 bytes.
+        return [{ tag: 'script', children: await bundleAsClassicScript(), injectTo: 'head' }]
       },
     },
   }

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import { expect, inject, test } from 'vitest'
 import { newToken, people } from '../devhost/people.ts'
@@ -14,6 +15,8 @@ test.each<[page: PageName, started: string]>([
   ['email', 'document.querySelector("#root > *")'],
   ['pdf_viewer', 'window.loadPdfFromUrl'],
 ])('the built page %s starts from a file address and needs no network for it', async (name, started) => {
+  // No server names the encoding there.
+  expect(readFileSync(`dist/${name}.html`, 'latin1').slice(0, 1024)).toContain('<meta charset="utf-8"')
   const { page, send, faults, close } = await openAppPage(browser(), 'about:blank')
   page.on('request', request => {
     if (!/^(file|data|blob):/.test(request.url())) faults.push(`loaded ${request.url()}`)
