@@ -1,4 +1,5 @@
 import type { LaunchOptions } from 'playwright'
 
 export function findBrowser(): string | undefined
+export function browserStarts(): Promise<boolean>
 export function launchOptions(): LaunchOptions

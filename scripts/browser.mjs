@@ -28,6 +28,18 @@ export function launchOptions() {
   }
 }
 
+/** Whether the browser starts here. One that is installed may still lack libraries, or the right to its sandbox. */
+export async function browserStarts() {
+  try {
+    await (await chromium.launch(launchOptions())).close()
+    return true
+  } catch (error) {
+    const ownWords = error.message.match(/(?<=\[err\] ).*/g) ?? [error.message.split('\n')[0]]
+    console.error([...new Set(ownWords)].join('\n'))
+    return false
+  }
+}
+
 function isProgram(path) {
   try {
     accessSync(path, constants.X_OK)

@@ -20,7 +20,7 @@ if (packagesAreStale()) {
 }
 
 if (process.argv.includes('--browser')) {
-  const { findBrowser } = await import('./browser.mjs')
+  const { browserStarts, findBrowser } = await import('./browser.mjs')
   const named = process.env.CHROMIUM_PATH
   if (named && !findBrowser()) stop(`The environment variable CHROMIUM_PATH names no program: ${named}`)
   if (!findBrowser()) {
@@ -31,6 +31,11 @@ if (process.argv.includes('--browser')) {
         'No browser for the tests: install Chromium, or name one in the environment variable CHROMIUM_PATH.',
       )
     }
+  }
+  if (!(await browserStarts())) {
+    stop(
+      `The browser ${findBrowser()} does not start: mend it, or name another one in the environment variable CHROMIUM_PATH.`,
+    )
   }
 }
 
