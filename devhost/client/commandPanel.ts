@@ -2,9 +2,13 @@ import { make } from './make.ts'
 
 type Params = Record<string, unknown>
 
-/** A button of the panel: it sends a command to the page, or does something of its own. */
+/**
+ * A button of the panel: it sends a command to the page, or does something of its own. One with `isOn` shows whether
+ * what it does is in force.
+ */
 export type PanelButton =
-  { label: string; cmdId: number | string; params?: Params } | { label: string; run(): void }
+  | { label: string; cmdId: number | string; params?: Params }
+  | { label: string; run(): void; isOn?(): boolean }
 
 /**
  * Buttons that play the app's side of a page, by group. A pressed command stays in the form below them, where it can be
@@ -35,15 +39,24 @@ export function commandPanel(
     send?.(button.cmdId, button.params ?? {})
   }
 
-  return make('section', { className: 'commands' }, [
+  const marks: (() => void)[] = []
+  const markAll = () => marks.forEach(mark => void mark())
+
+  function draw(button: PanelButton): HTMLElement {
+    const element = make('button', { textContent: button.label, onclick: () => press(button) })
+    const isOn = 'run' in button && button.isOn
+    if (isOn) marks.push(() => element.setAttribute('aria-pressed', String(isOn())))
+    return element
+  }
+
+  const panel = make('section', { className: 'commands', onclick: markAll }, [
     ...Object.entries(groups).map(([title, buttons]) =>
-      make('fieldset', {}, [
-        make('legend', { textContent: title }),
-        ...buttons.map(button => make('button', { textContent: button.label, onclick: () => press(button) })),
-      ]),
+      make('fieldset', {}, [make('legend', { textContent: title }), ...buttons.map(draw)]),
     ),
     ...(send ? [form] : []),
   ])
+  markAll()
+  return panel
 }
 
 function parsed(text: string): Params | undefined {

@@ -1,29 +1,41 @@
-import { commandPanel } from './commandPanel.ts'
-import { type ContainerFrame, openContainerFrame } from './containerFrame.ts'
+import { commandPanel, type PanelButton } from './commandPanel.ts'
+import { openContainerFrame } from './containerFrame.ts'
 import { divideRoom } from './divideRoom.ts'
+import { openNativeFrame } from './nativeFrame.ts'
 
-/** Every control of the editor, in the plain document or in a shadow root. */
+const page = 'devhost/controls/'
+
+type Place = (stage: HTMLElement) => { frame: HTMLIFrameElement; close(): void }
+
+const PLACES: Record<string, Place> = {
+  Document: stage => openContainerFrame(stage, { page, inShadowRoot: false }),
+  'Shadow root': stage => openContainerFrame(stage, { page, inShadowRoot: true }),
+  Phone: stage => openNativeFrame(stage, { page, device: 'iPhone', answers: {} }),
+}
+
+/** Every control of the editor: in the plain document, in a shadow root, and on a phone, where panels are sheets. */
 export function openControlsRoom(room: HTMLElement): () => void {
-  let shown: ContainerFrame
-  const show = (inShadowRoot: boolean) => {
-    shown?.close()
-    shown = openContainerFrame(stage, { page: 'devhost/controls/', inShadowRoot })
-  }
-  const switchTheme = () => shown.frame.contentDocument!.documentElement.classList.toggle('dark')
-  const switchWidth = () => shown.frame.classList.toggle('phone')
+  let place = PLACES.Document
+  let isDark = false
+  let shown: ReturnType<Place>
 
-  const stage = divideRoom(room, [
-    commandPanel({
-      'Where they live': [
-        { label: 'Document', run: () => show(false) },
-        { label: 'Shadow root', run: () => show(true) },
-      ],
-      Look: [
-        { label: 'Dark or system', run: switchTheme },
-        { label: 'Phone or full width', run: switchWidth },
-      ],
-    }),
-  ])
-  show(false)
+  function show(next: Place) {
+    shown?.close()
+    place = next
+    shown = next(stage)
+    shown.frame.onload = showTheme
+  }
+  const showTheme = () => shown.frame.contentDocument!.documentElement.classList.toggle('dark', isDark)
+  function switchTheme() {
+    isDark = !isDark
+    showTheme()
+  }
+
+  const places = Object.entries(PLACES).map(
+    ([label, each]): PanelButton => ({ label, run: () => show(each), isOn: () => place === each }),
+  )
+  const look = [{ label: 'Always dark', run: switchTheme, isOn: () => isDark }]
+  const stage = divideRoom(room, [commandPanel({ 'Where they live': places, Look: look })])
+  show(place)
   return () => shown.close()
 }

@@ -1,6 +1,5 @@
 import { getEventTypeByCommandId } from '../../src/rizi3/shell/commandRouting.ts'
 import { scopedEvent } from '../../src/rizi3/shell/container.ts'
-import { showToast } from '../../src/rizi3/ui/showToast.ts'
 import { avatarOf, guest, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
 import { hostSearch } from './hostSearch.ts'
@@ -43,10 +42,6 @@ export function openMemoFrame(
   stage.append(seat)
   const answers: Answers = {
     ...usualAnswers(person, language),
-    'editor.show.toast': ({ title, type }) => {
-      showToast(String(title), type as 'info')
-      return { code: 0 }
-    },
     'editor.upgrade.check': () => ({ code: 0, data: { hasUpdate: configuration.hasNewerBuild } }),
     'editor.upgrade': () => ({ code: configuration.refusesUpgrades ? -1 : 0 }),
     'editor.package.switch': () =>

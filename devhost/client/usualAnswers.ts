@@ -1,8 +1,9 @@
+import { showToast } from '../../src/rizi3/ui/showToast.ts'
 import { avatarOf, newToken, type Person, people } from '../people.ts'
 import type { Answers } from './nativeFrame.ts'
 import { requestServer, type ServerRequest } from './requestServer.ts'
 
-/** How the native app answers what any page may ask: who and where it is, contacts, tokens, server requests. */
+/** How the native app answers what any page may ask: who and where it is, contacts, tokens, toasts, server requests. */
 export function usualAnswers(person: Person, language = 'en'): Answers {
   const systemInfo = () => ({ code: 0, data: { language, version: '1.0.0', system: 'Development host' } })
   const token = () => ({ code: 0, token: newToken(person), expiresAt: Date.now() + 3_600_000 })
@@ -17,6 +18,10 @@ export function usualAnswers(person: Person, language = 'en'): Answers {
     'auth.token.update': token,
     'editor.request.contacts': () => ({ code: 0, data: { list: contacts() } }),
     'editor.request.microphone': () => ({ code: 0, data: { granted: true } }),
+    'editor.show.toast': ({ title, type }) => {
+      showToast(String(title), type as 'info')
+      return { code: 0 }
+    },
     async 1100(params) {
       try {
         return {

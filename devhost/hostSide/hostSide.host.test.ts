@@ -4,39 +4,30 @@ import { browserForTests } from '../testing/browser.ts'
 
 const browser = browserForTests()
 
-const HEADING = { commandId: 'editor.block.heading', payload: { level: 2 } }
+const HOSTS = ['App on iOS', 'App on Android', 'Container', 'Container with a shadow root']
 
-test.each<{ host: string; language: string; command: string; content: object }>([
-  { host: 'App on iOS', language: '无法', command: 'editor.block.heading', content: { level: 2 } },
-  { host: 'App on Android', language: '无法', command: 'editor.block.heading', content: { level: 2 } },
-  { host: 'Container', language: '要約', command: 'toolbar.command.block', content: HEADING },
-  {
-    host: 'Container with a shadow root',
-    language: '要約',
-    command: 'toolbar.command.block',
-    content: HEADING,
-  },
-])('$host and page understand each other', async ({ host, language, command, content }) => {
+test.each(HOSTS)('%s and page understand each other', async host => {
   const page = await browser().newPage()
   await page.goto(`${inject('hostUrl')}#host-side`)
+  await press(page, '日本語')
   await press(page, host)
+  expect(await page.getByRole('button', { pressed: true }).allTextContents()).toEqual([host, '日本語'])
+  await shows(page, 'Text', /要約/)
+  await press(page, '中文')
+  await shows(page, 'Text', /无法/)
   await shows(page, 'Memo', /^first-memo$/)
   await shows(page, 'Person', /^陈美玲$/)
-  await shows(page, 'Text', new RegExp(language))
 
   await press(page, 'Open another memo')
   await shows(page, 'Memo', /^second-memo$/)
-  await page.getByLabel('Command').fill(command)
-  await page.getByLabel('Content as JSON').fill(JSON.stringify(content))
-  await press(page, 'Send')
-  await shows(page, 'Command', new RegExp(`^${JSON.stringify(HEADING)}$`))
-  if (!host.startsWith('App')) {
-    await press(page, 'Speak Chinese (container)')
-    await shows(page, 'Text', /无法/)
-  }
+  await press(page, 'Make a heading')
+  await shows(page, 'Command', /^{"commandId":"editor.block.heading","payload":{"level":2}}$/)
 
   await press(page, 'Push a token')
   await shows(page, 'Token', /^dev-haruto-/)
+  await page.getByLabel('Content as JSON').fill('{ "token": "by hand" }')
+  await press(page, 'Send')
+  await shows(page, 'Token', /^by hand$/)
   await inFrame(page).getByRole('button', { name: 'Renew the token' }).click()
   await shows(page, 'Token', /^dev-mei-/)
   await inFrame(page).getByRole('button', { name: 'Ask the server' }).click()
@@ -52,5 +43,5 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 
 async function shows(page: Page, fact: string, text: RegExp) {
   const place = inFrame(page).locator(`[data-fact="${fact}"]`)
-  await expect.poll(() => place.textContent()).toMatch(text)
+  await place.filter({ hasText: text }).waitFor()
 }
