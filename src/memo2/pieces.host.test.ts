@@ -236,6 +236,24 @@ test('writing begins in the first cell when the memo begins with a table', async
   expect(await editor.locator('> :first-child td:not(.ql-ui)').first().textContent()).toBe('a')
 })
 
+test.each([3050, 3055])('command %i over a whole table leaves it its columns', async cmdId => {
+  await phone.write('a')
+  for (const each of [3053, 3047, cmdId]) await phone.command(each)
+  expect(await editor.locator('th').count()).toBe(2)
+})
+
+test.each([
+  ['typed', () => phone.page.keyboard.type('x\ny')],
+  ['pasted', () => phone.paste('text/plain', 'x\ny')],
+])('what is %s over a memo that begins with a table is plain text', async (_name, write) => {
+  await phone.write('')
+  await phone.command(3053)
+  for (const key of ['Control+Home', 'Delete']) await phone.page.keyboard.press(key)
+  await phone.command(3047)
+  await write()
+  expect(await phone.memo()).toEqual(new Delta().insert('x\ny\n'))
+})
+
 test('a picture is resized by a long press and a drag, as one change', async () => {
   await phone.write('')
   await phone.insert(file(2, 'hill'))

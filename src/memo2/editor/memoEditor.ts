@@ -2,6 +2,8 @@ import Quill, { type EmitterSource, type Range } from 'quill/core.js'
 import Delta, { type Op } from 'quill-delta'
 import { keepTablesWhole } from '../table/keepTablesWhole.ts'
 
+type Formats = Record<string, unknown>
+
 /** The editor. Whatever way a user deletes something, tables keep their cells. */
 export class MemoEditor extends Quill {
   private changesTable = false
@@ -23,12 +25,27 @@ export class MemoEditor extends Quill {
     return this.updateContents(new Delta().retain(start).delete(size), from)
   }
 
+  /** After a deletion the editor hands the formats of its first line on. A place in a table is none to hand on. */
+  override formatLine(index: number, length: number, formats: Formats | string, ...rest: unknown[]): Delta {
+    const given = typeof formats === 'string' ? formats : without(formats, 'table-col', 'table-cell-line')
+    return super.formatLine(index, length, given as string, ...(rest as [unknown, EmitterSource?]))
+  }
+
+  /** Nobody writes in the line of a column: what takes its place must not become one. */
+  override getFormat(at?: Range | number, length?: number): Formats {
+    return without(super.getFormat(at as number, length), 'table-col')
+  }
+
   /** Changes the cells of a table in the user's name. */
   changeTable(change: Delta): void {
     this.changesTable = true
     this.updateContents(change, 'user')
     this.changesTable = false
   }
+}
+
+function without(formats: Formats, ...names: string[]): Formats {
+  return Object.fromEntries(Object.entries(formats).filter(([name]) => !names.includes(name)))
 }
 
 /** Pasted text may hold the character that the editor takes for its own marks. */

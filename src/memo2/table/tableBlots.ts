@@ -112,6 +112,11 @@ class TableColumn extends Block {
     return parsedJson(node.dataset.column ?? '{}')
   }
 
+  /** Headings and lists would take the column from its table. */
+  override format(name: string, value: unknown): void {
+    if (name === TableColumn.blotName || !this.scroll.query(name, Scope.BLOCK_BLOT)) super.format(name, value)
+  }
+
   override optimize(context: Context): void {
     super.optimize(context)
     // Two people at one place can bring words here. They must not hide.
