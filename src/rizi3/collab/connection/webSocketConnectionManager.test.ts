@@ -261,6 +261,16 @@ test('revoked access ends the connection, makes the memo read-only and says so, 
   expect(useEditorStore.getState().permissionReadOnly).toBe(false)
 })
 
+test('whom the server lets only read may not write while the connection is renewed', async () => {
+  server.setConditions('memo', { readers: [anna.userId] })
+  await open()
+  server.setConditions('memo', { readers: [] })
+  host.push(newToken(anna))
+  expect(useEditorStore.getState().permissionReadOnly).toBe(true)
+  await network.settle()
+  expect(useEditorStore.getState().permissionReadOnly).toBe(false)
+})
+
 test('a memo that waits for a published meeting connects after the merge, with the newest token', async () => {
   const published = new Y.Doc()
   published.getXmlFragment('default').insert(0, [new Y.XmlElement('published')])

@@ -166,8 +166,8 @@ export class WebSocketConnectionManager {
     provider.on('authenticated', () => {
       this.recovery.reset()
       this.authRecoveryNeeded = false
-      // Access that had ended is back.
-      useEditorStore.setState({ permissionReadOnly: false })
+      // It holds until the server says otherwise, also while the next connection is being made.
+      useEditorStore.setState({ permissionReadOnly: provider.authorizedScope === 'readonly' })
       this.updateState({ isConnected: true, isConnecting: false, error: null })
     })
     provider.on('synced', () => this.updateState({ isSynced: true }))
