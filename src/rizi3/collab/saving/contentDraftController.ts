@@ -173,6 +173,7 @@ export class ContentDraftController {
     const doc = getLiveEditor(this.boundYDoc ?? undefined)?.editor.state.doc
     const end = Math.min(doc?.content.size ?? 0, SUMMARY_LENGTH * 2)
     if (doc) this.lastSummary = doc.textBetween(0, end, ' ', leafText).trim()
-    return this.lastSummary.slice(0, SUMMARY_LENGTH)
+    // A strict reader of JSON refuses the whole message for half an emoji.
+    return this.lastSummary.slice(0, SUMMARY_LENGTH).replace(/\p{Surrogate}/gu, '')
   }
 }

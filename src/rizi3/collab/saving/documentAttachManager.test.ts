@@ -1,4 +1,6 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
+import { type Editor, getSchema } from '@tiptap/core'
+import StarterKit from '@tiptap/starter-kit'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
@@ -165,6 +167,16 @@ test('a state that the host has already is not sent', () => {
   useEditorStore.setState({ hostProps: { stateBase64 } as never })
   vi.advanceTimersByTime(DRAFT_DELAY)
   expect(heard()).toEqual([])
+})
+
+test('the summary never ends in half an emoji', () => {
+  const schema = getSchema([StarterKit])
+  const doc = schema.node('doc', null, schema.node('paragraph', null, schema.text(`a${'😀'.repeat(150)}`)))
+  useEditorStore.setState({ yDoc: memo, editor: { state: { doc } } as Editor })
+  attach()
+  type('word')
+  vi.advanceTimersByTime(DRAFT_DELAY)
+  expect(emitted.at(-1)?.[1].summary).toBe(`a${'😀'.repeat(99)}`)
 })
 
 test('without a connection every edit is a draft', () => {
