@@ -31,15 +31,20 @@ class DocumentHistory extends Y.UndoManager {
   }
 
   override undo() {
-    return this.replay(this.undoStack.at(-1), 'undoing', () => super.undo())
+    return this.replay(this.undoStack, 'undoing', () => super.undo())
   }
 
   override redo() {
-    return this.replay(this.redoStack.at(-1), 'redoing', () => super.redo())
+    return this.replay(this.redoStack, 'redoing', () => super.redo())
   }
 
-  private replay(next: Step | undefined, mode: 'undoing' | 'redoing', replay: () => Step | null) {
-    if (next) leaveWhatMovedOn(next, this.doc)
+  private replay(steps: Step[], mode: 'undoing' | 'redoing', replay: () => Step | null) {
+    // The library passes over steps of which nothing is left, and only this tells which one it comes to.
+    steps.pop = () => {
+      const [next] = steps.splice(-1)
+      leaveWhatMovedOn(next, this.doc)
+      return next
+    }
     try {
       return this.doc.transact(() => {
         const step = replay()
@@ -50,6 +55,7 @@ class DocumentHistory extends Y.UndoManager {
         return step
       }, this)
     } finally {
+      Reflect.deleteProperty(steps, 'pop')
       this[mode] = false
       this.currStackItem = null
     }

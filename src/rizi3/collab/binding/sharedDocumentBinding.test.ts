@@ -133,6 +133,15 @@ test('a line break before or behind a text leaves the text alone, for whoever wr
   expect(line.length).toBe(3)
 })
 
+test('an emoji that was replaced by a similar one comes back whole', () => {
+  const document = memoWith(p(text('a😀b')))
+  const editor = open(document)
+  editor.dispatch(editor.state.tr.insertText('😁', 2, 4))
+  expect(xmlOf(copyOf(document))).toBe('<paragraph>a😁b</paragraph>')
+  historyOf(document).undo()
+  expect(editor.state.doc.textContent).toBe('a😀b')
+})
+
 test('the undo history outlives the editor', () => {
   const document = memoWith(p(text('kept')))
   const first = open(document)

@@ -11,6 +11,7 @@ import {
 } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
 import { historyOf } from './history.ts'
+import { keepCaretWithItsLetter } from './keepCaretWithItsLetter.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
@@ -53,6 +54,9 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
       props: { editable: () => !isWriteBackBlocked(document) },
     }),
     sync,
+    new Plugin({
+      view: view => ({ destroy: keepCaretWithItsLetter(ySyncPluginKey.getState(view.state)!.binding) }),
+    }),
     history,
     // What an input rule replaced comes back with one undo, without the text typed before it.
     new Plugin({

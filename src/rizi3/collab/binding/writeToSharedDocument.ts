@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { cutsLetter } from '../../../common/cutsLetter.ts'
 import { sharedElement } from './refitSharedContent.ts'
 
 /**
@@ -144,6 +145,9 @@ function writeText(shared: Y.XmlText, text: string, caret: number) {
     before = start ?? before
     after = shorter - before
   }
+  // Many emoji share a half.
+  if (cutsLetter(old, before)) before--
+  if (cutsLetter(old, old.length - after)) after--
   shared.delete(before, old.length - before - after)
   shared.insert(before, text.slice(before, text.length - after))
 }

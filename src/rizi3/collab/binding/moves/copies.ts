@@ -45,6 +45,8 @@ export function restoredBy(change: Y.Transaction): Copies {
   if (!step) return copies
   for (const struct of structsIn(change.doc, step.deletions)) {
     if (!(struct instanceof Y.Item) || !struct.redone || !isNewIn(change, struct.redone)) continue
+    // A text only holds letters, and these go their own ways.
+    if (struct.content instanceof Y.ContentType && struct.content.type instanceof Y.XmlText) continue
     const { id, redone } = struct
     for (let offset = 0; offset < struct.length; offset++) {
       copies.set(

@@ -89,6 +89,7 @@ export class CrossedMoves {
       deleted: change.deleteSet,
       copies: mending?.places.forwarded ?? this.copiesIn(change),
       mends: mending?.crossing,
+      twins: mending?.doubles.twins,
       wasSent: false,
       isLate: false,
     }

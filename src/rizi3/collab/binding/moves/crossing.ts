@@ -11,6 +11,7 @@ import {
   type Unit,
   union,
   unitsOf,
+  writtenIn,
 } from './sharedUnits.ts'
 import { isRepair } from './writeAsRepair.ts'
 
@@ -21,6 +22,8 @@ export interface PendingChange {
   copies: Copies
   /** The crossing that it repairs; none for what the person did. */
   mends?: Crossing
+  /** For the doubles that a repair took away, what stayed in their place. */
+  twins?: Copies
   /** Over a link that was lost before the acknowledgement. */
   wasSent: boolean
   /**
@@ -41,6 +44,8 @@ export interface Crossing {
   late: { written: Ids; deleted: Ids }
   ownCopies: Copies
   theirCopies: Copies
+  /** They have written nothing. */
+  onlyDeletes: boolean
   isTheirs(id: Y.ID): boolean
   /** What is said to be deleted. What was written into it in the meantime went with it. */
   theyDeleted(id: Y.ID): boolean
@@ -70,6 +75,7 @@ export function describeCrossing(
     late: joined(pending.filter(({ isLate }) => isLate)),
     ownCopies: new Map(pending.flatMap(({ copies }) => [...copies])),
     theirCopies: new Map([...findBrought([...lists].map(unitsOf), own.deleted, isTheirs), ...moved]),
+    onlyDeletes: !writtenIn(change).clients.size,
     isTheirs,
     theyDeleted,
     diedNow,

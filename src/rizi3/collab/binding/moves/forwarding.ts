@@ -88,10 +88,9 @@ export class Forwarding {
     const item = this.itemOf(key)
     if (!(item instanceof Y.Item) || item.deleted) return
     const list = item.parent as Y.XmlText | Y.XmlElement
-    list.delete(
-      livingUnits(list).findIndex(unit => unit.key === key),
-      1,
-    )
+    const units = livingUnits(list)
+    const index = units.findIndex(unit => unit.key === key)
+    list.delete(index, units[index].letter?.length ?? 1)
     const holder = list instanceof Y.XmlText ? (list.parent as Y.XmlElement) : list
     const isEmptied = holder.toArray().every(child => child instanceof Y.XmlText && !child.length)
     const id = isEmptied && holder._item?.id

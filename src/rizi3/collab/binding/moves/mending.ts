@@ -13,7 +13,7 @@ import { findStrays } from './strays.ts'
 export class Mending {
   readonly crossing: Crossing
   readonly places: Forwarding
-  private readonly doubles: Doubles
+  readonly doubles: Doubles
   private readonly strays: readonly Unit[]
 
   constructor(crossing: Crossing, arrivedDeletes: Ids) {

@@ -1,4 +1,5 @@
 import * as Y from 'yjs'
+import { cutsLetter } from '../../../../common/cutsLetter.ts'
 
 /** Ids of letters and blocks. The library keeps deletions in this form. */
 export type Ids = ReturnType<typeof Y.createDeleteSet>
@@ -15,6 +16,7 @@ export interface Unit {
   key: Key
   id: Y.ID
   item: Y.Item
+  /** An emoji takes two units and must never be cut: the first has all of it, the second nothing. */
   letter?: string
   marks: Record<string, unknown>
 }
@@ -33,16 +35,22 @@ export function unitsOf(list: List): Unit[] {
   for (let item = list._start; item; item = item.right) {
     const { content, id } = item
     if (content instanceof Y.ContentFormat) {
-      if (!item.deleted) marks = { ...marks, [content.key]: content.value }
+      // The marks of a deleted text went with it, and belong to what is brought out of it.
+      if (!item.deleted || list._item?.deleted) marks = { ...marks, [content.key]: content.value }
       continue
     }
     for (let offset = 0; offset < item.length; offset++) {
       const unitId = Y.createID(id.client, id.clock + offset)
-      const letter = content instanceof Y.ContentString ? content.str[offset] : undefined
+      const letter = content instanceof Y.ContentString ? letterAt(content.str, offset) : undefined
       units.push({ key: keyOf(unitId), id: unitId, item, letter, marks })
     }
   }
   return units
+}
+
+function letterAt(text: string, offset: number): string {
+  if (cutsLetter(text, offset)) return ''
+  return text.slice(offset, offset + (cutsLetter(text, offset + 1) ? 2 : 1))
 }
 
 export function livingUnits(list: Y.XmlText | Y.XmlFragment): Unit[] {

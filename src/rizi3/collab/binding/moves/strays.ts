@@ -14,7 +14,7 @@ export function findStrays(
   places: Forwarding,
 ): Unit[] {
   const { own, late, ownCopies, theirCopies, isTheirs, theyDeleted, diedNow } = crossing
-  const lostCopies = findLostCopies(crossing, lines)
+  const lostCopies = findLostCopies(crossing, lines, places)
   const movedHere: Copies = new Map(
     [...ownCopies].filter(([source]) => places.isLiving(endOfWay(source, ownCopies))),
   )
@@ -44,11 +44,13 @@ export function findStrays(
 function findLostCopies(
   { late, ownCopies, theirCopies, isTheirs, theyDeleted }: Crossing,
   lines: readonly Line[],
+  places: Forwarding,
 ): Set<Key> {
   const lostCopies = new Set<Key>()
   if (!late.deleted.clients.size) return lostCopies
   const isLost = ({ id }: Unit) => theyDeleted(id) && (isTheirs(id) || isIn(late.written, id))
-  const isMoved = ({ key }: Unit) => ownCopies.has(key) || theirCopies.has(key)
+  const isMoved = ({ key }: Unit) =>
+    theirCopies.has(key) || (ownCopies.has(key) && places.isLiving(endOfWay(key, ownCopies)))
   const moved = lines.map(line => lettersIn(line).filter(isMoved))
   const written = lines.flat().filter(({ id, item }) => isTheirs(id) && !item.deleted)
   const signs = new Set(written.map(signOf))
