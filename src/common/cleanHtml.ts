@@ -46,8 +46,7 @@ function makePurifier(kind: PageKind): DOMPurify {
     if (kind === 'note' && isPictureHook && element.localName === 'img') attribute.forceKeepAttr = true
   })
   purifier.addHook('afterSanitizeAttributes', element => {
-    if (/[(\\]/.test(element.getAttribute('style') ?? ''))
-      dropLoads((element as HTMLElement).style, SHOWS_PICTURE)
+    dropLoads((element as HTMLElement).style, element.getAttribute('style') ?? '', SHOWS_PICTURE)
     if (element.localName === 'video' || element.localName === 'audio') {
       element.removeAttribute('autoplay')
       element.setAttribute('preload', 'none')
@@ -62,9 +61,12 @@ const NO_PROPERTY = /^$/
 /** A backslash can spell the name of a loading function in a custom property. */
 const MAY_LOAD = /\b(url|src|image|image-set|cross-fade)\(|\\/i
 
-function dropLoads(style: CSSStyleDeclaration, allowed: RegExp) {
+function dropLoads(style: CSSStyleDeclaration, source: string, allowed: RegExp) {
+  if (!MAY_LOAD.test(source)) return
   for (const name of [...style]) {
-    if (!allowed.test(name) && MAY_LOAD.test(style.getPropertyValue(name))) style.removeProperty(name)
+    const value = style.getPropertyValue(name)
+    // The parts of a shorthand with a variable in it read as empty, whatever they will load.
+    if (!allowed.test(name) && (!value || MAY_LOAD.test(value))) style.removeProperty(name)
   }
 }
 
@@ -83,7 +85,7 @@ function harmlessRules(rules: CSSRuleList): string {
 
 function harmlessRule(rule: CSSRule): string {
   if (rule instanceof CSSStyleRule) {
-    dropLoads(rule.style, NO_PROPERTY)
+    dropLoads(rule.style, rule.style.cssText, NO_PROPERTY)
     return `${rule.selectorText} { ${rule.style.cssText} }`
   }
   if (rule instanceof CSSMediaRule && !rule.media.mediaText.includes('prefers-color-scheme')) {
