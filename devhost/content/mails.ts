@@ -22,6 +22,9 @@ export const mails: Record<string, string> = {
   'Plain text': `Hi Mira,<br><br>the keys are under the third flower pot. <b>Not the second</b>, that one bites.<br>
     See https://example.com/pots &amp; have a good trip!<br><br>Jon`,
 
+  'With a long address': `<div><p>Somebody asked for a new password. If that was you, open this address:</p>
+    <p><a href="https://example.com/reset">https://example.com/reset?key=${'a1B2c3D4'.repeat(20)}</a></p></div>`,
+
   'Replies in replies': `<div dir="ltr"><p>Works for me. Ten o'clock?</p></div>
     <div class="quote"><p>On Tuesday Aiko wrote:</p>
     <blockquote style="margin:0 0 0 .8ex;border-left:1px solid #ccc;padding-left:1ex"><p>Thursday then, at the usual place.</p>

@@ -62,6 +62,27 @@ test('keeps bare text in its lines', async () => {
   expect(heights[0]).toBeLessThan(60)
 })
 
+const ADDRESS = `https://a.test/?key=${'a1B2c3'.repeat(30)}`
+
+test.each([
+  ['bare text', `Go to ${ADDRESS}`],
+  ['a link', `<div>Go to <a href="${ADDRESS}">${ADDRESS}</a></div>`],
+  ['preformatted text', `<pre>${ADDRESS}</pre>`],
+  ['a table', `<table width="100%"><tbody><tr><td></td><td>${ADDRESS}</td></tr></tbody></table>`],
+])('a long address in %s is broken into lines, neither cut off nor drawn tiny', async (_name, mail) => {
+  const { editor, root } = openEditor()
+  await editor.setHtmlContent(mail)
+  expect(root.innerHTML).toBe(mail)
+  expect(root.scrollWidth).toBe(375)
+})
+
+test.each(['#', '', '#end'])('a link to "%s" opens no second mail page', async address => {
+  const { editor, root } = openEditor()
+  await editor.setHtmlContent(`<a href="${address}">a</a><p id="end">b</p>`)
+  const isFollowed = root.firstChild!.dispatchEvent(new Event('click', { bubbles: true, cancelable: true }))
+  expect(isFollowed).toBe(false)
+})
+
 test.each(Object.entries(mails))('gives a mail back as it came: %s', async (_name, mail) => {
   const { editor } = openEditor()
   await editor.setHtmlContent(mail)
@@ -82,7 +103,7 @@ test('fitting is gone while a mail is edited, and takes the edits in after it', 
   expect(editor.getHtmlContent()).not.toContain('data-scale')
 })
 
-test.each([mails['One that means harm'], 'a'])(
+test.each([mails['One that means harm'], 'a', '<div>a</div></div><!-- b --><p>c<o:p></o:p></p>'])(
   'a reply holds the answered mail as it came, whatever is written above it',
   async content => {
     const { editor } = openEditor()

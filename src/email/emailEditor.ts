@@ -4,6 +4,7 @@ import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
 import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
 import { GivenContent } from './givenContent.ts'
+import { breakLongWords } from './longWords.ts'
 import { keepProportions } from './pictureProportions.ts'
 import { composeReplyHtml, type ReplyParts, replyTextHtml } from './reply.ts'
 
@@ -79,6 +80,7 @@ export class EmailEditor {
     const body = this.content.show(html)
     // The look of a quoted mail isn't that of the reply around it.
     wearBodyLook(this.root, this.mode === 'read' ? body : document.createElement('body'))
+    breakLongWords(this.root)
     this.refitAfterImageLoad(signal)
     // Another mail may follow at once: then this one has no height to tell.
     await undefined
@@ -157,6 +159,7 @@ export class EmailEditor {
     // Content that the page can't take must not delete what is selected.
     if (html.trim()) document.execCommand('insertHTML', false, html)
     else if (text) document.execCommand('insertText', false, text)
+    breakLongWords(this.root)
     keepProportions(this.root)
   }
 
@@ -168,10 +171,13 @@ export class EmailEditor {
 
 /** Links open outside the page; those to a place in the mail itself scroll there. */
 function scrollToAnchor(event: MouseEvent) {
-  const link = (event.target as Element).closest('a')
-  const name = link?.getAttribute('href')?.match(/^#(.+)/)?.[1]
-  if (!name) return
+  const link = (event.target as Element).closest('a, area')
+  const address = link?.getAttribute('href')?.trim()
+  // An empty address names this very page.
+  if (address !== '' && !address?.startsWith('#')) return
   event.preventDefault()
+  const name = address.slice(1)
+  if (!name) return
   const isTarget = (each: Element) => each.id === name || each.getAttribute('name') === name
   const place = [...link!.closest('.mail-content')!.querySelectorAll('[id], [name]')].find(isTarget)
   place?.scrollIntoView({ behavior: 'smooth' })

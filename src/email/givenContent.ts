@@ -1,5 +1,5 @@
 import { cleanBody, cleanHtml } from '../common/cleanHtml.ts'
-import { QUOTE_SELECTOR, quoteHtml, quoteIn } from './reply.ts'
+import { quoteIn } from './reply.ts'
 
 /** Shows mail HTML cleaned, and gives it back as it came, except for what somebody edited. */
 export class GivenContent {
@@ -8,6 +8,8 @@ export class GivenContent {
   given = ''
   /** What the root held right after the HTML was shown. */
   private shown = ''
+  /** The answered mail in the HTML as it came, if there is one. */
+  private quote = ''
 
   constructor(root: HTMLElement) {
     this.root = root
@@ -18,6 +20,7 @@ export class GivenContent {
     const body = cleanBody(html, 'mail')
     this.root.replaceChildren(...body.childNodes)
     this.given = html
+    this.quote = quoteIn(html)
     this.shown = this.root.innerHTML
     return body
   }
@@ -30,9 +33,7 @@ export class GivenContent {
   }
 
   private withQuoteAsItCame(now: string): string {
-    const quote = this.root.querySelector(QUOTE_SELECTOR)
-    const came = quoteIn(this.given)
-    if (!quote || came === undefined || cleanHtml(came, 'mail') !== quote.innerHTML) return now
-    return now.replace(quote.outerHTML, () => quoteHtml(came))
+    const cleaned = cleanHtml(this.quote, 'mail')
+    return cleaned ? now.replace(cleaned, () => this.quote) : now
   }
 }

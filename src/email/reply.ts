@@ -16,7 +16,7 @@ export function composeReplyHtml({ replyContent, replyHeader, content }: ReplyPa
   return [
     replyContent ? replyTextHtml(replyContent) : '',
     replyHeader ? `<div style="${HEADER_STYLE}">${headerHtml(replyHeader)}</div>` : '',
-    content ? quoteHtml(content) : '',
+    content ? `${QUOTE_START}${content}</div>` : '',
   ].join('')
 }
 
@@ -39,21 +39,11 @@ export function replyTextHtml(text: string): string {
 
 const HEADER_STYLE = 'width: 100%; margin: 16px 0 12px; padding-top: 12px; border-top: 1px solid #d5dae1'
 const QUOTE_START = '<div class="quoted-mail">'
-const QUOTE_END = '</div>'
 
-/** The element that holds the answered mail in a reply. */
-export const QUOTE_SELECTOR = '.quoted-mail'
-
-export function quoteHtml(mail: string): string {
-  return `${QUOTE_START}${mail}${QUOTE_END}`
-}
-
-/** The answered mail in the HTML of a reply, as it came. */
-export function quoteIn(html: string): string | undefined {
+/** The end of a reply's HTML, from where the answered mail begins. That mail may close more elements than it opens. */
+export function quoteIn(html: string): string {
   const start = html.indexOf(QUOTE_START)
-  return start < 0 || !html.endsWith(QUOTE_END)
-    ? undefined
-    : html.slice(start + QUOTE_START.length, -QUOTE_END.length)
+  return start < 0 ? '' : html.slice(start)
 }
 
 /** Apps send headers as markup or as text; in text, addresses in angle brackets look like tags of no known kind. */
