@@ -34,8 +34,8 @@ export function handleRichTextInit(systemInfo?: SystemInfo) {
 }
 
 /** Keeps fixed pieces from being edited, unless they say themselves whether they may be. */
-export function handleContentedEdit() {
-  for (const piece of inNote('.no-editable:not([contenteditable])')) {
+export function handleContentedEdit(root: HTMLElement = noteRoot()) {
+  for (const piece of root.querySelectorAll('.no-editable:not([contenteditable])')) {
     showOnly(piece, ['contenteditable'], () => piece.setAttribute('contenteditable', 'false'))
   }
 }

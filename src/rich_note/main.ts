@@ -26,7 +26,7 @@ const pageFunctions = {
   handleRichTextInit,
   handleSearch,
   handleTextLink: () => handleTextLink(),
-  handleContentedEdit,
+  handleContentedEdit: () => handleContentedEdit(),
   handleSetScale,
   handleImgBackgroundColor,
   handleConvertFileIcon,

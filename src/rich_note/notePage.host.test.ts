@@ -143,6 +143,15 @@ test('tells what is selected, and selects it again after the app took the focus'
   expect(selected).toBe('two')
 })
 
+test('what is typed in place of a search mark keeps nothing of its colour', async () => {
+  const { page } = await openNote('<p>a boat</p>')
+  await page.evaluate(`handleSearch('boat'); RE.focus()`)
+  await page.locator('.match').selectText()
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('ship')
+  expect(await page.evaluate('RE.getHtml()')).toBe('<p>a ship</p>')
+})
+
 test.each([
   ['plain text as typed', { 'text/plain': 'a <b>100%</b>\nb  c' }, 'a <b>100%</b>\n\n\nb\u00a0 c'],
   ['the paragraphs of HTML', { 'text/html': '<h1 onclick="x">a</h1><ul><li>b</li></ul>' }, 'a\n\nb'],

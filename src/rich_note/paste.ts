@@ -3,6 +3,8 @@ import { handleTextLink } from './textLinks.ts'
 
 /** Puts clipboard content at the caret: the text and paragraphs of HTML, else plain text as it was typed. */
 export function paste(data: DataTransfer, editor: RichEditor) {
+  // The keys for pasting reach a note that is only read, too.
+  if (!editor.editor.isContentEditable) return
   const html = data.getData('text/html')
   const pasted = parseInertly(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
   // Linked before it joins the note, so that it can be undone as one step.

@@ -1,6 +1,8 @@
 import { cleanBody } from '../common/cleanHtml.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
+import { handleContentedEdit } from './initialise.ts'
+import { keepLastLine, offerLastLine, withoutLastLine } from './lastLine.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
 
@@ -18,6 +20,7 @@ export class RichEditor {
 
   constructor(editor: HTMLElement) {
     this.editor = editor
+    keepLastLine(editor)
   }
 
   /** Shows a note in place of the present one. */
@@ -27,20 +30,20 @@ export class RichEditor {
     // The caret of the note before would stand ahead of all that is appended to this one.
     if (this.editor.contains(selection.focusNode)) selection.removeAllRanges()
     this.editor.innerHTML = cleanNote(html)
-    if (isBeingEdited) this.placeCaret()
     this.given = html
     this.readAs = readNote(this.editor)
+    if (isBeingEdited) this.placeCaret()
   }
 
   /** The note as it was given, with what was edited since; nothing in it is there only for display. */
   getHtml(): string {
-    const html = readNote(this.editor)
+    const html = withoutLastLine(readNote(this.editor), this.editor)
     return html === this.readAs ? this.given : html
   }
 
   getText(): string {
     // biome-ignore lint/performance/useDomNodeTextContent: the lines of the note are wanted, not those of its source
-    return this.editor.innerText
+    return withoutLastLine(this.editor.innerText, this.editor)
   }
 
   /** The text that an empty note shows until somebody writes in it. */
@@ -68,6 +71,8 @@ export class RichEditor {
     const clean = cleanNote(html)
     const isInserted = document.execCommand('insertHTML', false, clean)
     if (!isInserted) insertWhereNobodyEdits(clean)
+    offerLastLine(this.editor)
+    this.leaveFixedPiece()
   }
 
   /** Inserts HTML that the app hands over in the form of a part of an address. */
@@ -114,14 +119,28 @@ export class RichEditor {
   private placeCaret() {
     const selection = getSelection()!
     if (selection.rangeCount && this.editor.contains(selection.focusNode)) return
+    offerLastLine(this.editor)
     selection.selectAllChildren(this.editor)
     selection.collapseToEnd()
+  }
+
+  /** A caret in a fixed piece takes no letters, and would let the next insertion into that piece. */
+  private leaveFixedPiece() {
+    const selection = getSelection()!
+    const fixed = [...this.editor.querySelectorAll('[contenteditable=false]')]
+    const piece = fixed.find(each => each.contains(selection.focusNode))
+    if (!piece) return
+    const after = document.createRange()
+    after.setStartAfter(piece)
+    selection.setPosition(after.startContainer, after.startOffset)
   }
 }
 
 function cleanNote(html: string): string {
   const body = cleanBody(html, 'note')
   forgetForeign(body)
+  // The browser would melt the first and last line of an editable piece into the text that it's inserted in.
+  handleContentedEdit(body)
   return body.innerHTML
 }
 

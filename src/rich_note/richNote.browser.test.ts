@@ -171,6 +171,49 @@ test('what is added to a new note goes to its end, wherever the caret was in the
   expect(editor.getText().match(/\w+/g)).toEqual(['two', 'threefour', 'five'])
 })
 
+const PIECE =
+  '<div class="is-text-reply no-editable"><p class="name">a</p><div class="describe">b</div></div>'
+
+test.each([
+  ['in a line', 1, `<p>1</p>${PIECE}${PIECE}<p>x2</p>`],
+  ['at the end', 2, `<p>12</p>${PIECE}${PIECE}x`],
+])('pieces that are inserted %s stay whole, and the writing goes on after them', (_name, offset, html) => {
+  editor.setHtml('<p>12</p>')
+  editor.focus()
+  getSelection()!.setPosition(inNote('p')[0].firstChild, offset)
+  editor.insertHTML(PIECE)
+  editor.insertHTML(PIECE)
+  document.execCommand('insertText', false, 'x')
+  expect(editor.getHtml()).toBe(html)
+})
+
+test('somebody can write below a piece that ends the note, and changes nothing until then', () => {
+  editor.setHtml(`<p>1</p>${PIECE}`)
+  handleRichTextInit()
+  const text = editor.getText()
+  editor.focus()
+  expect([editor.getHtml(), editor.getText()]).toEqual([`<p>1</p>${PIECE}`, text])
+  document.execCommand('insertText', false, 'x')
+  expect(editor.getHtml()).toBe(`<p>1</p>${PIECE}x`)
+})
+
+test('undoing the insertion of a piece leaves nothing of it', () => {
+  editor.setHtml('<p>1</p><p><br></p>')
+  editor.focus()
+  editor.insertHTML(PIECE)
+  document.execCommand('undo')
+  expect(editor.getHtml()).toBe('<p>1</p><p><br></p>')
+})
+
+test('a note that is only read takes no paste', () => {
+  editor.setHtml('<p>one</p>')
+  editor.setInputEnabled(false)
+  const data = new DataTransfer()
+  data.setData('text/plain', 'two')
+  paste(data, editor)
+  expect(editor.getHtml()).toBe('<p>one</p>')
+})
+
 test('inserts a picture with escaped values and the type of its file', () => {
   editor.insertImage('/a.png?b="c"', '7', 'Photo.PNG', 2)
   const picture = editor.editor.querySelector<HTMLElement>('.is-picture > img.preview-goal')!
