@@ -3,10 +3,11 @@ import { afterAll, beforeAll } from 'vitest'
 import { launchOptions } from '../../scripts/browser.mjs'
 
 /** The real browser for the tests of one file: started before them, closed after them. */
-export function browserForTests(): () => Browser {
+export function browserForTests(...flags: string[]): () => Browser {
   let browser: Browser | undefined
   beforeAll(async () => {
-    browser = await chromium.launch(launchOptions())
+    const options = launchOptions()
+    browser = await chromium.launch({ ...options, args: [...options.args!, ...flags] })
     // On a busy machine a page takes its time to open.
     browser.on('context', context => context.setDefaultTimeout(60_000))
   })

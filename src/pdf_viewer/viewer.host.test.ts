@@ -3,7 +3,8 @@ import type { Page } from 'playwright'
 import { beforeEach, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
 
-const browser = browserForTests()
+// On a busy machine Chromium drops some of the smooth scrolls that keys start, on any page.
+const browser = browserForTests('--disable-smooth-scrolling')
 const hostUrl = inject('hostUrl')
 const PHONE = { viewport: { width: 390, height: 844 }, deviceScaleFactor: 3, isMobile: true, hasTouch: true }
 
