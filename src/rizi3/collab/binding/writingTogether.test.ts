@@ -412,21 +412,22 @@ test.each<[deed: Deed, place: number]>([
   ['join', 3],
   ['retype', 3],
   ['drag', 3],
-])(
-  'the caret stays behind its word when somebody does this before it in the line: %s',
-  async (deed, place) => {
-    for (const isWordSent of [true, false]) {
+])('the caret stays behind its word when somebody does this to its line: %s', async (deed, place) => {
+  for (const at of [3, 4, 5]) {
+    for (const first of ['word', 'word, unseen', 'deed']) {
       const { shown } = await writeTogether([schema, schema], async ([typist, other]) => {
-        typist.act('type', 5)
-        if (isWordSent) for (const { network } of [typist, other]) await network.settle()
+        typist.act('type', at)
+        if (first !== 'deed') await typist.network.settle()
+        if (first === 'word') await other.network.settle()
         other.act(deed, place)
         for (const { network } of [other, typist]) await network.settle()
         typist.editor.dispatch(typist.editor.state.tr.insertText('!'))
       })
-      expect(textOf(shown[0])).toContain('‹4›‹7›!')
+      const isDeleted = deed === 'delete' && at === 3 && first === 'word'
+      if (!isDeleted) expect(textOf(shown[0]), `at ${at}, first the ${first}`).toContain('‹7›!')
     }
-  },
-)
+  }
+})
 
 test.each(['typist', 'mover'])('emoji that the %s brings to a moved block stay whole', async later => {
   const { content } = await writeTogether([schema, schema], async ([typist, mover]) => {

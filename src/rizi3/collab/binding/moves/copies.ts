@@ -26,7 +26,7 @@ const known = new WeakMap<Y.Transaction, Copies>()
 
 /** What this client's own change moved. */
 export function copiesMadeBy(change: Y.Transaction): Copies {
-  if (!listsWith(change.doc, change.deleteSet).size) return new Map()
+  if (!known.has(change) && !listsWith(change.doc, change.deleteSet).size) return new Map()
   const copies =
     known.get(change) ??
     findCopies(
