@@ -242,16 +242,30 @@ test.each([3050, 3055])('command %i over a whole table leaves it its columns', a
   expect(await editor.locator('th').count()).toBe(2)
 })
 
+async function selectMemoThatBeginsWithTable() {
+  await phone.write('')
+  await phone.command(3053)
+  for (const key of ['Control+Home', 'Delete', 'a']) await phone.page.keyboard.press(key)
+  await phone.command(3047)
+}
+
 test.each([
   ['typed', () => phone.page.keyboard.type('x\ny')],
   ['pasted', () => phone.paste('text/plain', 'x\ny')],
 ])('what is %s over a memo that begins with a table is plain text', async (_name, write) => {
-  await phone.write('')
-  await phone.command(3053)
-  for (const key of ['Control+Home', 'Delete']) await phone.page.keyboard.press(key)
-  await phone.command(3047)
+  await selectMemoThatBeginsWithTable()
   await write()
   expect(await phone.memo()).toEqual(new Delta().insert('x\ny\n'))
+})
+
+test.each([
+  ['it was selected again', 3047],
+  ['it was formatted', 3030],
+])('typing replaces a selected table after %s', async (_name, cmdId) => {
+  await selectMemoThatBeginsWithTable()
+  await phone.command(cmdId)
+  await phone.page.keyboard.type('x')
+  expect(await phone.memo()).toEqual(new Delta().insert('x\n'))
 })
 
 test('a picture is resized by a long press and a drag, as one change', async () => {

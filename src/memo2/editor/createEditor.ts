@@ -13,7 +13,12 @@ import { MemoAudio, MemoFile, MemoPicture, MemoVideo } from '../blots/mediaBlots
 import { SearchMark } from '../formatting/search.ts'
 import { linkAddressesOnBlur } from '../links/autoLink.ts'
 import { TABLE_BLOTS } from '../table/tableBlots.ts'
-import { keepCaretInCells, setupTableSelection, walkCellsByTab } from '../table/tableTools.ts'
+import {
+  keepCaretInCells,
+  selectTablesFromOutside,
+  setupTableSelection,
+  walkCellsByTab,
+} from '../table/tableTools.ts'
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
 import { deleteAtEmbedEdges } from './embedEdges.ts'
@@ -57,6 +62,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   setupDividerInteraction(editor)
   setupTableSelection(editor)
   keepCaretInCells(editor)
+  selectTablesFromOutside(editor)
   walkCellsByTab(editor)
   linkAddressesOnBlur(editor)
   return editor

@@ -95,6 +95,21 @@ export function keepCaretInCells(editor: MemoEditor): void {
   })
 }
 
+/**
+ * Lets a selection that begins with a table begin in front of it. The editor would begin it in the first column, which
+ * can't be edited: browsers then drop whatever is typed.
+ */
+export function selectTablesFromOutside({ selection }: MemoEditor): void {
+  // Every selection that the editor makes or restores passes here, and not each is told by an event.
+  const setNativeRange = selection.setNativeRange.bind(selection)
+  selection.setNativeRange = (...ends) => {
+    setNativeRange(...ends)
+    const range = selection.getNativeRange()?.native
+    const table = selectedWithin('.table-columns')?.parentElement
+    if (table && range instanceof Range && !range.collapsed) range.setStartBefore(table)
+  }
+}
+
 /** Moves the caret from cell to cell with the Tab key. */
 export function walkCellsByTab(editor: MemoEditor): void {
   const walk = (event: KeyboardEvent) => {
