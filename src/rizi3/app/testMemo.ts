@@ -40,17 +40,20 @@ export function openSharedMemo(people: number, content?: string) {
 
   function synchronise() {
     // Whoever comes later puts crossed moves right, of which the others hear in the second round.
-    for (const copy of [...copies, ...copies]) {
-      const moves = crossedMovesIn(copy)
-      const news = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
-      moves.receive(news)
-      Y.applyUpdate(copy, news, 'other')
-      moves.send()
-      Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
-      moves.acknowledge()
-    }
+    for (const copy of [...copies, ...copies]) exchange(copy)
   }
-  return { editors, copies, synchronise }
+
+  /** One copy hears what the server knows, and tells it what is new. */
+  function exchange(copy: Y.Doc) {
+    const moves = crossedMovesIn(copy)
+    const news = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
+    moves.receive(news)
+    Y.applyUpdate(copy, news, 'other')
+    moves.send()
+    Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
+    moves.acknowledge()
+  }
+  return { editors, copies, synchronise, exchange }
 }
 
 function place(): HTMLElement {

@@ -63,7 +63,10 @@ export function findBlock(doc: Node, id: string): { position: number; node: Node
 }
 
 /** All texts of a shared document, in order, with the places at which the editor shows them. */
-export function sharedTexts(state: EditorState): { text: Y.XmlText; from: number; to: number }[] {
+export function sharedTexts(
+  state: EditorState,
+  doc = state.doc,
+): { text: Y.XmlText; from: number; to: number }[] {
   const { binding } = ySyncPluginKey.getState(state)!
   const texts: ReturnType<typeof sharedTexts> = []
   function collect(shared: Y.XmlFragment, parent: Node, start: number) {
@@ -72,7 +75,7 @@ export function sharedTexts(state: EditorState): { text: Y.XmlText; from: number
       else collect(child, node!, start + from + 1)
     }
   }
-  collect(binding.type, state.doc, 0)
+  collect(binding.type, doc, 0)
   return texts
 }
 

@@ -38,20 +38,20 @@ const ACTIONS: Record<string, (memo: Editor, at: number) => unknown> = {
 const step = fc.record({
   person: fc.nat(2),
   action: fc.constantFrom(...Object.keys(ACTIONS), 'meet', 'wait'),
-  place: fc.double({ min: 0, max: 1, noNaN: true }),
+  place: fc.noBias(fc.nat(999)),
 })
 
 test('whatever three people do at once, the memo comes to rest in order, the same for all', () => {
   vi.useFakeTimers()
   fc.assert(
-    fc.property(fc.array(step, { maxLength: 30 }), steps => {
+    fc.property(fc.array(step, { maxLength: 30, size: 'max' }), steps => {
       const { editors, copies, synchronise } = openSharedMemo(3, START)
       for (const { person, action, place } of steps) {
         if (action === 'meet') synchronise()
         if (action === 'wait') vi.advanceTimersByTime(1500)
         if (!ACTIONS[action]) continue
         const { state, view } = editors[person]
-        const at = Math.round(place * state.doc.content.size)
+        const at = place % (state.doc.content.size + 1)
         view.dispatch(state.tr.setSelection(Selection.near(state.doc.resolve(at))))
         ACTIONS[action](editors[person], at)
       }

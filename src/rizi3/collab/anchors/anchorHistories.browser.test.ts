@@ -17,7 +17,7 @@ const WRITTEN_LATER = 0x4e00
 
 /** What one of the people does. Both places count through the memo, from the beginning again after its end. */
 type Deed = { person: number; what: (typeof DEEDS)[number]; place: number; target: number }
-const DEEDS = ['type', 'delete', 'split', 'join', 'move', 'undo', 'exchange'] as const
+const DEEDS = ['type', 'delete', 'split', 'join', 'move', 'undo', 'exchange', 'meet'] as const
 
 function act({ commands, state, view }: Editor, { what, place, target }: Deed, letter: string) {
   const { doc } = state
@@ -64,43 +64,49 @@ const edge = fc.noBias(fc.record({ line: fc.nat(3), at: fc.nat(6) }))
 
 test('whatever several people do at once, a comment never comes to stand on other words', () => {
   fc.assert(
-    fc.property(fc.array(deed, { minLength: 5, maxLength: 25 }), edge, edge, (deeds, ...edges) => {
-      const { editors, synchronise } = openSharedMemo(3, MEMO)
-      const [{ state }] = editors
-      const [from, to] = edges.map(({ line, at }) => line * 8 + 1 + at).sort((one, other) => one - other)
-      const own = lettersIn(state.doc, from, to)
-      if (!own.length) return
-      const anchor = createCommentAnchor(editors[0], from, to)!
-      const isOneLine = edges[0].line === edges[1].line
-      // The rest of its own first and last line may come to it when these are split.
-      const others = LINES.filter(line => isOneLine || !own.some(letter => line.includes(letter)))
-        .flatMap(line => [...line])
-        .filter(letter => !own.includes(letter))
-      const isLineKept = deeds.every(({ what }) => ['type', 'delete', 'exchange'].includes(what))
+    fc.property(
+      fc.array(deed, { minLength: 5, maxLength: 25, size: 'max' }),
+      edge,
+      edge,
+      (deeds, ...edges) => {
+        const { editors, copies, exchange, synchronise } = openSharedMemo(3, MEMO)
+        const [{ state }] = editors
+        const [from, to] = edges.map(({ line, at }) => line * 8 + 1 + at).sort((one, other) => one - other)
+        const own = lettersIn(state.doc, from, to)
+        if (!own.length) return
+        const anchor = createCommentAnchor(editors[0], from, to)!
+        const isOneLine = edges[0].line === edges[1].line
+        // The rest of its own first and last line may come to it when these are split.
+        const others = LINES.filter(line => isOneLine || !own.some(letter => line.includes(letter)))
+          .flatMap(line => [...line])
+          .filter(letter => !own.includes(letter))
+        const isLineKept = deeds.every(({ what }) => ['type', 'delete', 'exchange', 'meet'].includes(what))
 
-      deeds.forEach((each, at) => {
-        // What is moved into the middle of a comment over several lines belongs to it.
-        if (each.what === 'move' && !isOneLine) return
-        if (each.what === 'exchange') synchronise()
-        else {
-          const editor = editors[each.person]
-          asOneStep(editor, () => act(editor, each, String.fromCharCode(WRITTEN_LATER + at)))
-        }
-        for (const editor of editors) {
-          if (!isOneLine && !isInFirstOrder(editor.state.doc)) continue
-          const now = covered(editor, anchor)
-          const stolen = now.filter(letter => others.includes(letter))
-          if (stolen.length) throw new Error(`"${own.join('')}" came to stand on "${stolen.join('')}"`)
-          if (!isLineKept) continue
-          const lost = own.filter(
-            letter => !now.includes(letter) && lettersIn(editor.state.doc).includes(letter),
-          )
-          if (lost.length) throw new Error(`"${own.join('')}" lost "${lost.join('')}"`)
-        }
-      })
-      for (const editor of editors) editor.destroy()
-      document.body.replaceChildren()
-    }),
+        deeds.forEach((each, at) => {
+          // What is moved into the middle of a comment over several lines belongs to it.
+          if (each.what === 'move' && !isOneLine) return
+          if (each.what === 'meet') synchronise()
+          else if (each.what === 'exchange') exchange(copies[each.person])
+          else {
+            const editor = editors[each.person]
+            asOneStep(editor, () => act(editor, each, String.fromCharCode(WRITTEN_LATER + at)))
+          }
+          for (const editor of editors) {
+            if (!isOneLine && !isInFirstOrder(editor.state.doc)) continue
+            const now = covered(editor, anchor)
+            const stolen = now.filter(letter => others.includes(letter))
+            if (stolen.length) throw new Error(`"${own.join('')}" came to stand on "${stolen.join('')}"`)
+            if (!isLineKept) continue
+            const lost = own.filter(
+              letter => !now.includes(letter) && lettersIn(editor.state.doc).includes(letter),
+            )
+            if (lost.length) throw new Error(`"${own.join('')}" lost "${lost.join('')}"`)
+          }
+        })
+        for (const editor of editors) editor.destroy()
+        document.body.replaceChildren()
+      },
+    ),
     randomRuns(40),
   )
 })

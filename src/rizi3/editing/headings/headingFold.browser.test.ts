@@ -117,6 +117,24 @@ test('what is shown below a folded section stays so when its last block comes tw
   expect(seen(anna)).toEqual(['A', 'b', 'a'])
 })
 
+test.each([
+  ['as they are', ''],
+  ['with more of them', 'y'],
+])(
+  'words that a person sees stay in sight when a crossing move wins and takes them %s',
+  async (_how, more) => {
+    const { editors, copies, exchange } = openSharedMemo(2, sections('1 A', 'a', '1 B', 'x'))
+    const [anna, mei] = editors
+    edit(mei, 'move', 3, 2, '')
+    if (more) edit(mei, 'type', 2, 0, more)
+    exchange(copies[1])
+    edit(anna, 'join', 3, 0, '')
+    await click(anna, 'A')
+    exchange(copies[0])
+    expect(seen(anna)).toEqual(['A', `${more}x`, 'B'])
+  },
+)
+
 test('undo shows what it changes', async () => {
   const [editor] = openSharedMemo(1, sections('1 A', 'a', '1 B')).editors
   editor.commands.insertContentAt(positionOf(editor.state.doc, 1) + 1, 'new ')
@@ -128,29 +146,31 @@ test('undo shows what it changes', async () => {
 test('whatever two people do, nothing that a person sees gets hidden unless that person folds it', () => {
   const act = fc.record({
     who: fc.nat(1),
-    what: fc.constantFrom('type', 'split', 'join', 'rank', 'delete', 'move', 'fold', 'undo', 'receive'),
+    what: fc.oneof(
+      { weight: 2, arbitrary: fc.constantFrom('type', 'split', 'join', 'rank', 'delete', 'move', 'undo') },
+      { weight: 1, arbitrary: fc.constant('fold') },
+      { weight: 1, arbitrary: fc.constant('exchange') },
+    ),
     at: fc.nat(20),
     to: fc.nat(20),
   })
   fc.assert(
-    fc.property(fc.array(act, { minLength: 5, maxLength: 30 }), acts => {
+    fc.property(fc.array(act, { minLength: 5, maxLength: 30, size: 'max' }), fc.boolean(), (acts, mends) => {
       // Every word is one letter, so that no edit can make another one of it.
-      const { editors, copies } = openSharedMemo(
+      const { editors, copies, exchange } = openSharedMemo(
         2,
         sections('1 一', '二', '2 三', '四', '五', '1 六', '七', '2 八', '九'),
       )
-      const mail: Uint8Array[][] = [[], []]
-      copies.forEach((copy, who) => {
-        copy.on('update', (update, origin) => origin !== 'other' && mail[1 - who].push(update))
-      })
       let nextWord = 0x5000
       for (const { who, what, at, to } of acts) {
         const editor = editors[who]
         // Undoing crossed edits may bring a word twice; either one may go then.
         const twice: string[] = editor.state.doc.textContent.match(/(.)(?=.*\1)/g) ?? []
         const before = wordsSeen(editor).filter(word => !twice.includes(word))
-        if (what === 'receive') {
-          for (const update of mail[who].splice(0)) Y.applyUpdate(copies[who], update, 'other')
+        if (what === 'exchange') {
+          // The one whose change came first sees crossed moves before the other has mended them.
+          if (mends) exchange(copies[who])
+          else Y.applyUpdate(copies[who], Y.encodeStateAsUpdate(copies[1 - who]), 'other')
         } else if (what === 'fold') {
           const controls = editor.view.dom.querySelectorAll<HTMLElement>('.richkit-heading-fold')
           controls[at % controls.length]?.click()

@@ -73,13 +73,17 @@ function keepShown(before: FoldedMemo, after: FoldedMemo, isOwnChange: boolean):
 }
 
 function rememberWhatWasHidden(before: FoldedMemo, docAfter: Node, isOwnChange: boolean) {
-  const unchanged = new Set(docAfter.children)
+  const later = new Map(docAfter.children.map(block => [keyOf(block), block]))
   const earlier = new Map<unknown, { block: Node; isHidden: boolean }>()
   const changedTexts: string[] = []
   before.doc.forEach((block, _position, index) => {
     const isHidden = isInRanges(before.fold.hidden, index)
     earlier.set(keyOf(block), { block, isHidden })
-    if (!isHidden && !unchanged.has(block) && block.textContent) changedTexts.push(block.textContent)
+    const now = later.get(keyOf(block))
+    if (isHidden || now === block) return
+    // What left the block may have been added to on its way.
+    const lost = gainedText(now?.textContent ?? '', block.textContent)
+    changedTexts.push(...[block.textContent, lost].filter(Boolean))
   })
 
   return (block: Node): boolean => {

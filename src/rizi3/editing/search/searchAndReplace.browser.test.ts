@@ -1,13 +1,15 @@
 import type { Editor } from '@tiptap/core'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
-import * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { asOneStep } from '../asOneStep.ts'
 import { sections, seen } from '../headings/testSections.ts'
 import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
 
 afterEach(() => document.body.replaceChildren())
+
+const FISHES = [...'一二三四五'].map(word => `<p data-id="${word}">so fish${word}</p>`).join('')
 
 const found = ({ view }: Editor) =>
   [...view.dom.querySelectorAll('.richkit-search-result, .richkit-search-current')].map(
@@ -99,6 +101,24 @@ test.each<[string, (memo: Editor) => unknown]>([
   expect(marks.findIndex(mark => mark.matches('.richkit-search-current'))).toBe(1)
 })
 
+test.each<[string, string]>([
+  ['the person moves its line', '0 move 1 4'],
+  ['somebody joins its line and writes in it', '1 type 1 8, 1 join 1 0, 1 move 0 3'],
+  ['it is gone until crossed joins are mended', '1 join 2 0, 0 next 0 0, 0 join 3 0, 0 next 0 0'],
+])('the search stays on its word when %s', (_what, history) => {
+  const { editors, copies, exchange } = openSharedMemo(2, FISHES)
+  const [reader] = editors
+  reader.commands.setSearchTerm('fish')
+  reader.commands.searchNext()
+  let word = current(reader)
+  for (const [who, what, at, to] of history.split(', ').map(step => step.split(' '))) {
+    edit(editors[Number(who)], what, Number(at), Number(to), '!')
+    if (what === 'next') word = current(reader)
+  }
+  for (const copy of copies.toReversed()) exchange(copy)
+  expect(current(reader)).toBe(word)
+})
+
 test('replacing everything touches no word in between, and is undone at once', () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>fish and more fish, fish</p><p>one fish</p>')
   const [reader, writer] = editors
@@ -113,35 +133,31 @@ test('replacing everything touches no word in between, and is undone at once', (
   expect(texts()).toEqual(Array(2).fill('fish and mor!e fish, fish|one fish'))
 })
 
-test('whatever others do, the search stays on its word', () => {
+test('whatever two people do, the search stays on its word', () => {
   const act = fc.record({
-    what: fc.constantFrom('type', 'enter', 'join', 'delete', 'move', 'next', 'receive'),
+    who: fc.nat(1),
+    what: fc.oneof(
+      { weight: 2, arbitrary: fc.constantFrom('type', 'enter', 'join', 'delete', 'move', 'undo', 'next') },
+      { weight: 1, arbitrary: fc.constant('exchange') },
+    ),
     at: fc.nat(20),
     to: fc.nat(20),
   })
   fc.assert(
-    fc.property(fc.array(act, { minLength: 5, maxLength: 25 }), acts => {
-      const lines = ['一', '二', '三', '四', '五'].map(word => `<p data-id="${word}">so fish${word}</p>`)
-      const { editors, copies } = openSharedMemo(2, lines.join(''))
-      const mail: Uint8Array[] = []
-      copies[1].on('update', (update, origin) => origin !== 'other' && mail.push(update))
-      const [reader, writer] = editors
-      reader.commands.setSearchTerm('fish')
+    fc.property(fc.array(act, { minLength: 5, maxLength: 25, size: 'max' }), acts => {
+      const { editors, copies, exchange } = openSharedMemo(2, FISHES)
+      for (const editor of editors) editor.commands.setSearchTerm('fish')
       // Each is another one, so that no two places of the word ever read the same.
       let nextLetter = 0x5000
-      for (const { what, at, to } of acts) {
-        if (what === 'next') reader.commands.searchNext()
-        if (what !== 'receive') {
-          edit(writer, what, at, to, String.fromCharCode(nextLetter++))
-          continue
-        }
-        for (const update of mail.splice(0)) {
-          const before = current(reader)
-          Y.applyUpdate(copies[0], update, 'other')
-          const text = reader.getText({ blockSeparator: '|' })
-          expect(found(reader)).toHaveLength(text.split('fish').length - 1)
-          if (before && text.includes(before)) expect(current(reader)).toBe(before)
-        }
+      for (const { who, what, at, to } of acts) {
+        const editor = editors[who]
+        const before = what === 'next' ? null : current(editor)
+        if (what === 'exchange') exchange(copies[who])
+        else asOneStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextLetter++)))
+        const text = editor.getText({ blockSeparator: '|' })
+        expect(found(editor)).toHaveLength(text.split('fish').length - 1)
+        // The letter behind it tells which one it is.
+        if (before?.match(/[\u4e00-\u9fff]$/) && text.includes(before)) expect(current(editor)).toBe(before)
       }
       for (const editor of editors) editor.destroy()
     }),
@@ -160,7 +176,7 @@ function edit(editor: Editor, what: string, at: number, to: number, letter: stri
   if (what === 'enter')
     editor
       .chain()
-      .setTextSelection(start + 1 + Math.min(3, line.content.size))
+      .setTextSelection(start + 1 + (to % (line.content.size + 1)))
       .splitBlock()
       .run()
   if (what === 'join')
@@ -169,6 +185,8 @@ function edit(editor: Editor, what: string, at: number, to: number, letter: stri
       .setTextSelection(start + 1)
       .joinBackward()
       .run()
+  if (what === 'undo') editor.commands.undo()
+  if (what === 'next') editor.commands.searchNext()
   if (doc.childCount === 1) return
   if (what === 'delete') editor.commands.deleteRange({ from: start, to: start + line.nodeSize })
   if (what === 'move') {

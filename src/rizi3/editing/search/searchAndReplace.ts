@@ -3,11 +3,12 @@ import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/p
 import { DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
+import { arrivalIn } from '../arrivalIn.ts'
 import { asOneStep } from '../asOneStep.ts'
 import { revealFoldedPos, revealIn } from '../headings/revealFoldedPos.ts'
 import { comesFromSharedDocument } from '../repairDocument.ts'
 import { scrollToPlace } from '../scrollToPlace.ts'
-import { findKept, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
+import { findKept, followResult, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
 import { type MarkResults, marksFor } from './markResults.ts'
 import { replaceSharedText } from './replaceSharedText.ts'
 import styles from './searchAndReplace.css?inline'
@@ -134,13 +135,18 @@ function replace(
 function createSearchPlugin(): Plugin<SearchState> {
   /** The current result, as `keepResult` remembers it: somebody else's edit replaces the blocks around it. */
   let kept: KeptResult | null = null
+  /** The one that was current when the latest change began to arrive. */
+  let start: { arrival: unknown; kept: KeptResult | null } | undefined
 
   function indexAfter(transaction: Transaction, state: EditorState, results: readonly SearchResult[]) {
-    if (comesFromSharedDocument(transaction))
-      return kept ? findKept(kept, state, transaction.doc, results) : 0
+    if (comesFromSharedDocument(transaction)) {
+      const arrival = arrivalIn(state)
+      if (!arrival || start?.arrival !== arrival) start = { arrival, kept }
+      return start.kept ? findKept(start.kept, state, transaction.doc, results) : 0
+    }
     const search = searchKey.getState(state)!
     const current = search.results[search.resultIndex]
-    return current ? indexFrom(transaction.mapping.map(current.from), results) : 0
+    return current ? followResult(current, transaction, results) : 0
   }
 
   return new Plugin<SearchState>({

@@ -250,7 +250,7 @@ test('whatever fails on the way, the server ends with what people did, each thin
   )
   const link = fc.infiniteStream(fc.constantFrom('answer', 'answer', 'lost request', 'lost answer', 'error'))
   await fc.assert(
-    fc.asyncProperty(fc.array(step, { maxLength: 40 }), link, async (steps, links) => {
+    fc.asyncProperty(fc.array(step, { maxLength: 40, size: 'max' }), link, async (steps, links) => {
       const cacheKey = newAccount()
       const server = createServer()
       let isMended = false

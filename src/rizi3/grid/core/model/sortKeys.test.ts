@@ -5,7 +5,7 @@ import { after, append, before, between, compareRows, RANK_INITIAL, rankAt } fro
 
 test('rows stay where people put them, whatever they insert, append or put first', () => {
   fc.assert(
-    fc.property(fc.array(fc.nat(), { maxLength: 300 }), places => {
+    fc.property(fc.array(fc.nat(), { maxLength: 300, size: 'max' }), places => {
       const keys: string[] = []
       for (const place of places) {
         const at = place % (keys.length + 1)

@@ -181,7 +181,7 @@ test('two tabs and a full device: what a tab reads is what was committed', async
     waits: fc.boolean(),
   })
   await fc.assert(
-    fc.asyncProperty(fc.array(step, { maxLength: 30 }), async steps => {
+    fc.asyncProperty(fc.array(step, { maxLength: 30, size: 'max' }), async steps => {
       const cacheKey = newAccount()
       const tabs = [0, 1, 2].map(() => createIdbPersistence({ cacheKey }))
       const expected = new Map<string, GridRow>()
