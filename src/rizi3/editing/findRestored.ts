@@ -8,18 +8,26 @@ import * as Y from 'yjs'
 export function findRestored(document: Y.Doc, letter: Y.ID): Y.ID | null {
   if (Y.getState(document.store, letter.client) <= letter.clock) return null
   const deleted = Y.getItem(document.store, letter)
-  if (!(deleted instanceof Y.Item) || !deleted.deleted || deleted.redone) return null
+  if (!(deleted instanceof Y.Item) || !deleted.deleted) return null
   let lastKnown: Y.ID | null = null
-  for (const copy of runsPutBefore(deleted, letter)) {
-    const offset = letter.clock - copy.original
-    if (offset >= copy.length || !isDeleted(document, letter.client, copy.original, copy.length)) continue
-    const id = Y.createID(copy.client, copy.clock + offset)
+  for (const id of copiesOf(document, deleted, letter)) {
     const found = findRestored(document, id) ?? id
     // What only looked like a copy, as a word that was typed in place of the old one, may be gone again.
     if (!Y.getItem(document.store, found).deleted) return found
     lastKnown ??= found
   }
   return lastKnown
+}
+
+/** This page's own copy comes first. Where two people brought the letter back, the other one's may be the one that stays. */
+function* copiesOf(document: Y.Doc, deleted: Y.Item, letter: Y.ID): Generator<Y.ID> {
+  const { id, redone } = deleted
+  if (redone) yield Y.createID(redone.client, redone.clock + letter.clock - id.clock)
+  for (const copy of runsPutBefore(deleted, letter)) {
+    const offset = letter.clock - copy.original
+    if (offset < copy.length && isDeleted(document, letter.client, copy.original, copy.length))
+      yield Y.createID(copy.client, copy.clock + offset)
+  }
 }
 
 interface Run {

@@ -135,6 +135,14 @@ test.each([
   },
 )
 
+test('a folded heading without an id takes in nothing when it gets one', async () => {
+  const editor = openMemo('<h1>A</h1><p>a</p><h1>B</h1><p>b</p>')
+  await userEvent.click(editor.view.dom.querySelector('.richkit-heading-fold')!)
+  const { state, view } = editor
+  view.dispatch(state.tr.delete(6, 9).insert(0, state.schema.nodes.paragraph.create()))
+  expect(seen(editor)).toContain('b')
+})
+
 test('undo shows what it changes', async () => {
   const [editor] = openSharedMemo(1, sections('1 A', 'a', '1 B')).editors
   editor.commands.insertContentAt(positionOf(editor.state.doc, 1) + 1, 'new ')

@@ -5,9 +5,10 @@ import { comesFromSharedDocument } from '../repairDocument.ts'
 import {
   computeHiddenRanges,
   type FoldAction,
-  type FoldState,
   type Folds,
+  foldActionsOf,
   getFoldState,
+  type HiddenRanges,
   idsHiding,
   isInRanges,
   reduceFoldState,
@@ -24,8 +25,13 @@ export function unfoldsAfter(
   const isUndo = transactions.some(each => each.getMeta(ySyncPluginKey)?.isUndoRedoOperation)
   const isOwnChange = isUndo || !transactions.some(comesFromSharedDocument)
   const actions: FoldAction[] = []
-  if (fold.hidden !== foldBefore.hidden)
-    actions.push(...keepShown({ doc: before.doc, fold: foldBefore }, { doc: state.doc, fold }, isOwnChange))
+  if (fold.hidden !== foldBefore.hidden) {
+    // Folding itself may hide. A fold also gets another id without it, where that was made of a position.
+    const isFolding = transactions.some(each => foldActionsOf(each).length)
+    const hidden = new Map([...fold.hidden].filter(([id]) => !isFolding || foldBefore.folded.has(id)))
+    const after = { doc: state.doc, hidden }
+    actions.push(...keepShown({ doc: before.doc, hidden: foldBefore.hidden }, after, isOwnChange))
+  }
   if (isUndo) {
     // A person must see what undo does.
     const unchanged = new Set(before.doc.children)
@@ -48,7 +54,7 @@ function isCaretInChangedBlock(before: EditorState, { selection: { $head } }: Ed
 
 interface FoldedMemo {
   doc: Node
-  fold: FoldState
+  hidden: HiddenRanges
 }
 
 /**
@@ -59,9 +65,7 @@ interface FoldedMemo {
 function keepShown(before: FoldedMemo, after: FoldedMemo, isOwnChange: boolean): FoldAction[] {
   const actions: FoldAction[] = []
   let mayHide: ((block: Node) => boolean) | undefined
-  for (const [id, [first, last]] of after.fold.hidden) {
-    // Folding itself may hide.
-    if (!before.fold.folded.has(id)) continue
+  for (const [id, [first, last]] of after.hidden) {
     mayHide ??= rememberWhatWasHidden(before, after.doc, isOwnChange)
     let end = first
     while (end <= last && mayHide(after.doc.child(end))) end++
@@ -77,7 +81,7 @@ function rememberWhatWasHidden(before: FoldedMemo, docAfter: Node, isOwnChange: 
   const earlier = new Map<unknown, { block: Node; isHidden: boolean }>()
   const changedTexts: string[] = []
   before.doc.forEach((block, _position, index) => {
-    const isHidden = isInRanges(before.fold.hidden, index)
+    const isHidden = isInRanges(before.hidden, index)
     earlier.set(keyOf(block), { block, isHidden })
     const now = later.get(keyOf(block))
     if (isHidden || now === block) return
