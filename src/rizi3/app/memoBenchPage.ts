@@ -30,8 +30,6 @@ function openWhole(stateBase64: string): Opened {
   const props = normalizeHostProps({ docLocalId: 'bench', userId: 'me', editMode: 'offline', stateBase64 })
   void useEditorStore.getState().initFn(props)
   const { yDoc: memo, resetFn } = useEditorStore.getState()
-  // As each connection does.
-  crossedMovesIn(memo)
   const editor = createMemoEditor(memo)
   const end = startCompanions({ editor, document: memo })
   for (const paragraph of [PARAGRAPHS / 2 - 5, PARAGRAPHS / 4]) showCaret(memo, paragraph)

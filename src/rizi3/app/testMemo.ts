@@ -39,19 +39,18 @@ export function openSharedMemo(people: number, content?: string) {
   })
 
   function synchronise() {
-    // Whoever comes later puts crossed moves right, of which the others hear in the second round.
-    for (const copy of [...copies, ...copies]) exchange(copy)
+    // Repairs of crossed moves can cross too, and everybody hears of theirs in the third round.
+    for (const copy of [...copies, ...copies, ...copies]) exchange(copy)
   }
 
   /** One copy hears what the server knows, and tells it what is new. */
   function exchange(copy: Y.Doc) {
     const moves = crossedMovesIn(copy)
     const news = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
+    moves.compare(Y.decodeStateVector(Y.encodeStateVector(server)))
     moves.receive(news)
     Y.applyUpdate(copy, news, 'other')
-    moves.send()
     Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
-    moves.acknowledge()
   }
   return { editors, copies, synchronise, exchange }
 }

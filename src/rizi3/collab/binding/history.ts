@@ -46,9 +46,9 @@ class DocumentHistory extends Y.UndoManager {
       return next
     }
     try {
-      return this.doc.transact(() => {
+      return this.doc.transact(change => {
         const step = replay()
-        if (step) bringAlong(step, this.doc)
+        if (step) bringAlong(step, change)
         // The library takes this for over by now, but everybody is only told of the change when all of it is done.
         this[mode] = true
         this.currStackItem = step

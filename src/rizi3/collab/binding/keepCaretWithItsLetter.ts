@@ -1,9 +1,9 @@
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { copiesMadeBy } from './moves/copies.ts'
+import { endOfWay, forwardedIn } from './moves/copies.ts'
 import { Mending } from './moves/mending.ts'
+import { ledgerOf } from './moves/moveLedger.ts'
 import { idOf, isIn, isNewIn, type Key, keyOf, type List, unitsOf } from './moves/sharedUnits.ts'
-import { isRepair } from './moves/writeAsRepair.ts'
 
 type Place = Y.RelativePosition
 
@@ -44,10 +44,10 @@ export function keepCaretWithItsLetter(binding: ProsemirrorBinding): () => void 
 }
 
 function copyOf(letter: Y.ID, change: Y.Transaction): Key | undefined {
-  const { origin } = change
-  const key = keyOf(letter)
-  if (origin instanceof Mending) return origin.places.forwarded.get(key) ?? origin.doubles.twins.get(key)
-  return isIn(change.deleteSet, letter) ? copiesMadeBy(change).get(key) : undefined
+  const { doc, deleteSet, origin } = change
+  if (!isIn(deleteSet, letter) && !(origin instanceof Mending)) return undefined
+  const copy = endOfWay(keyOf(ledgerOf(doc).latest(letter)), forwardedIn(change))
+  return copy === keyOf(letter) || Y.getItem(doc.store, idOf(copy)).deleted ? undefined : copy
 }
 
 function besideNearestCopy(place: Place, line: List, change: Y.Transaction): Place | null {
@@ -63,7 +63,8 @@ function behindWhatIsBrought(place: Place, line: List, change: Y.Transaction): P
   let found = place
   for (const { id, key, item } of around(place, line as List)[1]) {
     if (item.deleted) continue
-    if (!isNewIn(change, id) || !(isRepair(id) || change.origin instanceof Mending)) break
+    const isBrought = change.origin instanceof Mending || ledgerOf(change.doc).versionsOf(id).length > 1
+    if (!isNewIn(change, id) || !isBrought) break
     found = placeAt(key, BEHIND)
   }
   return found

@@ -12,6 +12,7 @@ import {
 import type * as Y from 'yjs'
 import { historyOf } from './history.ts'
 import { keepCaretWithItsLetter } from './keepCaretWithItsLetter.ts'
+import { crossedMovesIn } from './moves/crossedMoves.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
@@ -31,6 +32,8 @@ export function sharedDocumentBinding(document: Y.Doc) {
 
 /** The editor plugins behind `sharedDocumentBinding`, in their order. */
 export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
+  // Moves are recorded also while there is no connection.
+  crossedMovesIn(document)
   const content = document.getXmlFragment('default')
   const sync = ySyncPlugin(content, {
     onInvalidContent() {
@@ -74,6 +77,8 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
  */
 function writeByBlock(binding: ProsemirrorBinding) {
   const inner = binding as unknown as { hasSharedContent: boolean }
+  // It would also join neighbouring texts while it shows them, in changes that nobody could tell to be a move.
+  Object.defineProperty(binding, 'pendingTextMerges', { get: () => [], set() {}, configurable: true })
   binding._prosemirrorChanged = (doc: Node) => {
     const { state } = binding.prosemirrorView!
     const { snapshot, prevSnapshot } = ySyncPluginKey.getState(state)!

@@ -2,6 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { cutsLetter } from '../../../common/cutsLetter.ts'
+import { joinTexts } from './moves/joinTexts.ts'
 import { sharedElement } from './refitSharedContent.ts'
 
 /**
@@ -11,6 +12,7 @@ import { sharedElement } from './refitSharedContent.ts'
 export function writeNodeToSharedElement(shared: Y.XmlFragment, node: Node, binding: ProsemirrorBinding) {
   if (binding.mapping.get(shared) === node) return
   if (shared instanceof Y.XmlElement && (node.inlineContent || node.isLeaf)) {
+    joinTexts(shared)
     if ((binding.mapping.get(shared) as Node | undefined)?.content !== node.content)
       writeLine(shared, node, binding)
     // It finds the text as it should be, and sees to marks, attributes and what stands between the letters.
@@ -168,20 +170,27 @@ function writeLine(shared: Y.XmlElement, line: Node, binding: ProsemirrorBinding
   let end = 0
   while (end < old.length - start && isSame(old.at(-1 - end), parts.at(-1 - end))) end++
 
-  const added = parts.slice(start, parts.length - end)
-  if (start + end === old.length && added.every(({ text }) => text === undefined)) {
-    if (added.length)
-      shared.insert(
-        start,
-        added.map(({ node }) => sharedElement(node)),
-      )
-  } else if (old.length === parts.length) {
-    const caret = caretIn(line, binding)
-    parts.forEach(({ text, from }, index) => {
-      const child = old[index]
-      if (text !== undefined && child instanceof Y.XmlText) writeText(child, text, caret - from)
-    })
-  }
+  const before = old.slice(start, old.length - end)
+  const changed = parts.slice(start, parts.length - end)
+  // The only text of a line stays when the line is emptied.
+  if (!parts.length && old.length === 1) return
+  const isAlike = (child: Y.XmlText | Y.XmlElement | undefined, { text, node }: LinePart) =>
+    child instanceof Y.XmlText ? text !== undefined : child?.nodeName === node.type.name
+  const isSameShape =
+    before.length === changed.length && changed.every((part, at) => isAlike(before[at], part))
+  const caret = caretIn(line, binding)
+  changed.forEach((part, index) => {
+    const at = start + index
+    const { text, from, node } = part
+    // A mention is never made of another one: whoever moves that meanwhile would have the wrong one.
+    const isIt = (child?: Y.XmlText | Y.XmlElement) =>
+      isSameShape || text ? isAlike(child, part) : isSame(child, part)
+    const found = (text ? before.slice(0, 1) : before).findIndex(isIt)
+    if (found < 0) shared.insert(at, [text ? new Y.XmlText() : sharedElement(node)])
+    else shared.delete(at, before.splice(0, found + 1).length - 1)
+    if (text) writeText(shared.get(at) as Y.XmlText, text, caret - from)
+  })
+  shared.delete(start + changed.length, before.length)
 }
 
 /** A text with all its marks, or what stands between two of them. */

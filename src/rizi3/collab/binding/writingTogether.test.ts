@@ -18,6 +18,7 @@ import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
 import { createHeadlessEditor } from './headlessEditor.ts'
 import { historyOf } from './history.ts'
+import { crossedMovesIn } from './moves/crossedMoves.ts'
 import { bindingPlugins } from './sharedDocumentBinding.ts'
 
 const ids = Extension.create({
@@ -88,10 +89,14 @@ class Writer {
     private readonly number: number,
     private readonly memo: string,
     private readonly words: Words,
-    schema: Schema,
+    private readonly schema: Schema,
+    private readonly visit = 0,
+    draft?: Uint8Array,
   ) {
     // Who comes first where two write in the same place follows from these.
-    this.document.clientID = [3, 1, 2][number] * 2 ** 29 + number
+    this.document.clientID = [3, 1, 2][number] * 2 ** 29 + number + 3 * visit
+    crossedMovesIn(this.document)
+    if (draft) Y.applyUpdate(this.document, draft, 'host.set')
     this.client = this.connect()
     this.editor = createHeadlessEditor(schema, bindingPlugins(this.document, schema))
   }
@@ -162,8 +167,8 @@ class Writer {
 
   join(place: number) {
     const $head = this.caretTo(place)
-    const before = this.editor.state.doc.resolve($head.before(1)).nodeBefore
-    if (before?.isTextblock) this.editor.dispatch(this.editor.state.tr.join($head.before(1)))
+    const before = this.editor.state.doc.resolve($head.before()).nodeBefore
+    if (before?.isTextblock) this.editor.dispatch(this.editor.state.tr.join($head.before()))
   }
 
   retype(place: number) {
@@ -171,6 +176,15 @@ class Writer {
     const type = $head.parent.type.name === 'heading' ? 'paragraph' : 'heading'
     const { tr, schema } = this.editor.state
     this.editor.dispatch(tr.setNodeMarkup($head.before(), schema.nodes[type], $head.parent.attrs))
+  }
+
+  /** Puts the line into a quote, or takes all out of the one in which it stands. */
+  quote(place: number) {
+    const $head = this.caretTo(place)
+    const { tr, schema } = this.editor.state
+    const block = $head.node(1)
+    const content = block.isTextblock ? schema.nodes.blockquote.create(null, block) : block.content
+    this.editor.dispatch(tr.replaceWith($head.before(1), $head.after(1), content))
   }
 
   drag(place: number, target: number) {
@@ -216,6 +230,14 @@ class Writer {
     this.client = this.connect()
   }
 
+  /** Closes the page, and opens it again from the draft that the host has kept. */
+  reopened(): Writer {
+    const draft = Y.encodeStateAsUpdate(this.document)
+    this.network.cut()
+    this.end()
+    return new Writer(this.number, this.memo, this.words, this.schema, this.visit + 1, draft)
+  }
+
   end() {
     this.editor.destroy()
     this.client.destroy()
@@ -223,7 +245,18 @@ class Writer {
   }
 }
 
-const DEEDS = ['type', 'mention', 'delete', 'split', 'join', 'retype', 'drag', 'undo', 'redo'] as const
+const DEEDS = [
+  'type',
+  'mention',
+  'delete',
+  'split',
+  'join',
+  'retype',
+  'quote',
+  'drag',
+  'undo',
+  'redo',
+] as const
 type Deed = (typeof DEEDS)[number] | 'typeByLetter'
 
 let memos = 0
@@ -267,7 +300,7 @@ const step = fc.record({
   what: fc.oneof(
     { weight: 3, arbitrary: fc.constantFrom(...DEEDS) },
     { weight: 3, arbitrary: fc.constantFrom('up', 'down') },
-    { weight: 1, arbitrary: fc.constantFrom('loseLink', 'goOffline', 'comeBack', 'reconnect') },
+    { weight: 1, arbitrary: fc.constantFrom('loseLink', 'goOffline', 'comeBack', 'reconnect', 'reopen') },
   ),
   place: fc.noBias(fc.nat(999)),
   target: fc.noBias(fc.nat(999)),
@@ -284,10 +317,11 @@ async function play(steps: readonly Step[], isNewer = false) {
       const writer = writers[person]
       if (what === 'up' || what === 'down') await writer.deliver(what, 1 + (place % 4))
       else if (what === 'loseLink' || what === 'goOffline') writer[what]()
-      else if (what === 'comeBack' || what === 'reconnect') {
+      else if (what === 'comeBack' || what === 'reconnect' || what === 'reopen') {
         // It takes a moment, in which the others hear of what was under way.
         for (const other of writers) if (other !== writer) await other.network.settle()
-        await writer[what]()
+        if (what === 'reopen') writers[person] = writer.reopened()
+        else await writer[what]()
       } else writer.act(what, place, target)
     }
   })
@@ -310,25 +344,30 @@ function expectEveryWordOnce({ content, shown, words }: Awaited<ReturnType<typeo
   }
 }
 
-test('after a few steps of three people at once, every word stands in the memo once', async () => {
-  const histories = fc.asyncProperty(
-    fc.array(step, { maxLength: 10 }),
-    fc.boolean(),
-    async (steps, isNewer) => expectEveryWordOnce(await play(steps, isNewer)),
+test('whatever three people do at once, and whatever their links do, every word stands in the memo once', async () => {
+  const steps = fc.array(step, { maxLength: 60, size: 'max' })
+  const histories = fc.asyncProperty(steps, fc.boolean(), async (steps, isNewer) =>
+    expectEveryWordOnce(await play(steps, isNewer)),
   )
-  await fc.assert(histories, randomRuns(120))
-})
-
-// Where moves of the same words cross again before the first crossing is mended, a word may stay twice or, rarely, go.
-test('however long three people go on, all end with the same memo', async () => {
-  const long = fc.array(step, { minLength: 30, maxLength: 60, size: 'max' })
-  const histories = fc.asyncProperty(long, fc.boolean(), async (steps, isNewer) => {
-    await play(steps, isNewer)
-  })
-  await fc.assert(histories, randomRuns(60))
+  await fc.assert(histories, randomRuns(300))
 })
 
 test.each([
+  ['a draft of an earlier visit meets a moved line', '0 goOffline, 0 type 1, 1 retype 1, 0 reopen'],
+  ['a draft of an earlier visit has moved a line', '0 goOffline, 0 retype 1, 1 type 1, 0 reopen'],
+  ['two join and one splits the same lines', '2 join 266, 1 join 174, 0 split 253, 1 up 1, 2 up 1'],
+  [
+    'a line with nothing but a mention is outdone',
+    '1 retype 661, 0 mention 579, 0 retype 265, 2 delete 658, 1 comeBack, 0 split 296, 0 up 205, 2 down 48, 2 split 783, 2 up 405, 1 retype 804',
+  ],
+  [
+    'two texts come to stand side by side',
+    '0 type 190, 2 mention 866, 2 up 373, 1 down 385, 1 join 214, 2 undo, 0 reconnect, 2 reconnect, 0 type 338, 1 delete 560',
+  ],
+  [
+    'repairs could take turns for ever',
+    '2 join 916, 1 mention 657, 1 split 814, 1 loseLink, 0 down 475, 2 up 740, 0 down 324, 0 type 159, 1 split 9, 1 comeBack, 0 mention 622, 2 delete 384, 1 drag 603 607, 2 up 402, 1 mention 791, 2 undo',
+  ],
   ['a join into a retyped line is never acknowledged', '0 join 6, 2 retype 5, 2 up, 0 up, 0 reconnect'],
   [
     'a mention reaches a dragged line unacknowledged, and is moved on',
@@ -351,7 +390,11 @@ test.each([
     '2 mention 531, 2 split 537, 1 retype 113, 1 up 3, 2 join 103, 2 up 3, 2 comeBack, 2 join 886, 1 mention 191',
   ],
 ])('every word stays once when %s', async (_when, history) => {
-  const steps = history.split(', ').map(each => {
+  expectEveryWordOnce(await play(stepsOf(history)))
+})
+
+function stepsOf(history: string): Step[] {
+  return history.split(', ').map(each => {
     const [person, what, place = 0, target = 0] = each.split(' ')
     return {
       person: Number(person),
@@ -360,8 +403,7 @@ test.each([
       target: Number(target),
     }
   })
-  expectEveryWordOnce(await play(steps))
-})
+}
 
 test.each<[deed: Deed, place: number, typedAt: number, undone: string, redone: string]>([
   ['drag', 0, 8, '12x|34|56', '34|56|12x'],
@@ -402,6 +444,28 @@ test('a word that is deleted by one person while another brings it along to a ne
     await mover.network.settle()
   })
   expect(textOf(shown[0])).toBe('‹3›‹4›‹5›‹6›‹1›‹2›')
+})
+
+test.each(['deleted', 'moved'])('a word stays deleted when it was %s in an earlier visit', async deed => {
+  const [offline, online] = deed === 'deleted' ? ['delete', 'retype'] : ['retype', 'delete']
+  const { shown } = await play(
+    stepsOf(`0 goOffline, 0 ${offline} 0, 1 ${online} 0, 1 up, 1 goOffline, 0 reopen`),
+  )
+  expect(shown[0].firstChild?.toString()).toBe('heading("‹2›")')
+})
+
+test('records of moves that make no sense harm nothing', async () => {
+  const logged = vi.spyOn(console, 'error')
+  const end = await writeTogether([schema, schema], async ([typist, mover]) => {
+    const { client, clock } = mover.document.getXmlFragment('default').firstChild!._item!.id
+    const circle = [2, [[client, clock, client, clock, 1]], [], []]
+    const unknown = [2, [[7, 0, 8, 0, 2 ** 40]], [[7, 0]], []]
+    mover.document.getArray('moves').push([null, 'move', [2, [[1]], [], []], circle, unknown])
+    typist.act('type', 1)
+    mover.act('drag', 0, 2)
+  })
+  expect(textOf(end.shown[0])).toBe('‹3›‹4›‹5›‹6›‹1›‹7›‹2›')
+  expect(logged).not.toHaveBeenCalled()
 })
 
 test.each<[deed: Deed, place: number]>([

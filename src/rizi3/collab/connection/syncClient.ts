@@ -87,7 +87,6 @@ class SyncClient extends HocuspocusProvider {
   override async onOpen(event: Event) {
     this.hasAsked = true
     this.hasAnswered = false
-    this.moves.connect()
     await super.onOpen(event)
   }
 
@@ -103,7 +102,8 @@ class SyncClient extends HocuspocusProvider {
       const kind = readVarUint(message)
       if (kind === CHANGE && this.hasAsked) return
       const content = readVarUint8Array(message)
-      if (kind === QUESTION) this.moves.compare(Y.decodeStateVector(content))
+      if (kind === QUESTION)
+        this.moves.compare(Y.decodeStateVector(content), this.authorizedScope !== 'readonly')
       else this.moves.receive(content)
       if (kind === QUESTION) this.hasAnswered = true
       if (kind === ANSWER) this.hasAsked = false
@@ -113,13 +113,7 @@ class SyncClient extends HocuspocusProvider {
 
   override documentUpdateHandler(update: Uint8Array, origin: unknown) {
     if (origin === this || !this.hasAnswered) return
-    if (isOnline(this)) this.moves.send()
     super.documentUpdateHandler(update, origin)
-  }
-
-  override decrementUnsyncedChanges() {
-    this.moves.acknowledge()
-    super.decrementUnsyncedChanges()
   }
 }
 

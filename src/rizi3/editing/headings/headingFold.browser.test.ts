@@ -124,13 +124,14 @@ test.each([
   'words that a person sees stay in sight when a crossing move wins and takes them %s',
   async (_how, more) => {
     const { editors, copies, exchange } = openSharedMemo(2, sections('1 A', 'a', '1 B', 'x'))
-    const [anna, mei] = editors
+    // Of two who move the same words at once, the first of these wins.
+    const [mei, anna] = editors
     edit(mei, 'move', 3, 2, '')
     if (more) edit(mei, 'type', 2, 0, more)
-    exchange(copies[1])
+    exchange(copies[0])
     edit(anna, 'join', 3, 0, '')
     await click(anna, 'A')
-    exchange(copies[0])
+    exchange(copies[1])
     expect(seen(anna)).toEqual(['A', `${more}x`, 'B'])
   },
 )
@@ -172,11 +173,11 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
       let nextWord = 0x5000
       for (const { who, what, at, to } of acts) {
         const editor = editors[who]
-        // Undoing crossed edits may bring a word twice; either one may go then.
+        // Until crossed moves are mended a word may stand twice; either one may go then.
         const twice: string[] = editor.state.doc.textContent.match(/(.)(?=.*\1)/g) ?? []
         const before = wordsSeen(editor).filter(word => !twice.includes(word))
         if (what === 'exchange') {
-          // The one whose change came first sees crossed moves before the other has mended them.
+          // Who only watches sees crossed moves before the writers have mended them.
           if (mends) exchange(copies[who])
           else Y.applyUpdate(copies[who], Y.encodeStateAsUpdate(copies[1 - who]), 'other')
         } else if (what === 'fold') {

@@ -1,4 +1,5 @@
 import * as Y from 'yjs'
+import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import {
   isIn,
   isNewIn,
@@ -22,20 +23,28 @@ export function endOfWay(key: Key, copies: Copies): Key {
   return copy ? endOfWay(copy, copies) : key
 }
 
+const FORWARDED = Symbol('forwarded')
+
+/** What a change is known to have written anew, because whoever did it has said so here. */
+export function forwardedIn(change: Y.Transaction): Copies {
+  return getOrAdd(change.meta, FORWARDED, () => new Map())
+}
+
 const known = new WeakMap<Y.Transaction, Copies>()
 
 /** What this client's own change moved. */
 export function copiesMadeBy(change: Y.Transaction): Copies {
   if (!known.has(change) && !listsWith(change.doc, change.deleteSet).size) return new Map()
-  const copies =
-    known.get(change) ??
-    findCopies(
+  return getOrAdd(known, change, () => {
+    const forwarded = forwardedIn(change)
+    const taken = new Set(forwarded.values())
+    const found = findCopies(
       listsTouchedBy(change),
-      ({ id }) => isIn(change.deleteSet, id),
-      ({ id, item }) => isNewIn(change, id) && !item.deleted,
+      ({ id, key }) => isIn(change.deleteSet, id) && !forwarded.has(key),
+      ({ id, key, item }) => isNewIn(change, id) && !item.deleted && !taken.has(key),
     )
-  known.set(change, copies)
-  return copies
+    return new Map([...forwarded, ...found])
+  })
 }
 
 /** What undoing brought back: the only way is to write it anew. */
@@ -45,7 +54,8 @@ export function restoredBy(change: Y.Transaction): Copies {
   if (!step) return copies
   for (const struct of structsIn(change.doc, step.deletions)) {
     if (!(struct instanceof Y.Item) || !struct.redone || !isNewIn(change, struct.redone)) continue
-    // A text only holds letters, and these go their own ways.
+    // Attributes and marks stand in no place. A text only holds letters, and these go their own ways.
+    if (struct.parentSub !== null || !struct.countable) continue
     if (struct.content instanceof Y.ContentType && struct.content.type instanceof Y.XmlText) continue
     const { id, redone } = struct
     for (let offset = 0; offset < struct.length; offset++) {
@@ -59,7 +69,7 @@ export function restoredBy(change: Y.Transaction): Copies {
 }
 
 /** Pairs what was deleted with what was written anew: blocks by their id, text by its letters. */
-export function findCopies(
+function findCopies(
   lists: Iterable<List>,
   wasDeleted: (unit: Unit) => boolean,
   wasWritten: (unit: Unit) => boolean,
@@ -119,10 +129,10 @@ function pairTexts(deleted: Unit[][], written: Unit[][], copies: Copies) {
 /** What is replaced in its place has not moved. */
 const isElsewhere = ([from]: Unit[], [to]: Unit[]) => from.item.parent !== to.item.parent
 
-export const lettersIn = (units: readonly Unit[]) => units.filter(unit => unit.letter !== undefined)
+const lettersIn = (units: readonly Unit[]) => units.filter(unit => unit.letter !== undefined)
 
 /** Takes letters apart into those that one person wrote one after the other. */
-export function runsIn(letters: Unit[]): Unit[][] {
+function runsIn(letters: Unit[]): Unit[][] {
   const runs: Unit[][] = []
   letters.forEach((unit, index) => {
     const before = letters[index - 1]?.id
@@ -132,7 +142,7 @@ export function runsIn(letters: Unit[]): Unit[][] {
   return runs
 }
 
-export const textOf = (letters: Unit[]) => letters.map(unit => unit.letter).join('')
+const textOf = (letters: Unit[]) => letters.map(unit => unit.letter).join('')
 
 /** The whole of one text within the other. Of the deleted one, something may be left out that its mover didn't know yet. */
 function overlaps(from: Unit[], to: Unit[]) {

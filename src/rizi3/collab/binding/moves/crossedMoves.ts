@@ -1,17 +1,16 @@
 import * as Y from 'yjs'
+import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { isWriteBackBlocked } from '../newerContent.ts'
-import { type Copies, copiesMadeBy, restoredBy } from './copies.ts'
-import { describeCrossing, type PendingChange } from './crossing.ts'
 import { Mending } from './mending.ts'
-import { type Ids, idOf, isIn, isInside, structsIn, union, writtenIn } from './sharedUnits.ts'
+import { ledgerOf } from './moveLedger.ts'
+import { recordMoves } from './recordMoves.ts'
+import { type Ids, isIn, isNewIn, union } from './sharedUnits.ts'
 
 const caredFor = new WeakMap<Y.Doc, CrossedMoves>()
 
-/** The care for crossed moves in a document, over all its connections. */
+/** The care for crossed moves in a document, over all its connections. It has to begin before anything is put into it. */
 export function crossedMovesIn(document: Y.Doc): CrossedMoves {
-  const moves = caredFor.get(document) ?? new CrossedMoves(document)
-  caredFor.set(document, moves)
-  return moves
+  return getOrAdd(caredFor, document, () => new CrossedMoves(document))
 }
 
 /**
@@ -19,122 +18,104 @@ export function crossedMovesIn(document: Y.Doc): CrossedMoves {
  * another, makes a heading of it. A shared document can only delete a thing and write it anew. So what the other one wrote
  * into the original would be lost with it, and what both moved would be there twice.
  *
- * The one whose change reaches the server later does it, being the only one who gets the other's change before the
- * acknowledgement of their own. They take back their own copies, and bring strayed words to where they belong.
+ * Each of the two mends it as soon as they hear of the other, who may have left by then. A repair is a move like any other,
+ * so what both of them bring along is there once in the end.
  */
 export class CrossedMoves {
-  private pending: PendingChange[] = []
-  /** The last change in each message that the server has not acknowledged. */
-  private sent: (PendingChange | undefined)[] = []
-  /** What was deleted here before the pending changes, but may be restored in them. */
-  private arrivedDeletes = union([])
+  /** The counts up to which the server has everybody's changes. */
+  private atServer = new Map<number, number>()
+  /** The names under which this person wrote, in this visit or in the one whose draft it began with. */
+  private readonly authors = new Set<number>()
+  private mayWrite = true
+  private hasHeard = false
+  /** The server may lack a move that was made here. */
+  private isAhead = true
+  /** What is deleted while a move is under way is still needed when others turn out to have written into it. */
+  private kept: Ids[] = []
+  private erased: Ids[] = []
   private incoming: Uint8Array | null = null
-  private readonly document: Y.Doc
 
-  constructor(document: Y.Doc) {
-    this.document = document
-    // What was deleted here is still needed when others turn out to have moved it.
-    document.gcFilter = () => !this.pending.length
+  constructor(private readonly document: Y.Doc) {
+    let mayForget = false
+    document.gcFilter = () => mayForget
     document.on('afterTransaction', change => {
       const { incoming } = this
       this.incoming = null
-      if (incoming) return this.mendAfter(change, incoming)
-      const own = this.describe(change)
-      if (own.written.clients.size || own.deleted.clients.size) this.pending.push(own)
+      mayForget = incoming !== null && !this.isAhead
+      if (document.gc && !mayForget && change.deleteSet.clients.size) this.kept.push(change.deleteSet)
+      if (incoming) this.mendAfter(change, incoming)
+      else if (this.hasRecords(change)) this.isAhead = true
+      else if (change.local && change.changed.size) this.noteOwn(change)
     })
   }
 
-  /** To be told of each new connection. */
-  connect() {
-    const last = this.pending.lastIndexOf(this.sent.at(-1)!)
-    for (const change of this.pending.slice(0, last + 1)) change.wasSent = true
-    this.sent = []
-  }
-
   /** To be told when the server asks for what it lacks, with the counts up to which it has everybody's changes. */
-  compare(known: Map<number, number>) {
-    let hasArrived = true
-    for (const change of this.pending) {
-      const written = [...change.written.clients]
-      hasArrived &&= written.length
-        ? written.every(([client, [{ clock }]]) => clock < (known.get(client) ?? 0))
-        : change.wasSent
-      change.isLate ||= hasArrived || (change.mends?.pending[0].isLate ?? false)
-    }
-    this.send()
-  }
-
-  /** To be told when everything up to now is on its way. */
-  send() {
-    this.sent.push(this.pending.at(-1))
-  }
-
-  /** To be told of each acknowledgement. */
-  acknowledge() {
-    const last = this.sent.shift()
-    if (!last) return
-    const arrived = this.pending.splice(0, this.pending.indexOf(last) + 1).map(({ deleted }) => deleted)
-    this.arrivedDeletes = this.pending.length ? union([this.arrivedDeletes, ...arrived]) : union([])
+  compare(known: Map<number, number>, mayWrite = true) {
+    const { store } = this.document
+    this.atServer = known
+    this.mayWrite = mayWrite
+    this.isAhead = true
+    for (const client of store.clients.keys())
+      if (Y.getState(store, client) > (known.get(client) ?? 0)) this.authors.add(client)
   }
 
   /** To be told of each update from the server, just before it is applied. */
   receive(update: Uint8Array) {
     this.incoming = update
+    if (this.isAhead || !this.kept.length) return
+    Y.tryGc(union(this.kept), this.document.store, () => true)
+    this.kept = []
   }
 
-  private describe(change: Y.Transaction): PendingChange {
-    const mending = change.origin instanceof Mending ? change.origin : null
-    return {
-      written: writtenIn(change),
-      deleted: change.deleteSet,
-      copies: mending?.places.forwarded ?? this.copiesIn(change),
-      mends: mending?.crossing,
-      twins: mending?.doubles.twins,
-      wasSent: false,
-      isLate: false,
-    }
+  private hasRecords(change: Y.Transaction): boolean {
+    return change.changed.has(ledgerOf(this.document).records as never)
   }
 
-  private copiesIn(change: Y.Transaction): Copies {
-    const copies = copiesMadeBy(change)
-    const restored = restoredBy(change)
-    if (!restored.size) return copies
-    // Others know of older deletions, and can have moved nothing of what was gone.
-    const deleted = union(this.pending.map(each => each.deleted))
-    return new Map([...copies, ...[...restored].filter(([source]) => isIn(deleted, idOf(source)))])
+  private noteOwn(change: Y.Transaction) {
+    this.authors.add(this.document.clientID)
+    if (change.deleteSet.clients.size) this.erased.push(change.deleteSet)
+    // What the host merges in was moved by others.
+    if (change.origin !== 'host.set') recordMoves(change)
   }
 
   private mendAfter(change: Y.Transaction, update: Uint8Array) {
-    const couldCross =
-      change.deleteSet.clients.size > 0 || this.pending.some(({ deleted }) => deleted.clients.size > 0)
-    if (!this.pending.length || !couldCross || isWriteBackBlocked(this.document)) return
-    const { structs, ds } = Y.decodeUpdate(update)
-    if (this.isEcho(structs, ds)) return
+    const { document, atServer, authors } = this
+    const ledger = ledgerOf(document)
+    // A draft doesn't say which of its words are this person's, and its page may have ended before it heard their fate.
+    const isDraft = !this.hasHeard && change.beforeState.size > 0
+    this.hasHeard = true
+    // The server sends every change to everybody, its author included.
+    for (const [client, clock] of Y.parseUpdateMeta(update).to)
+      atServer.set(client, Math.max(clock, atServer.get(client) ?? 0))
+    const isPending = ({ client, clock }: Y.ID) => clock >= (atServer.get(client) ?? 0)
+    const hasArrived = (id: Y.ID) => isNewIn(change, id) && !isPending(id)
+    const pending = this.isAhead ? ledger.find(isPending) : []
+    this.isAhead = pending.length > 0
+    // Who only watches has nothing to mend.
+    if (!(authors.size || isDraft) || !this.mayWrite || isWriteBackBlocked(document)) return
+    const arrived = this.hasRecords(change) ? ledger.find(hasArrived) : []
+    if (!arrived.length && !pending.length) return
+    const { ds } = Y.decodeUpdate(update)
+    const erased = union(this.erased)
+    this.erased = [erased]
     try {
-      const mending = new Mending(describeCrossing(change, ds, [...this.pending]), this.arrivedDeletes)
-      if (mending.isNeeded) this.document.transact(() => mending.run(), mending)
+      const mending = new Mending({
+        document,
+        ledger,
+        change,
+        arrived,
+        pending,
+        isOwn: ({ client }) => isDraft || authors.has(client),
+        isPending,
+        hasArrived,
+        theyDeleted: id => isIn(ds, id),
+        wasErased: id => isIn(erased, id),
+        diedNow: id => isIn(change.deleteSet, id),
+      })
+      if (mending.isNeeded) document.transact(repair => mending.run(repair), mending)
     } catch (error) {
       // The memo is in order, if perhaps not as its writers meant it; the connection must go on.
       console.error('[CrossedMoves]', error)
     }
-  }
-
-  /** The server sends every change to everybody, its author included. */
-  private isEcho(structs: readonly Y.AbstractStruct[], deletes: Ids): boolean {
-    if (structs.length) {
-      const written = union(this.pending.map(change => change.written))
-      return structs.some(({ id }) => isIn(written, id))
-    }
-    const { written, deleted } = this.pending[0]
-    if (written.clients.size) return false
-    const isTold = [...structsIn(this.document, deleted)].every(({ id }) => isIn(deletes, id))
-    // What others had written into a deleted place went with it.
-    const isMine = (item: Y.Item) => isIn(deleted, item.id)
-    return (
-      isTold &&
-      [...structsIn(this.document, deletes)].every(
-        struct => !(struct instanceof Y.Item) || isMine(struct) || isInside(struct, isMine),
-      )
-    )
   }
 }

@@ -1,50 +1,46 @@
 import * as Y from 'yjs'
-import { type Copies, endOfWay } from './copies.ts'
 import type { Crossing } from './crossing.ts'
-import { type Ids, idOf, isIn, isInside, type Key, union } from './sharedUnits.ts'
+import { isUndo, type Move, sourcesOf, type Version } from './moveLedger.ts'
+import { type Key, keyOf } from './sharedUnits.ts'
 
 /** Copies that have to go after crossed moves. */
 export interface Doubles {
-  /** Made here of what the others moved or deleted, or by them of letters that were deleted here. */
-  doomed: Set<Key>
-  /** Blocks that they moved after they had been deleted here. They go unless something else stands in them. */
+  /** What stands in another place as well, with the move that had put it here. */
+  outdone: Map<Key, Move | undefined>
+  /** What one side moved while the other deleted it. A block only goes when nothing else stands in it. */
   unwanted: Set<Key>
-  /** For each of these, what stays in its place, if something does. */
-  twins: Copies
 }
 
-/** What both sides moved stays where the others have put it; what one side deleted stays away. */
-export function findDoubles(crossing: Crossing, arrivedDeletes: Ids): Doubles {
-  const { document, pending, late, ownCopies, theirCopies, theyDeleted } = crossing
-  const itemOf = (key: Key) => Y.getItem(document.store, idOf(key)) as Y.Item
-  const doomed = new Set<Key>()
+/** Of what both sides moved only the latest version stays; what one side deleted stays away. */
+export function findDoubles(crossing: Crossing): Doubles {
+  const { document, ledger, arrived, pending, isPending, hasArrived, theyDeleted, wasErased, diedNow } =
+    crossing
+  const outdone: Doubles['outdone'] = new Map()
   const unwanted = new Set<Key>()
-  const twins: Copies = new Map()
 
-  // What the server knows to be deleted from this client.
-  const knownDeletes = union([arrivedDeletes, late.deleted])
-  const wentWithItsPlace = (key: Key) => isInside(itemOf(key), holder => theyDeleted(holder.id))
-  for (const { copies, isLate, mends } of pending) {
-    for (const [source, copy] of copies) {
-      // Nobody meant what reached the server in a place that was deleted there, before or after.
-      const isUnseen = isIn(late.written, idOf(source)) || (mends !== undefined && crossing.onlyDeletes)
-      const mayBeWanted = isLate || isIn(knownDeletes, idOf(source)) || (isUnseen && wentWithItsPlace(source))
-      const isGone = mayBeWanted ? theirCopies.has(source) : theyDeleted(idOf(source))
-      if (isGone || doomed.has(source)) doomed.add(copy)
-      const twin = theirCopies.get(source) ?? twins.get(source)
-      if (twin) twins.set(copy, twin)
-    }
+  /** Deleted, and not just together with a place of which somebody didn't know that it held this. */
+  function wasMeantToGo(id: Y.ID): boolean {
+    const item: Y.AbstractStruct = Y.getItem(document.store, id)
+    return item instanceof Y.Item && item.deleted && ledger.removersOf(item).every(move => move.hasSeen(id))
   }
 
-  const deletedByPerson = union(pending.flatMap(({ mends, deleted }) => (mends ? [] : deleted)))
-  const earlierTwins: Copies = new Map(pending.flatMap(change => [...(change.twins ?? [])]))
-  for (const [source, copy] of theirCopies) {
-    // They may have moved a double on before they heard that it was taken back.
-    const twin = earlierTwins.get(source)
-    if (twin && twin !== copy && !itemOf(twin).deleted) twins.set(copy, twin)
-    else if (!isIn(deletedByPerson, idOf(endOfWay(source, ownCopies)))) continue
-    if (itemOf(copy).content instanceof Y.ContentString) doomed.add(copy)
-    else unwanted.add(copy)
+  for (const source of arrived.flatMap(move => [...sourcesOf(move)])) {
+    const versions = ledger.versionsOf(source)
+    const [latest, ...older] = versions
+    for (const { id, move } of older) if (!Y.getItem(document.store, id).deleted) outdone.set(keyOf(id), move)
+    const here = latestWithout(versions, hasArrived)
+    if (here && (wasErased(here) || (!diedNow(here) && wasMeantToGo(here)))) unwanted.add(keyOf(latest.id))
   }
-  return { doomed, unwanted, twins }
+  for (const source of pending.flatMap(move => [...sourcesOf(move)].filter(theyDeleted))) {
+    const versions = ledger.versionsOf(source)
+    const there = latestWithout(versions, isPending)
+    if (there && theyDeleted(there) && wasMeantToGo(there)) unwanted.add(keyOf(versions[0].id))
+  }
+  return { outdone, unwanted }
+}
+
+/** The latest version for somebody who lacks the newest ones; none when those are meant to bring it back. */
+function latestWithout(versions: readonly Version[], isLacking: (id: Y.ID) => boolean): Y.ID | null {
+  const count = versions.findIndex(({ id }) => !isLacking(id))
+  return count > 0 && !versions.slice(0, count).some(({ move }) => isUndo(move)) ? versions[count].id : null
 }

@@ -1,45 +1,61 @@
 import * as Y from 'yjs'
-import type { Copies } from './copies.ts'
+import { type Copies, endOfWay, forwardedIn } from './copies.ts'
 import { blockAround, lineOf } from './lines.ts'
-import { endOfLine, type PlaceInLine, placeBeside, writeAt } from './placeInLine.ts'
-import { blockIdOf, idOf, isInside, type Key, keyOf, livingUnits, type Unit } from './sharedUnits.ts'
-import { writeAsRepair } from './writeAsRepair.ts'
+import { endOfLine, letterAt, type PlaceInLine, placeBeside, writeAt } from './placeInLine.ts'
+import {
+  blockIdOf,
+  holdersOf,
+  idOf,
+  isNewIn,
+  type Key,
+  keyOf,
+  livingUnits,
+  type Unit,
+} from './sharedUnits.ts'
 
 /** Brings letters, mentions and the like to where those around them have gone, and clears away what they leave. */
 export class Forwarding {
-  /** Where things have been written anew. */
-  readonly forwarded: Copies = new Map()
-  private readonly ways: readonly Copies[]
   private readonly document: Y.Doc
-  private readonly doomed: Set<Key>
+  private readonly forwarded: Copies
+  /** Letters that stood side by side follow one another without a new search: a text written offline has thousands. */
+  private last?: { item: Y.Item; clock: number; behind: PlaceInLine }
 
-  /** The ways tell where things have gone, latest first. What is doomed will go too, so nothing is brought there. */
-  constructor(document: Y.Doc, doomed: Set<Key>, ways: readonly Copies[]) {
-    this.document = document
-    this.doomed = doomed
-    this.ways = [this.forwarded, ...ways]
+  /** Works within the change. What is doomed will go too, so nothing is brought there. */
+  constructor(
+    private readonly change: Y.Transaction,
+    private readonly doomed: Set<Key>,
+    private readonly movedTo: (key: Key) => Key | undefined,
+  ) {
+    this.document = change.doc
+    this.forwarded = forwardedIn(change)
   }
 
-  /** Writes it next to its nearest neighbour that is still there, wherever that has gone. */
-  forward(stray: Unit, isOwn: boolean) {
-    const write = () => {
-      for (const [source, copy] of writeAt(this.findPlace(stray), stray)) {
-        this.forwarded.set(source, copy)
-        if (source !== stray.key && this.doomed.has(source)) this.doomed.add(copy)
-      }
+  /** Writes it in the place of a double that is about to go, or next to its nearest neighbour, wherever that has gone. */
+  forward(stray: Unit, doubles: readonly Key[] = []) {
+    const { last } = this
+    const goesOn = last?.item === stray.item && last.clock + 1 === stray.id.clock
+    const place = goesOn ? last.behind : this.findPlace(stray, doubles)
+    const behind = { ...place, index: place.index + (stray.letter?.length ?? 0) }
+    this.last = { item: stray.item, clock: stray.id.clock, behind }
+    // The second half of an emoji came with the first.
+    if (stray.letter === '') return void this.forwarded.set(stray.key, letterAt(place.text, place.index - 1))
+    for (const [source, copy] of writeAt(place, stray)) {
+      if (source !== stray.key && this.doomed.has(source)) this.doomed.add(copy)
+      else this.forwarded.set(source, copy)
     }
-    if (isOwn) write()
-    else writeAsRepair(this.document, write)
   }
 
-  private findPlace(stray: Unit): PlaceInLine {
+  private findPlace(stray: Unit, doubles: readonly Key[]): PlaceInLine {
     const block = blockAround(stray)
     const line = lineOf(block)
     const index = line.findIndex(({ key }) => key === stray.key)
     const before = this.findLiving(line.slice(0, index).reverse())
-    const neighbour = before ?? this.findLiving(line.slice(index + 1))
+    // What is brought along together stays together.
+    const goesOn = before !== null && isNewIn(this.change, idOf(before))
+    const double = goesOn ? undefined : doubles.find(key => this.hasPlace(key))
+    const neighbour = double ?? before ?? this.findLiving(line.slice(index + 1))
     const list = neighbour && ((this.itemOf(neighbour) as Y.Item).parent as Y.XmlText | Y.XmlElement)
-    const place = list ? placeBeside(list, neighbour, before !== null) : this.endOfTwin(block)
+    const place = list ? placeBeside(list, neighbour, neighbour === before) : this.endOfTwin(block)
     // Code is nothing but letters.
     const isCode = (place?.text.parent as Y.XmlElement | undefined)?.nodeName === 'codeBlock'
     return place && (stray.letter !== undefined || !isCode) ? place : this.newLineAt(block)
@@ -47,17 +63,8 @@ export class Forwarding {
 
   private findLiving(units: readonly Unit[]): Key | null {
     for (const { key } of units) {
-      const living = this.isLiving(key) ? key : this.livingCopyOf(key)
-      if (living) return living
-    }
-    return null
-  }
-
-  private livingCopyOf(key: Key): Key | null {
-    for (const copies of this.ways) {
-      const copy = copies.get(key)
-      const living = copy && (this.isLiving(copy) ? copy : this.livingCopyOf(copy))
-      if (living) return living
+      const now = endOfWay(this.isLiving(key) ? key : (this.movedTo(key) ?? key), this.forwarded)
+      if (this.isLiving(now)) return now
     }
     return null
   }
@@ -97,16 +104,18 @@ export class Forwarding {
     if (id && wasWrittenForIt(id)) this.remove(keyOf(id), wasWrittenForIt)
   }
 
-  isLiving(key: Key): boolean {
+  private isLiving(key: Key): boolean {
+    return !this.doomed.has(key) && this.hasPlace(key)
+  }
+
+  /** It is there, in blocks that stay. */
+  private hasPlace(key: Key): boolean {
     const item = this.itemOf(key)
-    return !this.doomed.has(key) && item instanceof Y.Item && !item.deleted && !this.isInDoomed(item)
+    if (!(item instanceof Y.Item) || item.deleted) return false
+    return !holdersOf(item).some(({ id }) => this.doomed.has(keyOf(id)))
   }
 
-  isInDoomed(item: Y.Item): boolean {
-    return isInside(item, holder => this.doomed.has(keyOf(holder.id)))
-  }
-
-  itemOf(key: Key): Y.AbstractStruct {
+  private itemOf(key: Key): Y.AbstractStruct {
     return Y.getItem(this.document.store, idOf(key))
   }
 }

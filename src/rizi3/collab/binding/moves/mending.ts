@@ -2,55 +2,63 @@ import * as Y from 'yjs'
 import type { Crossing } from './crossing.ts'
 import { type Doubles, findDoubles } from './doubles.ts'
 import { Forwarding } from './forwarding.ts'
-import { linesAt } from './lines.ts'
-import { type Ids, isIn, listsIn, livingUnits, type Unit } from './sharedUnits.ts'
+import { isRepair } from './moveLedger.ts'
+import type { Mover } from './moveRecord.ts'
+import { idOf, type Key, keyOf, livingUnits, type Unit } from './sharedUnits.ts'
 import { findStrays } from './strays.ts'
 
 /**
- * One repair of a crossing. What both sides moved stays where the others have put it; letters that one side wrote into what
- * the other moved or deleted are brought to where that is now.
+ * One repair of a crossing. Of what both sides moved one copy stays; letters that one side wrote into what the other moved
+ * or deleted are brought to where that is now.
  */
 export class Mending {
-  readonly crossing: Crossing
-  readonly places: Forwarding
-  readonly doubles: Doubles
+  private readonly doubles: Doubles
   private readonly strays: readonly Unit[]
 
-  constructor(crossing: Crossing, arrivedDeletes: Ids) {
-    const { document, pending, theirCopies } = crossing
-    this.crossing = crossing
-    this.doubles = findDoubles(crossing, arrivedDeletes)
-    const { doomed } = this.doubles
-    this.places = new Forwarding(document, doomed, [
-      theirCopies,
-      ...pending.flatMap(({ copies, mends }) => (mends ? [copies, mends.theirCopies] : [copies])),
-    ])
-    const inDoomed = [...doomed].flatMap(key => [...listsIn(this.places.itemOf(key))])
-    const lines = linesAt([...crossing.lists, ...inDoomed])
-    this.strays = findStrays(crossing, lines, doomed, this.places)
-    for (const { key } of this.strays) doomed.add(key)
+  constructor(private readonly crossing: Crossing) {
+    this.doubles = findDoubles(crossing)
+    this.strays = findStrays(crossing, this.doubles)
   }
 
   get isNeeded(): boolean {
-    return this.doubles.doomed.size > 0 || this.doubles.unwanted.size > 0
+    return this.doubles.outdone.size + this.doubles.unwanted.size + this.strays.length > 0
   }
 
-  run() {
-    const { places } = this
-    const isOwn = (id: Y.ID) => isIn(this.crossing.own.written, id)
-    for (const stray of this.strays) places.forward(stray, isOwn(stray.id))
-    for (const key of this.doubles.doomed) places.remove(key, isOwn)
-    for (const key of this.doubles.unwanted) {
-      if (this.isHollow({ key, item: places.itemOf(key) as Y.Item })) places.remove(key, isOwn)
+  /** Whoever is typing a word has all of it, and goes on behind it. */
+  get mover(): Mover {
+    return this.strays.some(({ id }) => this.crossing.isOwn(id)) ? 'repair by the author' : 'repair'
+  }
+
+  run(repair: Y.Transaction) {
+    const { outdone, unwanted } = this.doubles
+    const letters = [...unwanted].filter(key => !(this.contentOf(key) instanceof Y.ContentType))
+    const doomed = new Set([...outdone.keys(), ...letters, ...this.strays.map(({ key }) => key)])
+    const places = new Forwarding(repair, doomed, key => keyOf(this.crossing.ledger.latest(idOf(key))))
+    for (const stray of this.strays) {
+      const [, ...older] = this.crossing.ledger.versionsOf(stray.id)
+      for (const { id } of older) doomed.add(keyOf(id))
+      // Not where a repair had put it: two repairs could go on taking each other's place for ever.
+      places.forward(
+        stray,
+        older.filter(({ move }) => !isRepair(move)).map(({ id }) => keyOf(id)),
+      )
     }
+    const remove = (key: Key) => places.remove(key, block => block.client === idOf(key).client)
+    for (const key of doomed) remove(key)
+    for (const key of unwanted) if (this.isHollow(key)) remove(key)
   }
 
   /** Whether nothing is left in an unwanted block. */
-  private isHollow({ key, item }: Pick<Unit, 'key' | 'item'>): boolean {
-    if (!(item.content instanceof Y.ContentType)) return false
-    const { type } = item.content
+  private isHollow(key: Key): boolean {
+    const content = this.contentOf(key)
+    if (!(content instanceof Y.ContentType)) return false
+    const { type } = content
     if (type instanceof Y.XmlText) return type.length === 0
     const isUnwanted = this.doubles.unwanted.has(key)
-    return isUnwanted && livingUnits(type as Y.XmlElement).every(unit => this.isHollow(unit))
+    return isUnwanted && livingUnits(type as Y.XmlElement).every(unit => this.isHollow(unit.key))
+  }
+
+  private contentOf(key: Key) {
+    return Y.getItem(this.crossing.document.store, idOf(key)).content
   }
 }

@@ -33,7 +33,8 @@ export function leaveWhatMovedOn(step: Step, document: Y.Doc) {
 }
 
 /** After a step was taken back: what others have written into something that it had moved goes back with that. */
-export function bringAlong(step: Step, document: Y.Doc) {
+export function bringAlong(step: Step, change: Y.Transaction) {
+  const document = change.doc
   const moves = movesOf(step)
   const movedBack: Copies = new Map()
   const lists = new Set<List>()
@@ -48,9 +49,9 @@ export function bringAlong(step: Step, document: Y.Doc) {
   // Of this person's own, only what other steps brought back is newer.
   const isNew = ({ client, clock }: Y.ID) =>
     client !== document.clientID && clock >= (stateBefore.get(client) ?? 0)
-  const left = linesAt(lists).flatMap(line => leftBehind(line, movedBack, isNew))
-  const forwarding = new Forwarding(document, new Set(left.map(({ key }) => key)), [movedBack])
-  for (const stray of left) forwarding.forward(stray, false)
+  const left = linesAt(lists).flatMap(line => leftBehind(line, id => movedBack.has(keyOf(id)), isNew))
+  const forwarding = new Forwarding(change, new Set(left.map(({ key }) => key)), key => movedBack.get(key))
+  for (const stray of left) forwarding.forward(stray)
   for (const { key } of left) forwarding.remove(key, block => isIn(step.insertions, block))
 }
 

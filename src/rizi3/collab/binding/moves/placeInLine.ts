@@ -22,6 +22,10 @@ export function endOfLine(block: Y.XmlElement): PlaceInLine {
   return last instanceof Y.XmlText ? { text: last, index: last.length } : newTextAt(block, block.length)
 }
 
+export function letterAt(text: Y.XmlText, index: number): Key {
+  return keyOf(Y.createRelativePositionFromTypeIndex(text, index).item!)
+}
+
 function newTextAt(block: Y.XmlElement, index: number): PlaceInLine {
   const text = new Y.XmlText()
   block.insert(index, [text])
@@ -32,7 +36,7 @@ function newTextAt(block: Y.XmlElement, index: number): PlaceInLine {
 export function writeAt({ text, index }: PlaceInLine, unit: Unit): Copies {
   if (unit.letter !== undefined) {
     text.insert(index, unit.letter, unit.marks)
-    return new Map([[unit.key, livingUnits(text)[index].key]])
+    return new Map([[unit.key, letterAt(text, index)]])
   }
   const line = text.parent as Y.XmlElement
   const element = copyOf((unit.item.content as Y.ContentType).type as Y.XmlElement)

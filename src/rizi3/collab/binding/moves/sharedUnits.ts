@@ -60,16 +60,6 @@ export function livingUnits(list: Y.XmlText | Y.XmlFragment): Unit[] {
 export const isNewIn = (change: Y.Transaction, { client, clock }: Y.ID): boolean =>
   clock >= (change.beforeState.get(client) ?? 0)
 
-/** The ids of everything that a change wrote. */
-export function writtenIn(change: Y.Transaction): Ids {
-  const written = Y.createDeleteSet()
-  for (const [client, until] of change.afterState) {
-    const since = change.beforeState.get(client) ?? 0
-    if (since < until) written.clients.set(client, [{ clock: since, len: until - since }])
-  }
-  return written
-}
-
 /** The lists in which a change wrote or deleted something. */
 export function listsTouchedBy(change: Y.Transaction): Set<List> {
   const lists = listsWith(change.doc, change.deleteSet)
@@ -141,8 +131,8 @@ export function signOf(unit: Pick<Unit, 'item'>): unknown {
   return JSON.stringify([(content.type as Y.XmlElement).nodeName, ...attributes.sort()])
 }
 
-/** Whether one of the blocks around it is meant. */
-export function isInside(item: Y.Item, isIt: (holder: Y.Item) => boolean): boolean {
+/** The text and the blocks around it, from the inside out. */
+export function holdersOf(item: Y.Item): Y.Item[] {
   const holder = (item.parent as List)._item
-  return holder !== null && (isIt(holder) || isInside(holder, isIt))
+  return holder ? [holder, ...holdersOf(holder)] : []
 }

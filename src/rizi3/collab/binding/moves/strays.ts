@@ -1,76 +1,48 @@
-import type * as Y from 'yjs'
-import { type Copies, endOfWay, lettersIn, runsIn, textOf } from './copies.ts'
+import * as Y from 'yjs'
 import type { Crossing } from './crossing.ts'
-import type { Forwarding } from './forwarding.ts'
+import type { Doubles } from './doubles.ts'
 import { leftBehind } from './leftBehind.ts'
-import type { Line } from './lines.ts'
-import { isIn, isInside, type Key, signOf, type Unit } from './sharedUnits.ts'
+import { type Line, linesAt } from './lines.ts'
+import { sourcesOf } from './moveLedger.ts'
+import { holdersOf, idOf, keyOf, type List, listsIn, listsTouchedBy, type Unit } from './sharedUnits.ts'
 
 /** Finds the letters, and mentions and the like, that one side wrote into what the other moved or deleted. */
-export function findStrays(
-  crossing: Crossing,
-  lines: readonly Line[],
-  doomed: ReadonlySet<Key>,
-  places: Forwarding,
-): Unit[] {
-  const { own, late, ownCopies, theirCopies, isTheirs, theyDeleted, diedNow } = crossing
-  const lostCopies = findLostCopies(crossing, lines, places)
-  const movedHere: Copies = new Map(
-    [...ownCopies].filter(([source]) => places.isLiving(endOfWay(source, ownCopies))),
-  )
+export function findStrays(crossing: Crossing, { outdone, unwanted }: Doubles): Unit[] {
+  const { document, ledger, change, arrived, pending, isOwn, isPending, hasArrived, theyDeleted, diedNow } =
+    crossing
+  const movedHere = new Set(pending.flatMap(move => [...sourcesOf(move)].map(keyOf)))
+  const isOutdone = (id: Y.ID) => outdone.has(keyOf(id))
+  const isUnseen = (id: Y.ID) => isOwn(id) && !hasArrived(id) && !arrived.some(move => move.hasSeen(id))
 
   /** Nobody meant to delete it, but it stands in a place that is gone or about to go. */
-  function wentWithItsPlace({ id, key, item }: Unit): boolean {
-    if (theyDeleted(id) && (theirCopies.has(key) || lostCopies.has(key))) return false
-    const ours = theyDeleted(id) ? late : own
-    if (isIn(ours.written, id)) return diedNow(id) || (!item.deleted && places.isInDoomed(item))
-    return isTheirs(id) && item.deleted && isInside(item, holder => isIn(ours.deleted, holder.id))
+  function wentWithItsPlace({ id, item }: Unit): boolean {
+    if (!item.deleted) return holdersOf(item).some(holder => isOutdone(holder.id))
+    const removers = ledger.removersOf(item)
+    if (hasArrived(id)) return !theyDeleted(id) && removers.some(move => isPending(move.id))
+    return isOwn(id) && diedNow(id) && removers.length > 0 && !removers.some(move => move.hasSeen(id))
   }
 
-  return lines.flatMap(line => {
-    const wanted = line.filter(({ key }) => !doomed.has(key))
-    const left = new Set([
-      ...leftBehind(wanted, movedHere, isTheirs),
-      ...leftBehind(wanted, theirCopies, id => isIn(own.written, id)),
-    ])
-    return wanted.filter(unit => left.has(unit) || wentWithItsPlace(unit))
+  /** What was written beside a copy by the one who made it, before they knew that another copy stays. */
+  function besideOutdone(line: Line): Unit[] {
+    const moves = line.flatMap(unit => [unit.id, ...holdersOf(unit.item).map(({ id }) => id)])
+    const since = new Set(moves.flatMap(id => outdone.get(keyOf(id))?.id ?? []))
+    const isLater = (id: Y.ID) => [...since].some(move => move.client === id.client && move.clock < id.clock)
+    return since.size ? leftBehind(line, isOutdone, isLater) : []
+  }
+
+  const aroundOutdone = [...outdone.keys()].flatMap(key => {
+    const item = Y.getItem(document.store, idOf(key))
+    return [item.parent as List, ...listsIn(item)]
   })
-}
-
-/**
- * What is gone, but stands elsewhere. When a link was lost before the acknowledgement, no one can tell any more which of two
- * moves came first, and whether the others have brought along already what went with the block that was moved here.
- */
-function findLostCopies(
-  { late, ownCopies, theirCopies, isTheirs, theyDeleted }: Crossing,
-  lines: readonly Line[],
-  places: Forwarding,
-): Set<Key> {
-  const lostCopies = new Set<Key>()
-  if (!late.deleted.clients.size) return lostCopies
-  const isLost = ({ id }: Unit) => theyDeleted(id) && (isTheirs(id) || isIn(late.written, id))
-  const isMoved = ({ key }: Unit) =>
-    theirCopies.has(key) || (ownCopies.has(key) && places.isLiving(endOfWay(key, ownCopies)))
-  const moved = lines.map(line => lettersIn(line).filter(isMoved))
-  const written = lines.flat().filter(({ id, item }) => isTheirs(id) && !item.deleted)
-  const signs = new Set(written.map(signOf))
-  for (const line of lines) {
-    for (const run of runsIn(lettersIn(line).filter(isLost))) {
-      const isCopy = moved.some(text => isCopyOf(text, run))
-      if (isCopy) for (const { key } of run) lostCopies.add(key)
-    }
-    for (const unit of line) {
-      const sign = isLost(unit) && signOf(unit)
-      if (sign && signs.has(sign)) lostCopies.add(unit.key)
-    }
-  }
-  return lostCopies
-}
-
-/** Whether it is the same text in another place, or the end of its line, which whoever puts a mention before it writes anew. */
-function isCopyOf(text: Unit[], run: Unit[]): boolean {
-  const [here, there] = [text[0]?.item.parent, run[0].item.parent] as Y.XmlText[]
-  if (!here || here === there) return false
-  if (textOf(text) === textOf(run)) return true
-  return run.length > 1 && here.parent === there.parent && textOf(text).endsWith(textOf(run))
+  return linesAt([...listsTouchedBy(change), ...aroundOutdone]).flatMap(line => {
+    const left = new Set([
+      ...leftBehind(line, id => diedNow(id) && !hasArrived(id) && !ledger.isLatest(id), isUnseen),
+      ...leftBehind(line, id => movedHere.has(keyOf(id)) && !theyDeleted(id), hasArrived),
+      ...besideOutdone(line),
+    ])
+    return line.filter(
+      unit =>
+        (left.has(unit) || wentWithItsPlace(unit)) && !unwanted.has(unit.key) && ledger.isLatest(unit.id),
+    )
+  })
 }
