@@ -31,6 +31,7 @@ const opening: MemoOpening = {
 
     useEditorStore.setState(memo)
     if (docLocalId) recordLocalId(yDoc, docLocalId)
+    // Before the draft comes in: what it has moved away is needed when others have written there meanwhile.
     crossedMovesIn(yDoc)
     // Before anybody listens: for each change that is heard, the document encodes what it holds.
     const isOurs = applyHostState(yDoc, props)

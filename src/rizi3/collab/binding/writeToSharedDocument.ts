@@ -32,16 +32,8 @@ function writeAttributes(shared: Y.XmlElement, node: Node) {
 
 function writeBlocks(shared: Y.XmlFragment, blocks: readonly Node[], binding: ProsemirrorBinding) {
   const old = shared.toArray() as Y.XmlElement[]
-  const isSame = (element: Y.XmlElement | undefined, block: Node | undefined) =>
-    element !== undefined && block !== undefined && binding.mapping.get(element) === block
-  let start = 0
-  while (isSame(old[start], blocks[start])) start++
-  let end = 0
-  while (end < Math.min(old.length, blocks.length) - start && isSame(old.at(-1 - end), blocks.at(-1 - end)))
-    end++
-
-  const changed = blocks.slice(start, blocks.length - end)
-  const before = old.slice(start, old.length - end)
+  const isSame = (element: Y.XmlElement, block: Node) => binding.mapping.get(element) === block
+  const { start, before, changed } = withoutSameEnds(old, blocks, isSame)
   const kept = keepInOrder(before, changed, binding)
   const stays = new Set(kept.values())
   for (let index = before.length - 1; index >= 0; index--) {
@@ -50,6 +42,20 @@ function writeBlocks(shared: Y.XmlFragment, blocks: readonly Node[], binding: Pr
   changed.forEach((block, index) => {
     writeNodeToSharedElement(kept.get(block) ?? insertElement(shared, start + index, block), block, binding)
   })
+}
+
+/** What stood there and what stands there now, between the first difference and the last. */
+function withoutSameEnds<Old, New>(
+  old: readonly Old[],
+  now: readonly New[],
+  isSame: (old: Old, now: New) => boolean,
+) {
+  const shorter = Math.min(old.length, now.length)
+  let start = 0
+  while (start < shorter && isSame(old[start], now[start])) start++
+  let end = 0
+  while (end < shorter - start && isSame(old.at(-1 - end)!, now.at(-1 - end)!)) end++
+  return { start, before: old.slice(start, old.length - end), changed: now.slice(start, now.length - end) }
 }
 
 function insertElement(shared: Y.XmlFragment, index: number, block: Node): Y.XmlElement {
@@ -159,23 +165,15 @@ function writeText(shared: Y.XmlText, text: string, caret: number) {
  * would write those anew, and what others type there in the meantime would have to be brought along.
  */
 function writeLine(shared: Y.XmlElement, line: Node, binding: ProsemirrorBinding) {
-  const old = shared.toArray() as (Y.XmlText | Y.XmlElement | undefined)[]
+  const old = shared.toArray() as (Y.XmlText | Y.XmlElement)[]
   const parts = partsOf(line)
-  const isSame = (child?: Y.XmlText | Y.XmlElement, part?: LinePart) =>
-    child instanceof Y.XmlText
-      ? lettersOf(child) === part?.text
-      : child !== undefined && binding.mapping.get(child) === part?.node
-  let start = 0
-  while (start < old.length && isSame(old[start], parts[start])) start++
-  let end = 0
-  while (end < old.length - start && isSame(old.at(-1 - end), parts.at(-1 - end))) end++
-
-  const before = old.slice(start, old.length - end)
-  const changed = parts.slice(start, parts.length - end)
+  const isSame = (child: Y.XmlText | Y.XmlElement, part: LinePart) =>
+    child instanceof Y.XmlText ? lettersOf(child) === part.text : binding.mapping.get(child) === part.node
   // The only text of a line stays when the line is emptied.
   if (!parts.length && old.length === 1) return
-  const isAlike = (child: Y.XmlText | Y.XmlElement | undefined, { text, node }: LinePart) =>
-    child instanceof Y.XmlText ? text !== undefined : child?.nodeName === node.type.name
+  const { start, before, changed } = withoutSameEnds(old, parts, isSame)
+  const isAlike = (child: Y.XmlText | Y.XmlElement, { text, node }: LinePart) =>
+    child instanceof Y.XmlText ? text !== undefined : child.nodeName === node.type.name
   const isSameShape =
     before.length === changed.length && changed.every((part, at) => isAlike(before[at], part))
   const caret = caretIn(line, binding)
@@ -183,7 +181,7 @@ function writeLine(shared: Y.XmlElement, line: Node, binding: ProsemirrorBinding
     const at = start + index
     const { text, from, node } = part
     // A mention is never made of another one: whoever moves that meanwhile would have the wrong one.
-    const isIt = (child?: Y.XmlText | Y.XmlElement) =>
+    const isIt = (child: Y.XmlText | Y.XmlElement) =>
       isSameShape || text ? isAlike(child, part) : isSame(child, part)
     const found = (text ? before.slice(0, 1) : before).findIndex(isIt)
     if (found < 0) shared.insert(at, [text ? new Y.XmlText() : sharedElement(node)])

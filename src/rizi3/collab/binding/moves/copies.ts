@@ -144,15 +144,11 @@ function runsIn(letters: Unit[]): Unit[][] {
 
 const textOf = (letters: Unit[]) => letters.map(unit => unit.letter).join('')
 
-/** The whole of one text within the other. Of the deleted one, something may be left out that its mover didn't know yet. */
+/** The whole of one text within the other. */
 function overlaps(from: Unit[], to: Unit[]) {
-  const written = textOf(to)
-  const candidates = [from, ...runsIn(from).map(run => from.filter(unit => !run.includes(unit)))]
-  return candidates.flatMap(known => {
-    const deleted = textOf(known)
-    const inside = written.indexOf(deleted)
-    if (deleted && inside >= 0) return { from: known, to: to.slice(inside, inside + known.length) }
-    const around = deleted.indexOf(written)
-    return around >= 0 ? { from: known.slice(around, around + to.length), to } : []
-  })
+  const [deleted, written] = [textOf(from), textOf(to)]
+  const inside = written.indexOf(deleted)
+  if (deleted && inside >= 0) return { from, to: to.slice(inside, inside + from.length) }
+  const around = deleted.indexOf(written)
+  return around >= 0 ? { from: from.slice(around, around + to.length), to } : []
 }
