@@ -1,4 +1,4 @@
-import { DEVELOPMENT } from '../src/rizi3/shell/devUrlHostProps.ts'
+import { DEVELOPMENT } from '../src/rizi3/shell/config/devUrlHostProps.ts'
 
 /** Somebody who can open memos in this host, or be mentioned in them. */
 export interface Person {

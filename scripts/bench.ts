@@ -7,9 +7,9 @@ import { startHost } from '../devhost/server.ts'
 import { launchOptions } from './browser.mjs'
 import type { Figure } from './measure.ts'
 
-// Figures stand beside what they measure, in files named *.bench.ts that export `figures`.
+// Figures stand in bench/, in files named *.bench.ts that export `figures`.
 const wanted = process.argv[2]
-const files = (await Promise.all(['src', 'devhost'].map(benchFilesIn))).flat().sort()
+const files = (await Promise.all(['bench'].map(benchFilesIn))).flat().sort()
 const all = (await Promise.all(files.map(figuresOf))).flat()
 const figures = all.filter(figure => !wanted || figure.name === wanted)
 if (wanted && !figures.length) {

@@ -7,7 +7,7 @@ import { keysAskedFor, LANGUAGES, type Texts, textFaults } from './texts.ts'
 const TEXTS = 'src/rizi3/texts'
 
 // Tests and measurements may use what they need from any floor.
-const sources = ['src', 'devhost', 'scripts']
+const sources = ['src', 'devhost', 'scripts', 'bench']
   .flatMap(filesIn)
   .filter(file => /\.[cm]?tsx?$/.test(file) && !/\.(test|bench)\./.test(file))
 const tools = [run('biome', 'check', '--error-on-warnings'), run('tsc')]

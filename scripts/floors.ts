@@ -21,7 +21,7 @@ const FLOORS: readonly (readonly string[])[] = [
   ],
   ['src/rizi3/app'],
   ['src/memo2', 'src/rich_note', 'src/email', 'src/pdf_viewer'],
-  ['devhost', 'scripts'],
+  ['devhost', 'scripts', 'bench', 'src/rizi3/testing'],
 ]
 
 /** The small pages stand alone: none of them may use the document editor or each other. */

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
-const SOURCES = ['src', 'devhost/client', 'devhost/controls', 'devhost/hostSide'].map(folder =>
+const SOURCES = ['src', 'bench', 'devhost/client', 'devhost/controls', 'devhost/hostSide'].map(folder =>
   fileURLToPath(new URL(`../${folder}/`, import.meta.url)),
 )
 /** What runs in a browser: no measurements, and of the tests only those that run there. */

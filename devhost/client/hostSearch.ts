@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import type { ToHost } from '../../src/rizi3/shell/hostEvents.ts'
+import type { ToHost } from '../../src/rizi3/shell/bus/hostEvents.ts'
 import { make } from './make.ts'
 
 type SearchReport = ToHost['editor.search.change']

@@ -1,4 +1,4 @@
-import { getEventTypeByCommandId } from '../../src/rizi3/shell/commandRouting.ts'
+import { getEventTypeByCommandId } from '../../src/rizi3/shell/bus/commandRouting.ts'
 import { scopedEvent } from '../../src/rizi3/shell/container.ts'
 import { avatarOf, guest, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'

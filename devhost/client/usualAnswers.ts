@@ -1,4 +1,4 @@
-import { showToast } from '../../src/rizi3/ui/showToast.ts'
+import { showToast } from '../../src/rizi3/ui/overlays/showToast.ts'
 import { avatarOf, newToken, type Person, people } from '../people.ts'
 import type { Answers } from './nativeFrame.ts'
 import { requestServer, type ServerRequest } from './requestServer.ts'

@@ -1,11 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
 import { throttle } from '../../common/throttle.ts'
-import { comesFromSharedDocument } from '../editing/repairDocument.ts'
-import { hostBus } from '../shell/hostBus.ts'
+import { comesFromSharedDocument } from '../editing/yjs/repairDocument.ts'
+import { hostBus } from '../shell/bus/hostBus.ts'
 import { Platform } from '../shell/platform.ts'
 
-declare module '../shell/hostEvents.ts' {
+declare module '../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.selection.change': EditorSelectionPayload
   }

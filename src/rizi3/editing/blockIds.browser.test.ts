@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test, vi } from 'vitest'
 import type * as Y from 'yjs'
-import { openMemo, openSharedMemo } from '../app/testMemo.ts'
+import { openMemo, openSharedMemo } from '../testing/testMemo.ts'
 import { ensureBlockIds } from './blockIds.ts'
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { type Editor, Extension, type Range } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
-import { isWaitingForContent, type LocalChange, repairDocument } from './repairDocument.ts'
+import { isWaitingForContent, type LocalChange, repairDocument } from './yjs/repairDocument.ts'
 
 export interface BlockIdOptions {
   /** The node types that carry an id. */

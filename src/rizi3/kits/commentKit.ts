@@ -3,7 +3,7 @@ import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table
 import { CharacterCount } from '@tiptap/extensions'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
-import { Placeholder } from '../editing/placeholder.ts'
+import { Placeholder } from '../editing/view/placeholder.ts'
 import { SubmitShortcut } from './submitShortcut.ts'
 import { textBlocks } from './textParts.ts'
 

@@ -1,10 +1,10 @@
 import { Extension, type Extensions } from '@tiptap/core'
 import { Selection } from '@tiptap/extensions'
 import { Plugin } from '@tiptap/pm/state'
-import { installEditGrantGuard } from '../editing/editGrant.ts'
+import { installEditGrantGuard } from '../editing/focus/editGrant.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
-import { Placeholder } from '../editing/placeholder.ts'
+import { Placeholder } from '../editing/view/placeholder.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 

@@ -6,8 +6,8 @@ import type { Node } from '@tiptap/pm/model'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { MEMO_ACTIONS } from '../editing/actions.ts'
 import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
-import { Indent } from '../editing/indent.ts'
-import { ExtraInputRules } from '../editing/inputRules.ts'
+import { Indent } from '../editing/commands/indent.ts'
+import { ExtraInputRules } from '../editing/keyboard/inputRules.ts'
 import { translate } from '../shell/i18n.ts'
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */

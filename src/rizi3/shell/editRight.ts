@@ -1,5 +1,5 @@
+import type { HostProps } from './config/hostProps.ts'
 import { type EditorStoreState, useEditorStore } from './editorStore.ts'
-import type { HostProps } from './hostProps.ts'
 
 /** The host's rights that permit editing: 1 may also grant access to others. A missing right permits it too. */
 const EDITING_RIGHTS: readonly (number | undefined)[] = [1, 2, undefined]

@@ -2,7 +2,7 @@ import type { HocuspocusProvider } from '@hocuspocus/provider'
 import type { Editor } from '@tiptap/core'
 import * as Y from 'yjs'
 import { create } from 'zustand'
-import type { HostProps } from './hostProps.ts'
+import type { HostProps } from './config/hostProps.ts'
 
 /** A type that the shared document holds and this build's schema lacks. */
 export interface UnknownTypeInfo {

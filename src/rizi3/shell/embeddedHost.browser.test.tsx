@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { HostPropsProvider } from './HostPropsProvider.tsx'
-import { hostBus } from './hostBus.ts'
-import { getHostProps, useHostProps } from './hostConfiguration.ts'
-import type { OfflineIntake } from './hostPropsSources.ts'
+import { openTestContainer, type TestContainer } from '../testing/testContainer.ts'
+import { hostBus } from './bus/hostBus.ts'
+import { HostPropsProvider } from './config/HostPropsProvider.tsx'
+import { getHostProps, useHostProps } from './config/hostConfiguration.ts'
+import type { OfflineIntake } from './config/hostPropsSources.ts'
 import { useTranslate } from './i18n.ts'
+import { subscribeHostTokenPush, tokenRefresh } from './services/tokenRefresh.ts'
+import { currentAccessToken, getStoredToken, resetStoredToken } from './services/tokens.ts'
 import { startHost } from './startHost.ts'
-import { openTestContainer, type TestContainer } from './testContainer.ts'
-import { subscribeHostTokenPush, tokenRefresh } from './tokenRefresh.ts'
-import { currentAccessToken, getStoredToken, resetStoredToken } from './tokens.ts'
 
 let host: TestContainer
 

@@ -1,10 +1,10 @@
 import { OrvikBridge } from '../../bridge/editorSdk.ts'
 import { maskedText } from '../../common/maskedText.ts'
-import { requestContacts } from './contacts.ts'
 import { getPlatformSnapshot } from './environment.ts'
-import { nameLanguageOfPage, requestSystemLanguage, watchHostLanguage } from './hostLanguage.ts'
-import { followMinHeight } from './minHeight.ts'
 import { Platform } from './platform.ts'
+import { requestContacts } from './services/contacts.ts'
+import { nameLanguageOfPage, requestSystemLanguage, watchHostLanguage } from './services/hostLanguage.ts'
+import { followMinHeight } from './services/minHeight.ts'
 
 /**
  * Connects the page with the host around it. The editor's entry calls it once, before the first render; then it renders

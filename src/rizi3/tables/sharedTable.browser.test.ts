@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
-import { openSharedMemo } from '../app/testMemo.ts'
+import { openSharedMemo } from '../testing/testMemo.ts'
 
 afterEach(() => {
   vi.useRealTimers()

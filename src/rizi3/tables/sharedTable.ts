@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { fixTables, tableEditingKey } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { comesFromSharedDocument, repairDocument } from '../editing/repairDocument.ts'
+import { comesFromSharedDocument, repairDocument } from '../editing/yjs/repairDocument.ts'
 import { fillShortRows } from './fillShortRows.ts'
 
 /** The framework's table, kept in shape while several people change it. */

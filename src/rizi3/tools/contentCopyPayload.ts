@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { contentAs } from '../editing/contentAs.ts'
-import { selectedPart } from '../editing/selectedPart.ts'
+import { contentAs } from '../editing/content/contentAs.ts'
+import { selectedPart } from '../editing/content/selectedPart.ts'
 import { EditorHostError, failedReply } from '../shell/editorHostError.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 

@@ -1,8 +1,8 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { getHostProps } from '../shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
-import { getHostProps } from '../shell/hostConfiguration.ts'
 import { useTranslate } from '../shell/i18n.ts'
-import { reportTelemetry } from '../shell/telemetry.ts'
+import { reportTelemetry } from '../shell/services/telemetry.ts'
 import errorStyles from './ErrorBoundary.css?inline'
 import { addStyles } from './styleRoot.ts'
 

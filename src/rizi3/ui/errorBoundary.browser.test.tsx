@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { openTestContainer } from '../shell/testContainer.ts'
+import { openTestContainer } from '../testing/testContainer.ts'
 
 const { emitted } = openTestContainer({ docLocalId: 'memo-1' })
 const { ErrorBoundary } = await import('./ErrorBoundary.tsx')

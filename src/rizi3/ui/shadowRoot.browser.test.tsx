@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { openTestContainer } from '../shell/testContainer.ts'
+import { openTestContainer } from '../testing/testContainer.ts'
 
 // The container shields its page before any of the page's modules loads.
 const host = document.createElement('div')
 const shadowRoot = host.attachShadow({ mode: 'open' })
 document.body.append(host, document.createElement('footer'))
 openTestContainer().container.shadowRoot = shadowRoot
-const { Button } = await import('./Button.tsx')
-const { Dialog } = await import('./Dialog.tsx')
-const { Popover } = await import('./Popover.tsx')
+const { Button } = await import('./controls/Button.tsx')
+const { Dialog } = await import('./overlays/Dialog.tsx')
+const { Popover } = await import('./overlays/Popover.tsx')
 
 const focused = () => shadowRoot.activeElement?.textContent
 

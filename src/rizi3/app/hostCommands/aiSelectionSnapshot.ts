@@ -1,7 +1,7 @@
 import type { Editor, Range } from '@tiptap/core'
 import { hashText } from '../../../common/hashText.ts'
 import { getRangeTexts } from '../../collab/anchors/anchorText.ts'
-import { type SelectedPart, selectedPart } from '../../editing/selectedPart.ts'
+import { type SelectedPart, selectedPart } from '../../editing/content/selectedPart.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 
 /** What the host's AI features know of the selection before they ask for its content. */

@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { openTestContainer } from '../../shell/testContainer.ts'
-import { openMemo, openSharedMemo } from '../testMemo.ts'
+import { openTestContainer } from '../../testing/testContainer.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { OnToolbarBlockCommand } from './commands.ts'
 
 const host = openTestContainer({ _name: 'memo' })

@@ -2,9 +2,9 @@ import type { Editor } from '@tiptap/core'
 import { type ActionName, runAction } from '../../editing/actions.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { blurEditor, focusEditor } from '../../editing/focus/editorFocus.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import type { ToolbarCommand } from '../../shell/bus/hostEvents.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
-import type { ToolbarCommand } from '../../shell/hostEvents.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
 
@@ -77,7 +77,7 @@ const COMMANDS: Record<string, Command> = {
   },
 }
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.content.copy': ContentCopyPayload
   }

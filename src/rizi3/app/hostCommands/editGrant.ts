@@ -1,14 +1,14 @@
 import type { Editor } from '@tiptap/core'
 import { reportSelectionChange } from '../../collab/selectionReport.ts'
-import { installEditGrantGuard } from '../../editing/editGrant.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
-import { resolveTapCaretPosition } from '../../editing/resolveTapCaretPosition.ts'
-import { installTapSelectionGuard } from '../../editing/tapSelectionGuard.ts'
+import { installEditGrantGuard } from '../../editing/focus/editGrant.ts'
+import { resolveTapCaretPosition } from '../../editing/selection/resolveTapCaretPosition.ts'
+import { installTapSelectionGuard } from '../../editing/selection/tapSelectionGuard.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** Whether the person may write now, and where they touched the page to begin with it. */
     'editor.editable': { editable?: boolean | string; top?: number; left?: number }

@@ -1,14 +1,14 @@
 import type { Editor } from '@tiptap/core'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
-import { contentAs, toContentFormat } from '../../editing/contentAs.ts'
+import { contentAs, toContentFormat } from '../../editing/content/contentAs.ts'
+import { selectedPart } from '../../editing/content/selectedPart.ts'
 import { buildHeadingOutline } from '../../editing/headings/headingOutline.ts'
-import { selectedPart } from '../../editing/selectedPart.ts'
-import { localIdOf } from '../../editing/sharedDocument.ts'
+import { localIdOf } from '../../editing/yjs/sharedDocument.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { isAiAvailable } from '../../shell/config/features.ts'
 import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
-import { isAiAvailable } from '../../shell/features.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 import { buildAiSelectionSnapshot, EMPTY_SELECTION, shorten, textsOf } from './aiSelectionSnapshot.ts'
 
 type HostQuestion = { requestId?: string } & Record<string, unknown>
@@ -91,7 +91,7 @@ const QUESTIONS = {
 
 type QuestionName = keyof typeof QUESTIONS
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage extends Record<`${QuestionName}.request`, HostQuestion> {}
   interface ToHost extends Record<`${QuestionName}.response`, object> {}
 }

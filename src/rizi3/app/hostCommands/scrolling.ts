@@ -5,11 +5,11 @@ import {
   isValidAnchorRange,
   resolveCommentAnchor,
 } from '../../collab/anchors/commentAnchor.ts'
-import { flashBlock } from '../../editing/anchorFlash.ts'
 import { positionInId } from '../../editing/headings/headingOutline.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
-import { scrollToPlace } from '../../editing/scrollToPlace.ts'
 import { findNodePosition } from '../../editing/selection/findNodePosition.ts'
+import { flashBlock } from '../../editing/view/anchorFlash.ts'
+import { scrollToPlace } from '../../editing/view/scrollToPlace.ts'
 
 const FLASH_DURATION = 2000
 

@@ -2,7 +2,7 @@ import { Editor, Node } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { openTestContainer } from '../../shell/testContainer.ts'
+import { openTestContainer } from '../../testing/testContainer.ts'
 import { listenForUploadRequests } from './uploadRequest.ts'
 
 const host = openTestContainer({ _name: 'memo' })

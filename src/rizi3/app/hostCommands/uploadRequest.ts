@@ -1,6 +1,6 @@
 import { randomId } from '../../../common/randomId.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 
 interface UploadRequest {
   /** File types, as a file field takes them. */
@@ -11,7 +11,7 @@ interface UploadRequest {
   maxSize?: number
 }
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     HostRequestUpload: UploadRequest
   }

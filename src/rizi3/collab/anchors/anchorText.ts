@@ -1,5 +1,5 @@
 import type { Node } from '@tiptap/pm/model'
-import { leafText } from '../../editing/leafText.ts'
+import { leafText } from '../../editing/content/leafText.ts'
 import { translate } from '../../shell/i18n.ts'
 import { resolveAnchorRanges } from './anchorParts.ts'
 import type { CommentAnchor, ResolvedRange, SharedEditor } from './commentAnchor.ts'

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import * as Y from 'yjs'
-import { findPlace, keepEnd, keepPlace } from '../../editing/keptPlace.ts'
+import { findPlace, keepEnd, keepPlace } from '../../editing/yjs/keptPlace.ts'
 
 /** A place in a shared document, in the form in which it travels. */
 export interface RelativePositionJSON {

@@ -1,7 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 import type { Awareness } from 'y-protocols/awareness'
 import * as Y from 'yjs'
-import { keepPlace } from '../../editing/keptPlace.ts'
+import { keepPlace } from '../../editing/yjs/keptPlace.ts'
 import type { CaretState } from './caretDecorations.ts'
 import { getLocalTableCellSelection } from './tableSelections.ts'
 

@@ -1,6 +1,6 @@
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
-import { getHostProps } from '../../shell/hostConfiguration.ts'
-import { reportTelemetry } from '../../shell/telemetry.ts'
+import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import type { UnknownAttribute } from './unknownTypes.ts'
 import type { UpgradeAvailability } from './upgradeAvailability.ts'
 

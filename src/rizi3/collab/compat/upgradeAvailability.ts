@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
-import { hostBus } from '../../shell/hostBus.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import { MEMO_FORMAT_VERSION } from '../connection/connectionConfig.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface Asked {
     /** Whether the host has a newer build of this page. */
     'editor.upgrade.check': { question: { version: string; versionNumber: string }; reply: unknown }

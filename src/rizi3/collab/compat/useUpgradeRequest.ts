@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
-import { reportTelemetry } from '../../shell/telemetry.ts'
+import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import { isRecord } from './upgradeAvailability.ts'
 
 /** What gets the newer build: this memo alone, or everything. */
 export type UpgradeScope = 'current' | 'all'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface Asked {
     /** Changes to a newer page that the app has, or will have. */
     'editor.package.switch': { question: object; reply: unknown }

@@ -1,4 +1,4 @@
-import type { HostProps } from '../../shell/hostProps.ts'
+import type { HostProps } from '../../shell/config/hostProps.ts'
 
 /** Names the memo format of this build. Servers and the app compare it with theirs. */
 export const MEMO_FORMAT_VERSION = '1'

@@ -1,4 +1,4 @@
-import { reportTelemetry } from '../../shell/telemetry.ts'
+import { reportTelemetry } from '../../shell/services/telemetry.ts'
 
 /** What goes wrong with a connection, as telemetry names it. */
 export type ConnectionTrouble =

@@ -1,5 +1,5 @@
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { getHostProps } from '../../shell/hostConfiguration.ts'
 
 /** What the server tells everybody who has a memo open. */
 export interface MemoNotification {

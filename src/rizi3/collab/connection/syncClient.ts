@@ -7,7 +7,7 @@ import {
 } from '@hocuspocus/provider'
 import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
 import * as Y from 'yjs'
-import { presenceIn } from '../../editing/sharedDocument.ts'
+import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
 import { type CrossedMoves, crossedMovesIn } from '../binding/moves/crossedMoves.ts'
 
 interface SyncClientOptions {

@@ -1,4 +1,4 @@
-import { tokenRefresh } from '../../shell/tokenRefresh.ts'
+import { tokenRefresh } from '../../shell/services/tokenRefresh.ts'
 import { reportWsMessage } from './connectionReports.ts'
 
 /** How often in a row a refused token is replaced, and how long the second replacement waits; each later one doubles it. */

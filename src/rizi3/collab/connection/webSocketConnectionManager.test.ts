@@ -9,10 +9,10 @@ import {
   createCollaborationServer,
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
+import { hostBus, type Listener } from '../../shell/bus/hostBus.ts'
+import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus, type Listener } from '../../shell/hostBus.ts'
-import { updateHostProps } from '../../shell/hostConfiguration.ts'
-import { getStoredToken, resetStoredToken } from '../../shell/tokens.ts'
+import { getStoredToken, resetStoredToken } from '../../shell/services/tokens.ts'
 import { type ConnectionEvent, WebSocketConnectionManager } from './webSocketConnectionManager.ts'
 
 /** The host's side of the bus. */

@@ -1,6 +1,6 @@
 import type { ConnectionState } from '../../shell/editorStore.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     /** How the connection stands; with a save state when it tells how the memo is saved. */
     'editor.ws.status': WsStatusReport | SaveStatusEvent

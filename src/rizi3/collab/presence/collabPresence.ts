@@ -1,11 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import type { Awareness } from 'y-protocols/awareness'
-import { peopleIn } from '../../editing/sharedDocument.ts'
+import { peopleIn } from '../../editing/yjs/sharedDocument.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 import { collectPresenceUsers, type PresenceRecord, type PresenceUser } from './presenceUsers.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.collab.presence': { localId: string; users: PresenceUser[] }
   }

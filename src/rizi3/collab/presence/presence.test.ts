@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
-import { presenceIn } from '../../editing/sharedDocument.ts'
+import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 import { emitCollabPresence } from './collabPresence.ts'
 import { collectPresenceUsers } from './presenceUsers.ts'
 

@@ -8,7 +8,7 @@ import {
   createCollaborationServer,
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
-import { hostBus } from '../../shell/hostBus.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { connectPublicMemo } from './publicMemo.ts'
 
 const emit = vi.spyOn(hostBus, 'emit')

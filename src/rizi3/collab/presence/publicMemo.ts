@@ -1,13 +1,13 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
-import { hostBus } from '../../shell/hostBus.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { MEMO_FORMAT_VERSION, withQuery } from '../connection/connectionConfig.ts'
 import { parseNotification } from '../connection/memoNotification.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
 import { ACCESS_REVOKED } from '../connection/webSocketConnectionManager.ts'
 import { getGuestId } from './guestId.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.content.stateless': { type: string; [field: string]: unknown }
   }

@@ -1,11 +1,11 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
-import { leafText } from '../../editing/leafText.ts'
+import { leafText } from '../../editing/content/leafText.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
-import { hostBus } from '../../shell/hostBus.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.content.changed': ContentChangedEvent
   }

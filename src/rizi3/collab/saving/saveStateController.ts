@@ -1,11 +1,11 @@
 import type * as Y from 'yjs'
-import { isLocalUserChange } from '../../editing/isLocalUserChange.ts'
-import { hostBus } from '../../shell/hostBus.ts'
+import { isLocalUserChange } from '../../editing/yjs/isLocalUserChange.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { connectionManager } from '../connection/webSocketConnectionManager.ts'
 import { deriveWsStatus, type SaveStatusEvent } from '../connection/wsStatus.ts'
 import { classifyChange, holdsUserContent } from './userChanges.ts'
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.user.edited': { localId: string }
   }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
-import { openMemo } from '../../app/testMemo.ts'
-import { takeCaret, withCaret } from '../testCaret.ts'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo } from '../../testing/testMemo.ts'
 import { getSelectionMarkColor } from './getSelectionMarkColor.ts'
 import { applyPendingColors, getPendingColors } from './pendingColors.ts'
 

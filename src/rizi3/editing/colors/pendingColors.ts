@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { MEMO_ACTIONS } from '../actions.ts'
-import { asOneStep } from '../asOneStep.ts'
 import { selectEnclosingBlockText } from '../selection/selectEnclosingBlockText.ts'
+import { asOneStep } from '../yjs/asOneStep.ts'
 
 /** The colours that a person chose last in an editor. Null takes a colour away; one that is missing was never chosen. */
 export interface PendingColors {

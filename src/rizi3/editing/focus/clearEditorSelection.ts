@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
-import { pageSelection } from '../pageSelection.ts'
+import { pageSelection } from '../selection/pageSelection.ts'
 
 /** Drops what is selected, in the editor and in the page. The focus stays where it is. */
 export function clearEditorSelection(editor: Editor | null | undefined) {

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { decorateByBlock } from '../decorateByBlock.ts'
+import { decorateByBlock } from '../view/decorateByBlock.ts'
 import { createFoldControl } from './foldControl.ts'
 import { type HiddenRanges, isInRanges } from './foldState.ts'
 import { outlineIdOf } from './headingOutline.ts'

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
-import { comesFromSharedDocument } from '../repairDocument.ts'
+import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import { showFolds } from './foldDecorations.ts'
 import {
   computeHiddenRanges,

@@ -6,10 +6,10 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
-import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
-import { asOneStep } from '../asOneStep.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { sections, seen } from '../../testing/testSections.ts'
+import { asOneStep } from '../yjs/asOneStep.ts'
 import { revealFoldedPos } from './revealFoldedPos.ts'
-import { sections, seen } from './testSections.ts'
 import { visiblePosForFolded } from './visiblePosForFolded.ts'
 
 afterEach(() => {

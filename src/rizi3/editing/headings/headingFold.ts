@@ -1,8 +1,8 @@
 import { Extension } from '@tiptap/core'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { arrivalIn } from '../arrivalIn.ts'
-import { comesFromSharedDocument } from '../repairDocument.ts'
+import { arrivalIn } from '../yjs/arrivalIn.ts'
+import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import { enterBelowFold } from './foldKeys.ts'
 import {
   computeHiddenRanges,

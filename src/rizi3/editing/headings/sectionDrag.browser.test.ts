@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
-import { openSharedMemo } from '../../app/testMemo.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import { sections } from '../../testing/testSections.ts'
 import { foldPluginKey, getFoldState } from './foldState.ts'
 import { finishSectionDrag, startSectionDrag } from './sectionDrag.ts'
-import { sections } from './testSections.ts'
 
 afterEach(() => {
   document.body.replaceChildren()

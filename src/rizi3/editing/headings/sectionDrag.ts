@@ -3,8 +3,8 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import { dropPoint, type Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
-import { asOneStep } from '../asOneStep.ts'
-import { findBlock } from '../keptPlace.ts'
+import { asOneStep } from '../yjs/asOneStep.ts'
+import { findBlock } from '../yjs/keptPlace.ts'
 import { foldedSectionAt, foldPluginKey, getFoldState, positionOfBlock } from './foldState.ts'
 
 /**

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { comesFromSharedDocument } from '../repairDocument.ts'
+import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import {
   computeHiddenRanges,
   type FoldAction,

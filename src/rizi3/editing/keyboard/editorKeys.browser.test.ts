@@ -4,10 +4,10 @@ import type { NodeSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { createPageEditor } from '../../app/createPageEditor.ts'
-import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
-import { takeCaret, withCaret } from '../testCaret.ts'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
 

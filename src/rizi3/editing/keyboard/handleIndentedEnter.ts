@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { listItemAround } from '../listItemAround.ts'
+import { listItemAround } from '../commands/listItemAround.ts'
 import { isEmptyBlock } from './caretPlace.ts'
 
 /** Enter in an indented line: the next one is indented, too, and plain otherwise. In an empty one it ends the indent. */

@@ -1,7 +1,7 @@
 import type { CommandProps, Editor } from '@tiptap/core'
 import type { ResolvedPos } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
-import { listItemAround } from '../listItemAround.ts'
+import { listItemAround } from '../commands/listItemAround.ts'
 
 /** Backspace at the start of a line below a list: it joins the last line of the list. */
 export function joinListAbove(editor: Editor): boolean {

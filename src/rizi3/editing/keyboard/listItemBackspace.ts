@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
-import { isListItem } from '../listItemAround.ts'
+import { isListItem } from '../commands/listItemAround.ts'
 
 /**
  * Backspace at the start of a list item takes it out by one level. At the start of a later line of it, the line joins the

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
+import { forgetHostProps, updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
-import { forgetHostProps, updateHostProps } from '../../shell/hostConfiguration.ts'
-import { beginStep } from '../asOneStep.ts'
-import { takeCaret, withCaret } from '../testCaret.ts'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { beginStep } from '../yjs/asOneStep.ts'
 
 const open = vi.fn()
 

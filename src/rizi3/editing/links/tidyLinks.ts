@@ -1,5 +1,5 @@
 import type { EditorState, Transaction } from '@tiptap/pm/state'
-import type { LocalChange } from '../repairDocument.ts'
+import type { LocalChange } from '../yjs/repairDocument.ts'
 import { linkTypeOf } from './linkType.ts'
 
 /** Keeps links alike: they show no text colour of their own, and say whether they lead to a memo. */

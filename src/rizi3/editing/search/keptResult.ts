@@ -2,8 +2,8 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { getItem, type RelativePosition } from 'yjs'
-import { arrivalIn } from '../arrivalIn.ts'
-import { findPlace, keepPlace, sharedTexts } from '../keptPlace.ts'
+import { arrivalIn } from '../yjs/arrivalIn.ts'
+import { findPlace, keepPlace, sharedTexts } from '../yjs/keptPlace.ts'
 import type { SearchResult } from './searchMatches.ts'
 
 /** The line that a result stands in, and that line's text from the result on. */

@@ -1,7 +1,7 @@
 import type { Range } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { decorateByBlock } from '../decorateByBlock.ts'
+import { decorateByBlock } from '../view/decorateByBlock.ts'
 import type { FindMatches, SearchResult } from './searchMatches.ts'
 
 /** Marks what a search finds in the lines between two places, and the current result more than the others. */

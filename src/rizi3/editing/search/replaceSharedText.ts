@@ -1,7 +1,7 @@
 import type { Range } from '@tiptap/core'
 import type { EditorState } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { sharedTexts } from '../keptPlace.ts'
+import { sharedTexts } from '../yjs/keptPlace.ts'
 
 /**
  * Puts a text in place of each range of letters, given in their order, in the shared document itself. A change of the

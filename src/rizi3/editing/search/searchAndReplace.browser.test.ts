@@ -2,10 +2,10 @@ import type { Editor } from '@tiptap/core'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
-import { openMemo, openSharedMemo } from '../../app/testMemo.ts'
-import { asOneStep } from '../asOneStep.ts'
-import { sections, seen } from '../headings/testSections.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { sections, seen } from '../../testing/testSections.ts'
 import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
+import { asOneStep } from '../yjs/asOneStep.ts'
 
 afterEach(() => document.body.replaceChildren())
 

@@ -1,13 +1,13 @@
 import { type CommandProps, Extension, type Range } from '@tiptap/core'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { DecorationSet, type EditorView } from '@tiptap/pm/view'
-import { hostBus } from '../../shell/hostBus.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { arrivalIn } from '../arrivalIn.ts'
-import { asOneStep } from '../asOneStep.ts'
 import { revealFoldedPos, revealIn } from '../headings/revealFoldedPos.ts'
-import { comesFromSharedDocument } from '../repairDocument.ts'
-import { scrollToPlace } from '../scrollToPlace.ts'
+import { scrollToPlace } from '../view/scrollToPlace.ts'
+import { arrivalIn } from '../yjs/arrivalIn.ts'
+import { asOneStep } from '../yjs/asOneStep.ts'
+import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import { findKept, followResult, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
 import { type MarkResults, marksFor } from './markResults.ts'
 import { replaceSharedText } from './replaceSharedText.ts'
@@ -31,7 +31,7 @@ declare module '@tiptap/core' {
   }
 }
 
-declare module '../../shell/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     /** How many places the search found, and at which of them the person is, counted from 0. */
     'editor.search.change': { keyword: string; count: number; index: number }

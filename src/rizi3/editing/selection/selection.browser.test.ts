@@ -1,6 +1,6 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
-import { openMemo } from '../../app/testMemo.ts'
+import { openMemo } from '../../testing/testMemo.ts'
 import { findNodePosition } from './findNodePosition.ts'
 import { isSelectionOfTypes } from './isSelectionOfTypes.ts'
 import { moveCaretAfterSelection } from './moveCaretAfterSelection.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createWorld, type Tab, type World } from '../session/worldForTests.ts'
 import { createViewStore } from '../store/viewStore.ts'
+import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
 import { wrapFieldActions } from './viewFieldActions.ts'
 
 let world: World

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NewWrite } from '../journal/opJournal.ts'
+import type { JournalEntry } from '../model/journalEntry.ts'
 import {
   cells,
   created,
@@ -9,8 +10,7 @@ import {
   removedField,
   renamedField,
   sorted,
-} from '../journal/writesForTests.ts'
-import type { JournalEntry } from '../model/journalEntry.ts'
+} from '../testing/writesForTests.ts'
 import { compactForFlush } from './compactForFlush.ts'
 
 const entries = (

@@ -4,7 +4,7 @@ import { fieldIdsOf, rowIdsOf } from '../journal/remapRequest.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest, RequestKind, RequestOf, RowChange } from '../model/request.ts'
 import type { Cells } from '../model/row.ts'
-import { partialViewWrite } from '../views/viewWrites.ts'
+import { partialViewWrite } from '../query/viewWrites.ts'
 
 /** One request to the server. */
 export interface DispatchUnit {

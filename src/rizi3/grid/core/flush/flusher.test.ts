@@ -3,6 +3,8 @@ import fc from 'fast-check'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import { createOpJournal, type NewWrite } from '../journal/opJournal.ts'
+import type { GridRequest } from '../model/request.ts'
+import { createIdbPersistence } from '../storage/persistence.ts'
 import {
   cells,
   created,
@@ -13,9 +15,7 @@ import {
   renamedField,
   sorted,
   write,
-} from '../journal/writesForTests.ts'
-import type { GridRequest } from '../model/request.ts'
-import { createIdbPersistence } from '../storage/persistence.ts'
+} from '../testing/writesForTests.ts'
 import { createDispatchLedger, isReceiptComplete, type ServerAnswer } from './dispatchLedger.ts'
 import { createFlusher, type FlusherOptions } from './flusher.ts'
 

@@ -4,8 +4,8 @@ import type { GridField } from '../model/field.ts'
 import type { GridRequest } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridView, ServerView, SharedViewConfig } from '../model/view.ts'
+import { partialViewWrite, viewConfigFromServer } from '../query/viewWrites.ts'
 import { type GridRuntime, getRuntime } from '../runtime.ts'
-import { partialViewWrite, viewConfigFromServer } from '../views/viewWrites.ts'
 import { NotSentError, type ServerAnswer, type ViewCommand } from './dispatchLedger.ts'
 
 export type RequestFunction = NonNullable<GridRuntime['request']>

@@ -1,4 +1,4 @@
-import { getHostProps } from '../../../shell/hostConfiguration.ts'
+import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { getRuntime } from '../runtime.ts'
 import { gridTrace } from '../trace.ts'
 

@@ -1,7 +1,7 @@
 import { isFrozenElsewhere } from '../flush/dispatchLedger.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import { viewWritesOverlap } from '../query/viewWrites.ts'
 import type { TableContents } from '../storage/persistence.ts'
-import { viewWritesOverlap } from '../views/viewWrites.ts'
 import { isOpen } from './blocked.ts'
 import { isAttemptBound, isCellWrite, requestToSend } from './cellWrites.ts'
 import { OpenRequests } from './order.ts'

@@ -3,9 +3,18 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { RequestOf } from '../model/request.ts'
 import { createIdbPersistence } from '../storage/persistence.ts'
+import {
+  cells,
+  created,
+  deleted,
+  madeField,
+  renamedField,
+  sorted,
+  who,
+  write,
+} from '../testing/writesForTests.ts'
 import type { SupersededEntry } from './cellWrites.ts'
 import { createOpJournal, type JournalOptions } from './opJournal.ts'
-import { cells, created, deleted, madeField, renamedField, sorted, who, write } from './writesForTests.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 let accounts = 0

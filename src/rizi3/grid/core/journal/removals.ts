@@ -1,5 +1,5 @@
 import type { JournalEntry } from '../model/journalEntry.ts'
-import { dropFieldFromViewWrite } from '../views/viewWrites.ts'
+import { dropFieldFromViewWrite } from '../query/viewWrites.ts'
 import { blocked, TARGET_REMOVED } from './blocked.ts'
 import { isAttemptBound, isCellWrite, remainingChanges } from './cellWrites.ts'
 import { rekeyed } from './rekey.ts'

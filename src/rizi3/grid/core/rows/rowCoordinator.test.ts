@@ -1,9 +1,9 @@
 import 'fake-indexeddb/auto'
 import { expect, test } from 'vitest'
 import { createOpJournal, type NewWrite } from '../journal/opJournal.ts'
-import { cells, created, deleted, moved, who, write } from '../journal/writesForTests.ts'
 import type { GridRow } from '../model/row.ts'
 import { createIdbPersistence } from '../storage/persistence.ts'
+import { cells, created, deleted, moved, who, write } from '../testing/writesForTests.ts'
 import { createRowCoordinator, type TableUpdate } from './rowCoordinator.ts'
 
 let accounts = 0

@@ -3,8 +3,8 @@ import type { GridField } from '../model/field.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTable } from '../model/table.ts'
 import type { Filter, GridView, ServerFilterRow, ViewColumn, ViewGroup, ViewSort } from '../model/view.ts'
-import { decodeServerFilters } from '../views/filterForms.ts'
-import { wireGrouping } from '../views/viewWrites.ts'
+import { decodeServerFilters } from '../query/filterForms.ts'
+import { wireGrouping } from '../query/viewWrites.ts'
 import {
   emptyServer,
   type HistoryEntry,

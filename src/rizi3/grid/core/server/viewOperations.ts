@@ -1,8 +1,8 @@
 import { CODE } from '../model/contract.ts'
 import { defaultViewId } from '../model/defaultView.ts'
 import type { GridView, ServerView as ViewAnswer, ViewQuery } from '../model/view.ts'
-import { decodeServerFilters, encodeFilterRows } from '../views/filterForms.ts'
-import { applyViewPatch, type ViewConfigPatch, wireGrouping, wireSorts } from '../views/viewWrites.ts'
+import { decodeServerFilters, encodeFilterRows } from '../query/filterForms.ts'
+import { applyViewPatch, type ViewConfigPatch, wireGrouping, wireSorts } from '../query/viewWrites.ts'
 import {
   type Call,
   listOf,

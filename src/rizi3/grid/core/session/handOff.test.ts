@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { GRID_API, type GridOperation } from '../model/contract.ts'
 import { liveRows } from '../server/serverState.ts'
+import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
 import type { WireOp } from './wireOp.ts'
-import { createWorld, type Tab, type World } from './worldForTests.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })

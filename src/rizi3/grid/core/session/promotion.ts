@@ -1,8 +1,8 @@
 import type { GridField } from '../model/field.ts'
 import type { ViewColumn } from '../model/view.ts'
+import { defaultColumns } from '../query/columns.ts'
 import { isLocalFieldId } from '../reconcile/localSkeleton.ts'
 import type { TableUpdate } from '../rows/rowCoordinator.ts'
-import { defaultColumns } from '../views/columns.ts'
 import type { SessionParts } from './sessionParts.ts'
 
 interface Actions {

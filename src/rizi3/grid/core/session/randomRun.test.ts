@@ -2,8 +2,8 @@ import fc from 'fast-check'
 import { afterEach, beforeEach, test, vi } from 'vitest'
 import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { ServerManners } from '../server/operation.ts'
-import { shorten } from './shortenForTests.ts'
-import { doings, play, type Step } from './storyForTests.ts'
+import { shorten } from '../testing/shortenForTests.ts'
+import { doings, play, type Step } from '../testing/storyForTests.ts'
 
 /** Every failure tells its GRID_STORY, which plays it again with all that happens on the way. */
 const { GRID_STORY } = process.env

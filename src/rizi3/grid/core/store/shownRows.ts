@@ -1,9 +1,9 @@
 import type { GridField } from '../model/field.ts'
 import type { CellValue, GridRecord } from '../model/row.ts'
 import type { ViewQuery } from '../model/view.ts'
-import { executeView } from '../views/executeView.ts'
-import { cellOfRecord, type FieldContext, filterTest } from '../views/matchFilter.ts'
-import { sortOrder } from '../views/sortRows.ts'
+import { executeView } from '../query/executeView.ts'
+import { cellOfRecord, type FieldContext, filterTest } from '../query/matchFilter.ts'
+import { sortOrder } from '../query/sortRows.ts'
 import { findRow } from './rowList.ts'
 
 /** The text that orders cells whose stored value means nothing to people, see `sortTextOf`. */

@@ -1,6 +1,6 @@
 import type { GridField } from '../model/field.ts'
 import type { ViewColumn, ViewQuery } from '../model/view.ts'
-import { orderFieldsByColumns } from '../views/columns.ts'
+import { orderFieldsByColumns } from '../query/columns.ts'
 import type { GridSnapshot, GridStore } from './gridStore.ts'
 import { createShownRows, type TextOf } from './shownRows.ts'
 

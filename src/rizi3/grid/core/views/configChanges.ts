@@ -1,9 +1,9 @@
 import type { PartialViewWrite, ViewSetting } from '../model/view.ts'
 import type { ViewConfigChanges, ViewIntent, ViewOperation } from '../model/viewIntent.ts'
+import { mergeColumns } from '../query/columns.ts'
+import { encodeFilters } from '../query/filterForms.ts'
+import { wireGrouping } from '../query/viewWrites.ts'
 import { canonicalRecoveryJson } from '../storage/recovery.ts'
-import { mergeColumns } from './columns.ts'
-import { encodeFilters } from './filterForms.ts'
-import { wireGrouping } from './viewWrites.ts'
 
 /** Whether the newer changes set everything that the older ones set. */
 export function changesCovered(older: ViewConfigChanges, newer: ViewConfigChanges): boolean {

@@ -3,12 +3,12 @@ import type { OpJournal } from '../journal/opJournal.ts'
 import type { RequestOf } from '../model/request.ts'
 import type { GridView, ViewColumn } from '../model/view.ts'
 import type { ViewOperation, ViewWorkState } from '../model/viewIntent.ts'
+import { defaultColumns } from '../query/columns.ts'
+import { supportsSharedGroup } from '../query/viewWrites.ts'
 import type { GridPersistence } from '../storage/persistence.ts'
 import type { GridStore } from '../store/gridStore.ts'
-import { defaultColumns } from './columns.ts'
 import { createViewDraftWorkspace, type ViewDraftWorkspace } from './draftWorkspace.ts'
 import type { ViewCatalog } from './viewCatalog.ts'
-import { supportsSharedGroup } from './viewWrites.ts'
 
 /** What the view drafts get from the session that they belong to. */
 export interface ViewDraftsOptions {

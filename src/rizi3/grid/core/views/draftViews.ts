@@ -6,7 +6,7 @@ import type {
   ViewTarget,
   ViewWorkState,
 } from '../model/viewIntent.ts'
-import { mergeColumns, reorderColumns } from './columns.ts'
+import { mergeColumns, reorderColumns } from '../query/columns.ts'
 import { type ViewDraftCode, ViewDraftError } from './viewErrors.ts'
 import { findDraft, resolveTarget, type ViewWork, viewKey } from './viewWork.ts'
 

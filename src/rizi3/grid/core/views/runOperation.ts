@@ -3,13 +3,13 @@ import { CODE, isTerminalCode, MAX_OPERATION_AGE_MS } from '../model/contract.ts
 import type { RequestOf } from '../model/request.ts'
 import type { GridView, PartialViewWrite } from '../model/view.ts'
 import type { ViewOperation, ViewOperationError, ViewTarget } from '../model/viewIntent.ts'
+import { partialViewWrite } from '../query/viewWrites.ts'
 import { toViewConfigWrite } from './configChanges.ts'
 import { type DraftContext, hasDeferredGrouping, type ViewConfirmation } from './draftContext.ts'
 import type { ViewManagement } from './viewCatalog.ts'
 import { answeredView, carryOut, refusalOf, viewOf } from './viewCommands.ts'
 import { ViewCommandError, ViewDraftError } from './viewErrors.ts'
 import { findDraft, makesView } from './viewWork.ts'
-import { partialViewWrite } from './viewWrites.ts'
 
 /** Brings one operation to the server and takes its answer over. Throws when that fails; it can be run again then. */
 export async function runOperation(context: DraftContext, operation: ViewOperation): Promise<void> {

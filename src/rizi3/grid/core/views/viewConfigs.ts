@@ -8,17 +8,17 @@ import type {
   ViewColumn,
   ViewQuery,
 } from '../model/view.ts'
-import { createSerialQueue } from '../serialQueue.ts'
-import type { GridPersistence } from '../storage/persistence.ts'
-import type { GridStore } from '../store/gridStore.ts'
-import { placeColumns } from './columns.ts'
+import { placeColumns } from '../query/columns.ts'
 import {
   applyViewPatch,
   diffViewQuery,
   partialViewWrite,
   supportsSharedGroup,
   type ViewConfigPatch,
-} from './viewWrites.ts'
+} from '../query/viewWrites.ts'
+import { createSerialQueue } from '../serialQueue.ts'
+import type { GridPersistence } from '../storage/persistence.ts'
+import type { GridStore } from '../store/gridStore.ts'
 
 export interface ViewConfigOptions {
   persistence: GridPersistence

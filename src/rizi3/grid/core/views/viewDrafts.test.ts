@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CODE } from '../model/contract.ts'
 import type { GridView } from '../model/view.ts'
 import type { ViewConfigChanges, ViewIntent } from '../model/viewIntent.ts'
+import { createViewWorld, tableId } from '../testing/viewsForTests.ts'
 import type { ViewDraftsOptions } from './draftContext.ts'
-import { createViewWorld, tableId } from './viewsForTests.ts'
 
 const MINUTE = 60_000
 let world: ReturnType<typeof createViewWorld>

@@ -2,9 +2,9 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import type { ViewConfigChanges, ViewIntent } from '../model/viewIntent.ts'
+import { applyViewPatch } from '../query/viewWrites.ts'
 import { changesCovered, mergeConfigChanges, toViewConfigWrite, viewDraftIntentKey } from './configChanges.ts'
 import { validateViewIntent } from './validateViewIntent.ts'
-import { applyViewPatch } from './viewWrites.ts'
 
 const target = { viewId: 'v' }
 const save = (changes: object) => ({ kind: 'saveConfig', target, changes })

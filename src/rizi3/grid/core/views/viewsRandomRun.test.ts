@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../../common/testing/randomRuns.ts'
 import { CODE } from '../model/contract.ts'
 import type { ViewIntent, ViewTarget } from '../model/viewIntent.ts'
-import { createViewWorld } from './viewsForTests.ts'
+import { createViewWorld } from '../testing/viewsForTests.ts'
 import { isRefused, mayBeSent } from './viewWork.ts'
 
 type World = ReturnType<typeof createViewWorld>

@@ -1,0 +1,80 @@
+import { type Figure, median, type Stage } from '../scripts/measure.ts'
+import type { BenchTable, openBenchTable, Times } from './gridBenchPage.ts'
+
+type BenchWindow = Window & { table: BenchTable }
+
+const EDITS = 80
+
+const tables = new Map<number, ReturnType<typeof openTable>>()
+
+async function openTable(rows: number, { browser, hostUrl }: Stage) {
+  const page = await browser.newPage()
+  // Any page that Vite serves can load the engine's modules.
+  await page.goto(`${hostUrl}devhost/controls/`)
+  await page.evaluate(async count => {
+    const address = '/bench/gridBenchPage.ts'
+    const module = (await import(/* @vite-ignore */ address)) as { openBenchTable: typeof openBenchTable }
+    Object.assign(window, { table: await module.openBenchTable(count) })
+  }, rows)
+  return page
+}
+
+function tableOf(rows: number, stage: Stage) {
+  const page = tables.get(rows) ?? openTable(rows, stage)
+  tables.set(rows, page)
+  return page
+}
+
+/** How long the page is busy with one edit, from the key press until the server's answer is worked in. */
+async function workOfEdit(rows: number, stage: Stage): Promise<number> {
+  const page = await tableOf(rows, stage)
+  const browser = await page.context().newCDPSession(page)
+  // The time that other programs take from the page doesn't count.
+  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const timeWorked = async () => {
+    const { metrics } = await browser.send('Performance.getMetrics')
+    const read = (name: string) => metrics.find(metric => metric.name === name)!.value
+    return (read('TaskDuration') - read('DevToolsCommandDuration')) * 1000
+  }
+  const medianOf = async (part: 'edit' | 'serve') => {
+    const times: number[] = []
+    for (let round = 0; round < EDITS; round++) {
+      const start = await timeWorked()
+      await page.evaluate(([name, place]) => (window as unknown as BenchWindow).table[name](place), [
+        part,
+        round,
+      ] as const)
+      times.push((await timeWorked()) - start)
+    }
+    return median(times.slice(EDITS / 2))
+  }
+  return (await medianOf('edit')) - (await medianOf('serve'))
+}
+
+function storageFigure(name: string, limit: number, measure: 'append' | 'paste' | 'opening'): Figure {
+  return {
+    name,
+    limit,
+    async measure(stage) {
+      const page = await tableOf(20_000, stage)
+      const times: Times = await page.evaluate(
+        kind => (window as unknown as BenchWindow).table[kind](),
+        measure,
+      )
+      return median(times.whole) / median(times.bare)
+    },
+  }
+}
+
+/** A table of 20,000 rows and 12 columns, against the browser's bare object store. */
+export const figures: Figure[] = [
+  { name: 'grid-edit', limit: 5, unit: ' ms', measure: stage => workOfEdit(20_000, stage) },
+  {
+    name: 'grid-edit-growth',
+    limit: 2,
+    measure: async stage => (await workOfEdit(20_000, stage)) / (await workOfEdit(1000, stage)),
+  },
+  storageFigure('grid-journal-append', 5, 'append'),
+  storageFigure('grid-paste', 5, 'paste'),
+  storageFigure('grid-opening', 2, 'opening'),
+]

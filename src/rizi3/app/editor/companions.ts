@@ -1,0 +1,88 @@
+import type { Editor } from '@tiptap/core'
+import type * as Y from 'yjs'
+import { setEditorEditable } from '../../editing/focus/setEditorEditable.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
+import { i18n, translate } from '../../shell/i18n.ts'
+import { followEditGrant } from '../hostCommands/editGrant.ts'
+import { handleInsertMedia } from '../hostCommands/insertMedia.ts'
+import { offerSelfTests } from '../hostCommands/selfTests.ts'
+import { followStore } from './followStore.ts'
+import { fillMemo } from './initialContent.ts'
+import { reportPresence, showUser } from './presentPeople.ts'
+import { reportFocus, reportSelection } from './toolbarReports.ts'
+
+interface OpenMemo {
+  editor: Editor
+  document: Y.Doc
+}
+
+/** Everything that runs beside an open editor, in the order in which it starts and ends. A new one joins with one line. */
+const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
+  published: ({ editor }) => publish(editor),
+  selfTests: ({ editor }) => offerSelfTests(editor),
+  editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
+  editGrant: ({ editor }) => followEditGrant(editor),
+  placeholder: ({ editor }) => keepInvitation(editor),
+  user: ({ document }) => showUser(document),
+  presence: ({ editor, document }) => reportPresence(editor, document),
+  selection: ({ editor }) => reportSelection(editor),
+  focus: ({ editor }) => reportFocus(editor),
+  insertMedia: ({ editor }) =>
+    hostBus.on('editor.media.insert', ({ files }) => handleInsertMedia(editor, files)),
+  initialContent: ({ editor, document }) => fillMemo(editor, document),
+  height: followHeight,
+  destroy:
+    ({ editor }) =>
+    () =>
+      editor.destroy(),
+}
+
+/** Starts what runs beside an editor. Gives back what ends it all, the editor last; one that fails stops no other. */
+export function startCompanions(memo: OpenMemo): () => void {
+  const endings = Object.entries(COMPANIONS).map(([name, start]) => [name, start(memo)] as const)
+  return () => {
+    for (const [name, end] of endings) {
+      try {
+        end()
+      } catch (error) {
+        console.warn('[use-create-editor]', name, error)
+      }
+    }
+  }
+}
+
+function publish(editor: Editor) {
+  useEditorStore.getState().setEditor(editor)
+  return () => {
+    if (useEditorStore.getState().editor === editor) useEditorStore.getState().setEditor(null)
+  }
+}
+
+/** The invitation to write comes when the memo is known to be empty. What screen readers say follows the language, too. */
+function keepInvitation(editor: Editor) {
+  const redraw = () => editor.view.updateState(editor.state)
+  const speak = () => {
+    editor.view.dom.ariaLabel = translate('memo.editor.main.content.hint')
+    redraw()
+  }
+  speak()
+  const endFollowing = useEditorStore.subscribe((now, before) => {
+    if (now.loading !== before.loading) redraw()
+  })
+  i18n.on('languageChanged', speak)
+  return () => {
+    endFollowing()
+    i18n.off('languageChanged', speak)
+  }
+}
+
+/** An editor can be measured only after it has come into the page. */
+function followHeight() {
+  const timer = setTimeout(() => useEditorStore.getState().setEditorDOMObserver())
+  return () => {
+    clearTimeout(timer)
+    useEditorStore.getState().resetEditorDOMObserver()
+  }
+}

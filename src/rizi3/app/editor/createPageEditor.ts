@@ -1,0 +1,26 @@
+import { Editor, type EditorOptions } from '@tiptap/core'
+import { createContentComponent } from '@tiptap/react'
+import { plainText } from '../../editing/content/leafText.ts'
+
+/** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root. */
+export function createPageEditor(options: Partial<EditorOptions>): Editor {
+  return new Editor({
+    ...options,
+    injectCSS: false,
+    enableCoreExtensions: {
+      // It goes through every change to tell of what was deleted, and nobody listens.
+      delete: false,
+      // It starts a line for every list and item, too.
+      clipboardTextSerializer: false,
+    },
+    editorProps: {
+      ...options.editorProps,
+      clipboardTextSerializer: ({ content }) => plainText(content),
+    },
+    // Also for reading only: else a click leaves the focus, and with it all keys, to the page around.
+    coreExtensionOptions: { tabindex: { value: '0' } },
+    onBeforeCreate: ({ editor }) => {
+      Object.assign(editor, { contentComponent: createContentComponent() })
+    },
+  })
+}

@@ -1,0 +1,71 @@
+import * as Y from 'yjs'
+import { crossedMovesIn } from '../../collab/binding/moves/crossedMoves.ts'
+import { buildConnectionConfig, type MissingForConnection } from '../../collab/connection/connectionConfig.ts'
+import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
+import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
+import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
+import { createInitialEditorState, type MemoOpening, useEditorStore } from '../../shell/editorStore.ts'
+import { applyHostState } from './hostState.ts'
+import { addOfflineHtml } from './initialContent.ts'
+
+/** The host has not said everything yet that a connection needs. */
+export class NotReadyToConnect extends Error {
+  constructor(readonly missing: MissingForConnection) {
+    super(`Cannot open the memo: ${missing} is missing`)
+  }
+
+  /** Whether a later configuration for the same memo may bring it. */
+  get mayCome(): boolean {
+    return this.missing !== 'document'
+  }
+}
+
+const opening: MemoOpening = {
+  async initFn(props, { disableGC = false } = {}) {
+    const yDoc = new Y.Doc({ gc: !disableGC })
+    const { documentId, docLocalId } = props
+    const memo = { ...createInitialEditorState(), yDoc, documentId, docLocalId, hostProps: props }
+    const isOffline = props.editMode === 'offline'
+    const connection = isOffline ? null : buildConnectionConfig(props.token, props)
+    if (connection?.success === false) throw new NotReadyToConnect(connection.error)
+
+    useEditorStore.setState(memo)
+    if (docLocalId) recordLocalId(yDoc, docLocalId)
+    // Before the draft comes in: what it has moved away is needed when others have written there meanwhile.
+    crossedMovesIn(yDoc)
+    // Before anybody listens: for each change that is heard, the document encodes what it holds.
+    const isOurs = applyHostState(yDoc, props)
+    if (!connection) return documentAttachManager.attach(docLocalId, yDoc, null)
+    const isDeferred = Boolean(props.pendingMeetingPublish)
+    const provider = connectionManager.createConnection(connection.config, yDoc, isDeferred)
+    if (!isOurs) provider.disconnect()
+    if (!isDeferred) useEditorStore.setState({ loading: true })
+  },
+
+  resetFn() {
+    // The last draft goes to the host while the store still knows the memo.
+    const { yDoc, docLocalId, provider } = useEditorStore.getState()
+    if (docLocalId && !provider) documentAttachManager.leave(docLocalId)
+    connectionManager.destroy()
+    useEditorStore.setState(createInitialEditorState())
+    yDoc.destroy()
+  },
+
+  async initEditorContent(props) {
+    const { editor, yDoc } = useEditorStore.getState()
+    if (editor) addOfflineHtml(editor, yDoc, props)
+    useEditorStore.setState({ initContentDone: true })
+  },
+}
+
+/** Lets the editor store open memos, and follow their connection. */
+export function assembleEditorStore() {
+  useEditorStore.setState(opening)
+  connectionManager.onStateChange(connectionState => {
+    useEditorStore.setState({ connectionState, ...(connectionState.isSynced && { loading: false }) })
+  })
+  connectionManager.subscribe(event => {
+    if (event.type === 'document:attached') useEditorStore.setState({ provider: event.provider })
+    if (event.type === 'detached') useEditorStore.setState({ provider: null })
+  })
+}

@@ -1,0 +1,60 @@
+import type { Editor } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
+import { reportSelectionChange } from '../../collab/selectionReport.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
+import { followStore } from './followStore.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    /** Whether somebody writes in the memo, so that the host shows or hides its toolbar. */
+    'editor.active.change': { active: boolean }
+  }
+}
+
+/** Tells the host what its toolbar has to show. */
+export function reportSelection(editor: Editor): () => void {
+  const { dom } = editor.view
+  const report = ({ transaction }: { transaction: Transaction }) =>
+    reportSelectionChange(editor, transaction, 'onSelectionUpdate')
+  const reportWord = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
+  const reportOnFocus = () => reportSelectionChange(editor, undefined, 'onFocus')
+  // The selection stays when its text gets another format, or the next letter will have one.
+  const reportFormat = (change: { transaction: Transaction }) => {
+    if (change.transaction.docChanged || change.transaction.storedMarksSet) report(change)
+  }
+  editor.on('selectionUpdate', report)
+  editor.on('transaction', reportFormat)
+  editor.on('focus', reportOnFocus)
+  dom.addEventListener('compositionend', reportWord)
+  return () => {
+    editor.off('selectionUpdate', report)
+    editor.off('transaction', reportFormat)
+    editor.off('focus', reportOnFocus)
+    dom.removeEventListener('compositionend', reportWord)
+    reportSelectionChange.cancel()
+  }
+}
+
+/** Between two fields the focus is nowhere for a moment; the host need not hear of that. */
+const FOCUS_SETTLES = 100
+
+/** Tells the host whether its toolbar is needed at all. */
+export function reportFocus(editor: Editor): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  // A reader who selects text has the focus, too.
+  const isWriting = () => editor.isFocused && editor.view.dom.contentEditable === 'true'
+  const report = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => hostBus.emit('editor.active.change', { active: isWriting() }), FOCUS_SETTLES)
+  }
+  const endFollowing = followStore(state => mayEditNow(state) && state.editGranted, report)
+  editor.on('focus', report)
+  editor.on('blur', report)
+  return () => {
+    editor.off('focus', report)
+    editor.off('blur', report)
+    endFollowing()
+    clearTimeout(timer)
+  }
+}

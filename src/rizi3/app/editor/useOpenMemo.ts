@@ -1,0 +1,61 @@
+import { useEffect, useState } from 'react'
+import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
+import type { HostProps } from '../../shell/config/hostProps.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { NotReadyToConnect } from './memoOpening.ts'
+
+/** Opens the memo that the host names and closes it when the component goes. Answers whether it is open. */
+export function useOpenMemo(props: HostProps): boolean {
+  const { docLocalId, documentId, token, wsUrl, fromType } = props
+  const { pendingMeetingPublish, publishedMeetingStateBase64, confirmedRecordingNotes } = props
+  const [isOpen, setOpen] = useState(false)
+  const [isWaiting, setWaiting] = useState(false)
+
+  useEffect(() => () => useEditorStore.getState().resetFn(), [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: tries again only when the host sends what was missing
+  useEffect(() => {
+    if (isOpen || (isWaiting && !(token && wsUrl))) return
+    let isCurrent = true
+    const opening = useEditorStore.getState().initFn(props)
+    opening.then(
+      () => isCurrent && setOpen(true),
+      error => {
+        if (!isCurrent) return
+        if (error instanceof NotReadyToConnect && error.mayCome) return setWaiting(true)
+        console.error('[EditorPage]', error)
+        // While drawing, it reaches the page's ErrorBoundary.
+        setOpen(() => {
+          throw error
+        })
+      },
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [isOpen, isWaiting, token, wsUrl])
+
+  useEffect(() => {
+    if (isOpen && token && docLocalId) connectionManager.syncHostToken(token, docLocalId)
+  }, [isOpen, token, docLocalId])
+
+  useEffect(() => {
+    if (!isOpen || !docLocalId || !documentId || pendingMeetingPublish || !publishedMeetingStateBase64) return
+    connectionManager.connectPublishedMeeting(
+      docLocalId,
+      publishedMeetingStateBase64,
+      fromType,
+      confirmedRecordingNotes,
+    )
+  }, [
+    isOpen,
+    docLocalId,
+    documentId,
+    pendingMeetingPublish,
+    publishedMeetingStateBase64,
+    fromType,
+    confirmedRecordingNotes,
+  ])
+
+  return isOpen
+}

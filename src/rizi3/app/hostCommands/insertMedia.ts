@@ -1,0 +1,75 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { getFileKind } from '../../../common/getFileKind.ts'
+import { randomId } from '../../../common/randomId.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
+
+/** A file that the person chose in the host, which has already uploaded it. */
+export interface HostFile {
+  /** A word such as "image", or the host's number for it. */
+  type?: string | number
+  fileType?: string | number
+  url: string
+  fileName: string
+  fileSize?: number
+  fileId?: string
+  previewUrl?: string
+  thumbnailUrl?: string
+}
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToPage {
+    'editor.media.insert': { files?: HostFile[] }
+  }
+}
+
+/** Puts files of the host into the memo, at the selection, with an empty line below to write on. */
+export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
+  console.log('[handleInsertMedia] 收到 OnHostInsertMedia 事件', files)
+  if (editor.isDestroyed || !editor.isEditable || !mayEditNow()) return
+  const nodes = files.map(mediaNode).filter(node => node.type! in editor.schema.nodes)
+  if (nodes.length)
+    editor
+      .chain()
+      .focus()
+      .insertContent([...nodes, { type: 'paragraph' }])
+      .run()
+}
+
+/** The block that shows a file. */
+export function mediaNode(file: HostFile): JSONContent {
+  const { url, fileName, fileSize = 0 } = file
+  // Several files may come within the same millisecond.
+  const idFor = (kind: string) => file.fileId || `${kind}-${Date.now()}-${randomId().slice(0, 8)}`
+
+  switch (file.type || file.fileType || getFileKind(fileName)) {
+    case 'file':
+    case 5:
+      return { type: 'fileCard', attrs: { url, fileName, fileSize, fileId: idFor('file') } }
+    case 'video':
+    case 3: {
+      const thumbnailUrl = file.previewUrl || file.thumbnailUrl || ''
+      return { type: 'video', attrs: { url, fileName, fileSize, fileId: idFor('video'), thumbnailUrl } }
+    }
+    case 'audio':
+    case 4:
+      return {
+        type: 'audioBlot',
+        attrs: {
+          url,
+          fileName,
+          fileId: idFor('audio'),
+          size: String(fileSize),
+          type: 4,
+          encoding: 4,
+          ...SHOWN_AS_FILE,
+        },
+      }
+    default: {
+      const title = fileName.replace(/\.[^.]*$/, '')
+      return { type: 'image', attrs: { src: url, fileId: idFor('image'), alt: title, title } }
+    }
+  }
+}
+
+/** What only a voice message has is empty. */
+const SHOWN_AS_FILE = { expireTime: '', avatarUrl: '', username: '', duration: '', cardStyle: 'file' }

@@ -1,0 +1,51 @@
+import { useEffect, useState } from 'react'
+import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
+import { useHostProps } from '../../shell/config/hostConfiguration.ts'
+import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { registerLayoutCommands } from '../layout/layoutCommands.ts'
+import { DisplayEditor } from './DisplayEditor.tsx'
+import { EditorPage } from './EditorPage.tsx'
+import { EmptyEditor } from './EmptyEditor.tsx'
+import { PurePreview } from './PurePreview.tsx'
+
+/** Which page stands at which address. The host may name one in its configuration. */
+export function AppRoutes() {
+  const { route, docLocalId, displayEditor } = useHostProps() ?? {}
+  const navigate = useNavigate()
+  const { pathname } = useLocation()
+  const [lastRoute, setLastRoute] = useState<string>()
+
+  useEffect(registerLayoutCommands, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have gone elsewhere since
+  useEffect(() => {
+    if (route) void navigate(route)
+    setLastRoute(route)
+  }, [route])
+  // A memo that is only to be previewed must not open for writing on the way there.
+  if (route && route !== lastRoute && route !== pathname) return null
+
+  return (
+    <ErrorBoundary resetKey={[pathname, docLocalId, displayEditor].join()}>
+      <Routes>
+        <Route path="/" element={<HomeRoute />} />
+        <Route path="/display" element={<DisplayEditor />} />
+        <Route path="/preview" element={<PreviewRoute />} />
+        <Route path="/blank" element={null} />
+        <Route path="*" element={<Navigate to="/" replace />} />
+      </Routes>
+    </ErrorBoundary>
+  )
+}
+
+function HomeRoute() {
+  const hostProps = useHostProps()
+  if (!hostProps) return null
+  const { displayEditor, docLocalId } = hostProps
+  if (displayEditor === 'edit' && !docLocalId) return <EmptyEditor />
+  return <EditorPage key={docLocalId} />
+}
+
+function PreviewRoute() {
+  const hostProps = useHostProps()
+  return hostProps && <PurePreview key={hostProps.docLocalId} />
+}

@@ -1,0 +1,24 @@
+import { useEffect } from 'react'
+import { useHostProps } from '../../shell/config/hostConfiguration.ts'
+import type { HostProps } from '../../shell/config/hostProps.ts'
+import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
+import { useOpenMemo } from '../editor/useOpenMemo.ts'
+import { listenToHost } from '../hostCommands/listenToHost.ts'
+import { EditorLayout } from '../layout/EditorLayout.tsx'
+import { DisplayEditor } from './DisplayEditor.tsx'
+
+/** Pages for one purpose each, which open no memo. */
+const OTHER_PAGES: readonly string[] = ['comment', 'selectComment', 'codeDiagram']
+
+/** The page of one memo, in the form that the host asks for. */
+export function EditorPage() {
+  const hostProps = useHostProps()
+  if (!hostProps || OTHER_PAGES.includes(hostProps.displayEditor)) return null
+  if (hostProps.displayEditor === 'display') return <DisplayEditor html={hostProps.displayHtml} />
+  return <MemoPage props={hostProps} />
+}
+
+function MemoPage({ props }: { props: HostProps }) {
+  useEffect(listenToHost, [])
+  return useOpenMemo(props) ? <EditorLayout /> : <BusyIndicator />
+}

@@ -1,0 +1,53 @@
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { HostPropsProvider } from '../../shell/config/HostPropsProvider.tsx'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { openTestContainer } from '../../testing/testContainer.ts'
+import { AppRoutes } from './AppRoutes.tsx'
+
+const initFn = vi.fn(() => new Promise<void>(() => {}))
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  useEditorStore.setState({ initFn, resetFn: () => {} })
+})
+
+afterEach(() => vi.restoreAllMocks())
+
+const openPage = () =>
+  render(
+    <HostPropsProvider>
+      <MemoryRouter useTransitions={false}>
+        <AppRoutes />
+      </MemoryRouter>
+    </HostPropsProvider>,
+  )
+
+test('a memo is never opened for writing on the way to its preview', async () => {
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first', route: '/preview' })
+  const page = await openPage()
+  await expect.element(page.getByLabelText('Memo, read only')).toBeVisible()
+  expect(initFn).not.toHaveBeenCalled()
+  host.send('props:update:memo', { docLocalId: 'second', route: '/' })
+  await expect.poll(() => initFn.mock.calls.length).toBe(1)
+})
+
+test('a memo that cannot be opened says so and leaves the next one alone', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  initFn.mockRejectedValueOnce(new Error('broken'))
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first' })
+  const page = await openPage()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  host.send('props:update:memo', { docLocalId: 'second' })
+  await expect.poll(() => initFn.mock.calls.length).toBe(2)
+  expect(page.getByRole('alert').query()).toBeNull()
+})
+
+test('what the host shows right after it asked for a page to show it on arrives', async () => {
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first', displayEditor: 'display' })
+  const page = await openPage()
+  host.send('editor.content.set.request', { format: 'html', content: '<h2>Shown</h2>' })
+  await expect.element(page.getByRole('heading', { name: 'Shown' })).toBeVisible()
+})

@@ -1,0 +1,33 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+test('a copy carries the blocks as JSON, HTML that fits back in, and text line by line', () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const memo = openMemo('<p data-id="a">one two</p><p data-id="b">three</p>')
+  const copy = () => {
+    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true })
+    memo.view.dom.dispatchEvent(event)
+    return event
+  }
+  expect(copy().clipboardData!.types).toEqual([])
+
+  memo.commands.setTextSelection({ from: 5, to: 13 })
+  const { clipboardData, defaultPrevented } = copy()
+  expect(defaultPrevented).toBe(true)
+  expect(JSON.parse(clipboardData!.getData('text/json'))).toMatchObject({
+    openStart: 1,
+    content: [{ type: 'paragraph', content: [{ text: 'two' }] }, { content: [{ text: 'thr' }] }],
+  })
+  expect(clipboardData!.getData('text/plain')).toBe('two\nthr')
+
+  memo.commands.setContent('<p>a</p><ul><li><p>b<br>c</p></li><li><p>d</p></li></ul>')
+  memo.commands.selectAll()
+  expect(copy().clipboardData!.getData('text/plain')).toBe('a\nb\nc\nd')
+
+  memo.commands.setContent('<p>one two</p><p>three</p>')
+  memo.commands.setTextSelection(1)
+  memo.view.pasteHTML(clipboardData!.getData('text/html'))
+  expect(memo.getText({ blockSeparator: '|' })).toBe('two|throne two|three')
+})

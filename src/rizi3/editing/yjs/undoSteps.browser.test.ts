@@ -1,0 +1,113 @@
+import type { Editor } from '@tiptap/core'
+import { TextSelection } from '@tiptap/pm/state'
+import fc from 'fast-check'
+import { afterEach, expect, test } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { historyOf } from '../../collab/binding/history.ts'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import { type ActionName, runAction } from '../actions.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+test('one undo takes back a word of an input method, however long it took', async () => {
+  const { editors, copies } = openSharedMemo(1, '<p>one</p>')
+  const [memo] = editors
+  memo.commands.focus('end')
+  for (const text of ['に', 'にほ', 'にほん']) {
+    await cdp().send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+    await expect.poll(() => memo.getText()).toBe(`one${text}`)
+    // The history has a clock that no test can set: this is how it looks three seconds later.
+    historyOf(copies[0]).lastChange -= 3000
+  }
+  await cdp().send('Input.insertText', { text: '日本' })
+  await expect.poll(() => memo.getText()).toBe('one日本')
+  memo.commands.undo()
+  expect(memo.getText()).toBe('one')
+})
+
+test('one undo takes back a paste, and not the words typed just before', async () => {
+  const [memo] = openSharedMemo(1, '<p></p>').editors
+  memo.commands.focus()
+  await userEvent.keyboard('one ')
+  memo.view.pasteText('two')
+  expect(memo.getText()).toBe('one two')
+  memo.commands.undo()
+  expect(memo.getText()).toBe('one ')
+})
+
+/** A memo whose changes are all one step, however slow the machine is, until `stopCapturing`. */
+function openWithoutClock(content: string) {
+  const { editors, copies } = openSharedMemo(1, content)
+  const history = historyOf(copies[0])
+  history.captureTimeout = Infinity
+  return { memo: editors[0], history }
+}
+
+test.each([
+  ['new lines', '<p>a|</p><p>b</p>', '{Enter}{Enter}'],
+  ['a line above', '<p>one</p><p>|two</p>', '{Enter}'],
+  [
+    'an item that left its list and joined another',
+    '<ul><li><p>a</p></li><li><p>|b</p></li></ul>',
+    '{Backspace}{Backspace}',
+  ],
+])('one undo takes back %s, and the caret with it', async (_what, content, keys) => {
+  const { memo, history } = openWithoutClock(content)
+  const before = withCaret(takeCaret(memo))
+  history.stopCapturing()
+  await userEvent.keyboard(keys)
+  expect(withCaret(memo)).not.toBe(before)
+  memo.commands.undo()
+  expect(withCaret(memo)).toBe(before)
+})
+
+const ACTIONS: ActionName[] = ['text', 'taskList', 'blockquote', 'codeBlock', 'divider']
+
+const deed = fc.record({
+  what: fc.constantFrom('x', 'x', 'Backspace', 'Backspace', 'Delete', 'Enter', 'Enter', 'Tab', ...ACTIONS),
+  /** The line to whose start the caret goes before, if it doesn't stay. */
+  line: fc.option(fc.nat(5), { freq: 1 }),
+  isNewStep: fc.boolean(),
+})
+
+function act(memo: Editor, what: string) {
+  const { state, view } = memo
+  const action = ACTIONS.find(name => name === what)
+  if (action) runAction(memo, action)
+  else if (what === 'x') view.dispatch(state.tr.insertText(what))
+  else view.someProp('handleKeyDown', press => press(view, new KeyboardEvent('keydown', { key: what })))
+}
+
+function goToLine({ state, view }: Editor, line: number) {
+  const starts: number[] = []
+  state.doc.descendants((node, position) => void (node.isTextblock && starts.push(position + 1)))
+  view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, starts[line % starts.length])))
+}
+
+test('undo and redo lead through the same states, whatever belongs to a step', () => {
+  const ways = fc.property(fc.array(deed, { maxLength: 8 }), deeds => {
+    const content = '<p>one</p><ul><li><p>two</p><ul><li><p>three</p></li></ul></li><li><p>four</p></li></ul>'
+    const { memo, history } = openWithoutClock(content)
+    const start = memo.getHTML()
+    for (const { what, line, isNewStep } of deeds) {
+      if (isNewStep) history.stopCapturing()
+      if (line !== null) goToLine(memo, line)
+      act(memo, what)
+    }
+    const states = [memo.getHTML()]
+    while (memo.commands.undo()) states.unshift(memo.getHTML())
+    expect(states[0]).toBe(start)
+    for (const state of states) {
+      expect(memo.getHTML()).toBe(state)
+      memo.commands.redo()
+    }
+    memo.destroy()
+  })
+  fc.assert(ways, randomRuns(60))
+})

@@ -1,0 +1,119 @@
+import { setupNativeHandler } from '../bus/appAdapter.ts'
+import { hostBus } from '../bus/hostBus.ts'
+import {
+  getContainer,
+  getSubAppName,
+  listenInContainer,
+  scopedEvent,
+  withContainerBus,
+} from '../container.ts'
+import { Platform } from '../platform.ts'
+import { reportTelemetry } from '../services/telemetry.ts'
+import { readDevUrlHostProps } from './devUrlHostProps.ts'
+import { validateDiffInput } from './diffInput.ts'
+import { forgetHostProps, getHostProps, subscribeHostProps, updateHostProps } from './hostConfiguration.ts'
+
+type RawProps = Record<string, unknown>
+
+declare module '../bus/hostEvents.ts' {
+  interface ToHost {
+    /** The editor listens: the container may send its events. */
+    'subapp:ready': { gridOfflineProtocol?: 1 }
+  }
+  interface ToPage {
+    /** The host configuration, from the native app. */
+    'editor.config': RawProps
+    /** Two versions to compare, from the native app; see `DiffInput`. */
+    'diff.show': RawProps
+  }
+}
+
+/** What the database tables do when the host or its configuration changes. */
+export interface OfflineIntake {
+  handleOfflineFlushRequest(
+    subApp: string | undefined,
+    payload: unknown,
+    reply?: (answer: unknown) => void,
+  ): void
+  syncGridOfflineScope(): void
+}
+
+/** Takes the configuration from whichever host there is, and follows its changes until the returned function is called. */
+export function followHostProps(offline?: OfflineIntake): () => void {
+  const endScope = offline && followOfflineScope(offline)
+  try {
+    const first = readDevUrlHostProps() ?? getContainer()?.props
+    if (first) updateHostProps(first)
+  } catch (error) {
+    console.error('[HostPropsProvider]', error)
+    reportTelemetry({
+      category: 'system',
+      type: 'HostPropsInitFailed',
+      scene: 'hostprops_init',
+      severity: 'fatal',
+      errmsg: error instanceof Error ? error.message : String(error),
+      extra: { stack: (error as Error | undefined)?.stack },
+    })
+  }
+  const endUpdates = Platform.isEmbedded()
+    ? followContainer(offline)
+    : Platform.isApp()
+      ? followNativeApp()
+      : undefined
+  return () => {
+    endUpdates?.()
+    endScope?.()
+    forgetHostProps()
+  }
+}
+
+function followContainer(offline?: OfflineIntake): () => void {
+  return withContainerBus(() => {
+    const endUpdates = listenInContainer(scopedEvent('props:update'), props =>
+      updateHostProps((props ?? {}) as RawProps),
+    )
+    const endFlushes = listenInContainer(scopedEvent('editor.offline.flush.request'), (request, reply) =>
+      offline?.handleOfflineFlushRequest(getSubAppName(), request, reply),
+    )
+    hostBus.emit('subapp:ready', offline ? { gridOfflineProtocol: 1 } : {})
+    return () => {
+      endUpdates()
+      endFlushes()
+    }
+  })
+}
+
+function followNativeApp(): () => void {
+  /** Versions that the app named before it sent the configuration. */
+  let early: RawProps = {}
+  const endConfig = hostBus.on('editor.config', config => {
+    updateHostProps({ ...config, ...early })
+    early = {}
+  })
+  const endDiff = hostBus.on('diff.show', payload => {
+    const { data, error } = validateDiffInput(payload)
+    if (!data) return console.warn('[HostPropsProvider] diff.show', error)
+    const versions = {
+      docLocalId: data.localId,
+      prevSnapshot: data.prevSnapshot.snapshotBase64,
+      snapshot: data.snapshot.snapshotBase64,
+      route: '/diff',
+    }
+    const current = getHostProps()
+    if (current) updateHostProps({ ...current, ...versions })
+    else early = versions
+  })
+  setupNativeHandler()
+  return () => {
+    endConfig()
+    endDiff()
+  }
+}
+
+const OFFLINE_SCOPE = ['gridOfflineScope', 'documentId', 'docLocalId', '_deactivated'] as const
+
+function followOfflineScope({ syncGridOfflineScope }: OfflineIntake): () => void {
+  return subscribeHostProps((now, before) => {
+    if (now && OFFLINE_SCOPE.some(field => now[field] !== before?.[field])) syncGridOfflineScope()
+  })
+}

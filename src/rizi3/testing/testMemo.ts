@@ -1,0 +1,60 @@
+import type { Editor } from '@tiptap/core'
+import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { createPageEditor } from '../app/editor/createPageEditor.ts'
+import { crossedMovesIn } from '../collab/binding/moves/crossedMoves.ts'
+import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import documentStyles from '../editing/document.css?inline'
+import { presenceIn } from '../editing/yjs/sharedDocument.ts'
+import { type DocumentKitOptions, EditorExtensionKit } from '../kits/documentKit.ts'
+import { addStyles } from '../ui/styleRoot.ts'
+
+// Without them, browsers write other blanks than those that are typed.
+addStyles(documentStyles)
+
+/** For tests: a memo editor in the page, with the whole document kit. */
+export function openMemo(content = '', options?: DocumentKitOptions): Editor {
+  return createPageEditor({ element: place(), extensions: EditorExtensionKit(options), content })
+}
+
+/** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
+export function openSharedMemo(people: number, content?: string) {
+  const copies = Array.from({ length: people }, () => new Y.Doc())
+  const server = new Y.Doc({ gc: false })
+  // Whose word comes first where two write in the same place follows from these.
+  for (const [at, copy] of copies.entries()) copy.clientID = ((at + 1) % people) + 1
+  if (content) {
+    const seed = openMemo(content)
+    prosemirrorToYXmlFragment(seed.state.doc, copies[0].getXmlFragment('default'))
+    seed.destroy()
+  }
+  synchronise()
+  for (const document of copies) {
+    const present = presenceIn(document).getStates()
+    for (const { clientID } of copies) present.set(clientID, {})
+  }
+  const editors = copies.map(document => {
+    const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(document)]
+    return createPageEditor({ element: place(), extensions })
+  })
+
+  function synchronise() {
+    // Repairs of crossed moves can cross too, and everybody hears of theirs in the third round.
+    for (const copy of [...copies, ...copies, ...copies]) exchange(copy)
+  }
+
+  /** One copy hears what the server knows, and tells it what is new. */
+  function exchange(copy: Y.Doc) {
+    const moves = crossedMovesIn(copy)
+    const news = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
+    moves.compare(Y.decodeStateVector(Y.encodeStateVector(server)))
+    moves.receive(news)
+    Y.applyUpdate(copy, news, 'other')
+    Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
+  }
+  return { editors, copies, synchronise, exchange }
+}
+
+function place(): HTMLElement {
+  return document.body.appendChild(document.createElement('div'))
+}

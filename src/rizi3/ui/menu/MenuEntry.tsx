@@ -1,0 +1,48 @@
+import { useListItem, useMergeRefs } from '@floating-ui/react'
+import type { ComponentProps } from 'react'
+import { ShortcutKeyList } from '../controls/ShortcutKeyList.tsx'
+import { Icon } from '../icons.tsx'
+import { useMenu } from './menuState.ts'
+
+export type MenuEntryProps = ComponentProps<'button'> & {
+  /** Leaves the menu open after a click. */
+  preventClose?: boolean
+  /** Shown at the end, such as "mod+shift+h". */
+  shortcutKeys?: string
+}
+
+/** One line of a menu. With the class "is-destructive" it warns. */
+export function MenuEntry({
+  preventClose = false,
+  shortcutKeys,
+  className = '',
+  children,
+  onClick,
+  ref,
+  ...props
+}: MenuEntryProps) {
+  const menu = useMenu()
+  const item = useListItem()
+  const mergedRef = useMergeRefs([item.ref, ref])
+  const hasSubmenu = props['aria-expanded'] !== undefined
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      ref={mergedRef}
+      tabIndex={item.index === menu.activeIndex ? 0 : -1}
+      className={`richkit-menu-item ${className}`}
+      {...menu.getItemProps({
+        ...props,
+        onClick(event) {
+          onClick?.(event as Parameters<typeof onClick>[0])
+          if (!hasSubmenu && !preventClose) menu.closeAll()
+        },
+      })}
+    >
+      {children}
+      {shortcutKeys && <ShortcutKeyList shortcutKeys={shortcutKeys} />}
+      {hasSubmenu && <Icon name="forward" size={16} className="richkit-menu-item-arrow" />}
+    </button>
+  )
+}

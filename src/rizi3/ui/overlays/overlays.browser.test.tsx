@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Button } from '../controls/Button.tsx'
+import { TextField } from '../controls/TextField.tsx'
+import { Menu } from '../menu/Menu.tsx'
+import { MenuContent } from '../menu/MenuContent.tsx'
+import { MenuEntry } from '../menu/MenuEntry.tsx'
+import { Dialog } from './Dialog.tsx'
+import { showToast } from './showToast.ts'
+
+test('a dialog keeps what was written in it until a press both begins and ends beside it', async () => {
+  const onClose = vi.fn()
+  await render(
+    <Dialog open onClose={onClose} title="New view">
+      <TextField label="Name" defaultValue="This week" />
+      <Menu trigger={<Button>Owner</Button>}>
+        <MenuContent>
+          <MenuEntry>Anna</MenuEntry>
+        </MenuContent>
+      </Menu>
+    </Dialog>,
+  )
+  const backdrop = page.elementLocator(document.querySelector('.richkit-backdrop')!)
+  const corner = { x: 2, y: 2 }
+
+  await userEvent.dragAndDrop(page.getByLabelText('Name'), backdrop, { targetPosition: corner })
+  expect(onClose, 'selecting text beyond the edge').not.toHaveBeenCalled()
+
+  await page.getByRole('button', { name: 'Owner' }).click()
+  await expect.element(page.getByRole('menu')).toBeVisible()
+  await backdrop.click({ position: corner })
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  expect(onClose, 'closing its menu').not.toHaveBeenCalled()
+
+  await backdrop.click({ position: corner })
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+test('a toast that comes while the page is hidden does not stay for good', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  // A hidden page runs its timers, and draws no frame until it is shown again.
+  const frames = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0)
+  onTestFinished(() => {
+    vi.useRealTimers()
+    frames.mockRestore()
+  })
+  showToast('Copied')
+  vi.runAllTimers()
+  for (const [draw] of frames.mock.calls) draw(0)
+  expect(page.getByText('Copied').query()).not.toBeNull()
+  vi.runAllTimers()
+  expect(page.getByText('Copied').query()).toBeNull()
+})

@@ -1,0 +1,95 @@
+import {
+  autoUpdate,
+  flip,
+  offset,
+  type Placement,
+  shift,
+  size,
+  useDismiss,
+  useFloating,
+  useFloatingNodeId,
+} from '@floating-ui/react'
+import { useLayoutEffect, useState } from 'react'
+import { useIsPhone } from '../useMediaQuery.ts'
+
+/** What a panel stands beside: an element, or a place such as a selection or the pointer. */
+export type Anchor = Element | { getBoundingClientRect(): DOMRect; contextElement?: Element }
+
+export interface FloatingPanelOptions {
+  /** Given when the panel is opened from outside. */
+  open?: boolean
+  onOpenChange?(open: boolean): void
+  placement?: Placement
+  /** In place of the trigger. */
+  anchor?: Anchor | null
+  /** Space between the panel and what it stands beside, in px. */
+  gutter?: number
+  /** Moves the panel along the edge it stands at, in px. */
+  shift?: number
+  /** The least distance to the edges of the window, in px. */
+  overflowPadding?: number
+  /** Escape closes this panel and what it was opened from. */
+  escapeClosesAll?: boolean
+}
+
+/** Opens a panel beside its trigger or anchor and keeps it there, inside the window. */
+export function useFloatingPanel({
+  open: openFromOutside,
+  onOpenChange,
+  placement = 'bottom-start',
+  anchor,
+  gutter = 4,
+  shift: alignmentAxis = 0,
+  overflowPadding: padding = 8,
+  escapeClosesAll = false,
+}: FloatingPanelOptions) {
+  const [openByItself, setOpenByItself] = useState(false)
+  const open = openFromOutside ?? openByItself
+  const nodeId = useFloatingNodeId()
+  const isSheet = useIsPhone()
+
+  const floating = useFloating({
+    nodeId,
+    open,
+    onOpenChange(next) {
+      setOpenByItself(next)
+      onOpenChange?.(next)
+    },
+    placement,
+    strategy: 'fixed',
+    whileElementsMounted: autoUpdate,
+    middleware: [
+      offset({ mainAxis: gutter, alignmentAxis }),
+      flip({ padding, fallbackAxisSideDirection: /^(left|right)/.test(placement) ? 'end' : 'none' }),
+      shift({ padding }),
+      size({
+        padding,
+        apply: ({ availableHeight, elements }) =>
+          elements.floating.style.setProperty('--ui-room', `${Math.floor(availableHeight)}px`),
+      }),
+    ],
+  })
+
+  const { setPositionReference } = floating.refs
+  useLayoutEffect(() => {
+    if (anchor) setPositionReference(anchor)
+  }, [anchor, setPositionReference])
+
+  const { context } = floating
+  const dismissal = useDismiss(context, {
+    bubbles: { escapeKey: escapeClosesAll },
+    // The library takes a press inside a shadow root for one on a foreign element and leaves the panel open, so the
+    // decision falls here. Presses inside panels that belong to this one don't come this far.
+    outsidePress(event) {
+      const trigger = context.refs.domReference.current
+      if (!isSheet && !(trigger && event.composedPath().includes(trigger))) {
+        context.onOpenChange(false, event, 'outside-press')
+      }
+      return false
+    },
+  })
+
+  return { ...floating, nodeId, open, isSheet, dismissal }
+}
+
+export type FloatingPanel = ReturnType<typeof useFloatingPanel>
