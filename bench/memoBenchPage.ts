@@ -1,3 +1,4 @@
+import '../src/rizi3/app/features.ts'
 import { Editor } from '@tiptap/core'
 import { Collaboration } from '@tiptap/extension-collaboration'
 import { StarterKit } from '@tiptap/starter-kit'

@@ -4,8 +4,6 @@ import { dirname, join } from 'node:path/posix'
 import { type Imports, importFaults } from './floors.ts'
 import { keysAskedFor, LANGUAGES, type Texts, textFaults } from './texts.ts'
 
-const TEXTS = 'src/rizi3/texts'
-
 // Tests and measurements may use what they need from any floor.
 const sources = ['src', 'devhost', 'scripts', 'bench']
   .flatMap(filesIn)
@@ -45,13 +43,13 @@ function resolveSource(path: string): string | undefined {
   )
 }
 
+/** The text tables, wherever they lie: `texts/LANGUAGE/AREA.json` or a feature's `texts/LANGUAGE.json`. */
 function readTexts(): Record<string, Texts> {
+  const files = filesIn('src/rizi3').filter(file => file.endsWith('.json'))
+  const tablesOf = (language: string) => files.filter(file => file.includes(`/texts/${language}`))
+  const read = (file: string) => JSON.parse(readFileSync(file, 'utf8')) as Texts
   return Object.fromEntries(
-    LANGUAGES.map(language => {
-      const folder = join(TEXTS, language)
-      const tables = filesIn(folder).map(file => JSON.parse(readFileSync(file, 'utf8')) as Texts)
-      return [language, Object.assign({}, ...tables)]
-    }),
+    LANGUAGES.map(language => [language, Object.assign({}, ...tablesOf(language).map(read))]),
   )
 }
 

@@ -1,14 +1,20 @@
 import './hostToolbar.css'
+import { Table } from 'lucide-react'
 import { createElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import type { ContainerSelection, EditorSelectionPayload } from '../../src/rizi3/collab/selectionReport.ts'
-import { type ActionName, MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
+import { MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
 import { i18n } from '../../src/rizi3/shell/i18n.ts'
-import { Icon } from '../../src/rizi3/ui/icons.tsx'
+import { Icon } from '../../src/rizi3/ui/Icon.tsx'
 import { make } from './make.ts'
 import type { MemoAddress } from './memoAddress.ts'
 
 type Send = (command: string, payload?: object) => void
+
+/** The host draws its own buttons. Those of features can't be read here: their records load the editor's styles. */
+const DRAWN = { ...MEMO_ACTIONS, table: { text: 'editor.table.label', icon: Table } }
+
+type ActionName = keyof typeof DRAWN
 
 interface ToolbarButton {
   action: ActionName
@@ -95,9 +101,8 @@ const HIGHLIGHTS = ['none', '#fbd9d7', '#fdecc8', '#d5efdd', '#d6e6f7', '#e8dcf5
 
 /** The host's own toolbar for an open memo. It sends the commands and shows what the editor tells of the selection. */
 export function hostToolbar(language: MemoAddress['language'], send: Send) {
-  const labelOf = (action: ActionName) => i18n.t(MEMO_ACTIONS[action].text, { lng: language })
-  const icon = (action: ActionName) =>
-    renderToStaticMarkup(createElement(Icon, { name: MEMO_ACTIONS[action].icon }))
+  const labelOf = (action: ActionName) => i18n.t(DRAWN[action].text, { lng: language })
+  const icon = (action: ActionName) => renderToStaticMarkup(createElement(Icon, { icon: DRAWN[action].icon }))
 
   const buttons = new Map<HTMLElement, ToolbarButton>()
   const groups = BUTTONS.map(group =>

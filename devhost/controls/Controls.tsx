@@ -1,4 +1,6 @@
+import { Check, ChevronDown, Copy, Ellipsis, Pencil, Plus, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
 import { Avatar } from '../../src/rizi3/ui/controls/Avatar.tsx'
 import { BusyIndicator } from '../../src/rizi3/ui/controls/BusyIndicator.tsx'
 import { Button } from '../../src/rizi3/ui/controls/Button.tsx'
@@ -8,7 +10,7 @@ import { IconButton } from '../../src/rizi3/ui/controls/IconButton.tsx'
 import { Select } from '../../src/rizi3/ui/controls/Select.tsx'
 import { Separator } from '../../src/rizi3/ui/controls/Separator.tsx'
 import { TextField } from '../../src/rizi3/ui/controls/TextField.tsx'
-import { ICON_NAMES, Icon } from '../../src/rizi3/ui/icons.tsx'
+import { Icon } from '../../src/rizi3/ui/Icon.tsx'
 import { Menu } from '../../src/rizi3/ui/menu/Menu.tsx'
 import { MenuContent } from '../../src/rizi3/ui/menu/MenuContent.tsx'
 import { MenuEntry } from '../../src/rizi3/ui/menu/MenuEntry.tsx'
@@ -34,8 +36,8 @@ export function Controls() {
       <People />
       <Section title="Icons">
         <div className="icons">
-          {ICON_NAMES.map(name => (
-            <Icon key={name} name={name} />
+          {Object.entries(MEMO_ACTIONS).map(([name, { icon }]) => (
+            <Icon key={name} icon={icon} />
           ))}
         </div>
       </Section>
@@ -72,7 +74,7 @@ function Buttons() {
         </Button>
         <Button data-size="small">Small</Button>
         <Button>
-          <Icon name="add" /> 添加
+          <Icon icon={Plus} /> 添加
         </Button>
       </div>
     </Section>
@@ -86,18 +88,18 @@ function Toolbar() {
       <Tooltip useDelayGroup delay={200} timeout={300} open={false}>
         <div className="row">
           <ButtonGroup orientation="horizontal" aria-label="Format">
-            <IconButton icon="edit" label="Edit" shortcutKeys="mod+e" />
+            <IconButton icon={Pencil} label="Edit" shortcutKeys="mod+e" />
             <IconButton
-              icon="check"
+              icon={Check}
               label="完成"
               data-active-state={isOn ? 'on' : 'off'}
               aria-pressed={isOn}
               onClick={() => setIsOn(!isOn)}
             />
             <Separator decorative />
-            <IconButton icon="copy" label="コピー" shortcutKeys="mod+shift+c" />
-            <IconButton icon="trash" label="Delete" disabled />
-            <IconButton icon="trash" label="Delete" className="is-destructive" />
+            <IconButton icon={Copy} label="コピー" shortcutKeys="mod+shift+c" />
+            <IconButton icon={Trash2} label="Delete" disabled />
+            <IconButton icon={Trash2} label="Delete" className="is-destructive" />
           </ButtonGroup>
           <Tooltip arrow placement="right" delay={0}>
             <TooltipTrigger asChild>
@@ -118,18 +120,18 @@ function Menus() {
   return (
     <Section title="Menus">
       <div className="row">
-        <Menu trigger={<IconButton icon="more" label="More" />}>
+        <Menu trigger={<IconButton icon={Ellipsis} label="More" />}>
           <MenuContent>
             <MenuEntry shortcutKeys="mod+c" onClick={() => showToast('Copied', 'success')}>
-              <Icon name="copy" /> Copy link
+              <Icon icon={Copy} /> Copy link
             </MenuEntry>
             <MenuEntry disabled>
-              <Icon name="edit" /> Rename
+              <Icon icon={Pencil} /> Rename
             </MenuEntry>
             <Menu
               trigger={
                 <MenuEntry>
-                  <Icon name="add" /> Insert
+                  <Icon icon={Plus} /> Insert
                 </MenuEntry>
               }
             >
@@ -146,7 +148,7 @@ function Menus() {
             </Menu>
             <Separator orientation="horizontal" />
             <MenuEntry className="is-destructive">
-              <Icon name="trash" /> Delete
+              <Icon icon={Trash2} /> Delete
             </MenuEntry>
           </MenuContent>
         </Menu>
@@ -154,7 +156,7 @@ function Menus() {
         <Menu
           trigger={
             <Button>
-              View <Icon name="down" size={16} />
+              View <Icon icon={ChevronDown} size={16} />
             </Button>
           }
         >

@@ -1,3 +1,4 @@
+import './features.ts'
 import { createRoot } from 'react-dom/client'
 import { HashRouter, MemoryRouter } from 'react-router'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'

@@ -1,56 +1,68 @@
 import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
-import type { IconName } from '../ui/icons.tsx'
+import { NodeSelection, Selection } from '@tiptap/pm/state'
+import {
+  Baseline,
+  Bold,
+  Heading1,
+  Heading2,
+  Heading3,
+  Heading4,
+  Highlighter,
+  IndentDecrease,
+  IndentIncrease,
+  Italic,
+  List,
+  ListOrdered,
+  ListTodo,
+  type LucideIcon,
+  Minus,
+  Redo2,
+  SquareCode,
+  Strikethrough,
+  TextAlignCenter,
+  TextAlignEnd,
+  TextAlignStart,
+  TextQuote,
+  Type,
+  Underline,
+  Undo2,
+} from 'lucide-react'
 import { inEachCell, inEachRunOfLines } from './commands/inEachPart.ts'
+import { leaveSelection } from './commands/leaveSelection.ts'
 import { liftOutOfLists } from './commands/liftOutOfLists.ts'
 import { type ListType, toggleList } from './commands/toggleList.ts'
 import { toggleQuote } from './commands/toggleQuote.ts'
 import { toggleSelectionCodeBlock } from './commands/toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './commands/turnIntoText.ts'
+import { type FeatureActions, type MemoAction, registeredFeatures } from './features.ts'
 import { asOneStep } from './yjs/asOneStep.ts'
 
-/** Something that a person can do to a memo. Toolbars, menus, shortcuts and the host's buttons all read this record. */
-export interface MemoAction {
-  /** Its name for people, by the key of its text. */
-  text: string
-  icon: IconName
-  /** What forbids it here although the document could take it. */
-  isAllowed?(editor: Editor): boolean
-  /** Adds what it does to a chain of commands. Colours take a value, and none to remove them. */
-  run(chain: ChainedCommands, value?: string): ChainedCommands
-}
+const HEADING_ICONS = [Heading1, Heading2, Heading3, Heading4]
 
 const heading = (level: 1 | 2 | 3 | 4, text: string): MemoAction => ({
   text,
-  icon: `heading-${level}`,
+  icon: HEADING_ICONS[level - 1],
   run: chain => chain.command(liftOutOfLists).toggleHeading({ level }),
 })
 
-const mark = (name: string, text: string, icon: IconName): MemoAction => ({
+const mark = (name: string, text: string, icon: LucideIcon): MemoAction => ({
   text,
   icon,
   run: chain => chain.toggleMark(name),
 })
 
-const alignment = (side: 'left' | 'center' | 'right'): MemoAction => ({
+const alignment = (side: 'left' | 'center' | 'right', icon: LucideIcon): MemoAction => ({
   text: `editor.align.${side}.label`,
-  icon: `align-${side}`,
+  icon,
   run: chain => chain.setTextAlign(side),
 })
 
-const list = (type: ListType, text: string, icon: IconName): MemoAction => ({
+const list = (type: ListType, text: string, icon: LucideIcon): MemoAction => ({
   text,
   icon,
   run: chain => chain.command(inEachRunOfLines(type, toggleList(type))),
 })
-
-/** A new block comes behind what is selected, not in its place. */
-function leaveSelection({ tr }: CommandProps): boolean {
-  const { $to } = tr.selection
-  tr.setSelection($to.parent.inlineContent ? new TextSelection($to) : new GapCursor($to))
-  return true
-}
 
 /** Writing goes on in the block below, and never in its place. */
 function writeOnBelow({ tr }: CommandProps): boolean {
@@ -60,70 +72,72 @@ function writeOnBelow({ tr }: CommandProps): boolean {
   return true
 }
 
-const mayHoldTable = (editor: Editor) => 'table' in editor.schema.nodes && !editor.isActive('table')
-
-/** All that a person can do to the text and blocks of a memo. A new block joins with one line. */
+/** What a user can do to the text and the basic blocks of a memo. Features add their own actions. */
 export const MEMO_ACTIONS = {
   text: {
     text: 'group.view.show.text',
-    icon: 'text',
+    icon: Type,
     run: chain => chain.command(liftOutOfLists).command(turnIntoText),
   },
   heading1: heading(1, 'common.title.label'),
   heading2: heading(2, 'experiment.note.heading.label'),
   heading3: heading(3, 'experiment.note.subheading.label'),
   heading4: heading(4, 'memo.editor.heading4.label'),
-  taskList: list('taskList', 'editor.task.list.label', 'task-list'),
-  bulletList: list('bulletList', 'editor.bullet.list.label', 'bullet-list'),
-  orderedList: list('orderedList', 'editor.numbered.list.label', 'numbered-list'),
+  taskList: list('taskList', 'editor.task.list.label', ListTodo),
+  bulletList: list('bulletList', 'editor.bullet.list.label', List),
+  orderedList: list('orderedList', 'editor.numbered.list.label', ListOrdered),
   blockquote: {
     text: 'editor.quotation.label',
-    icon: 'quote',
+    icon: TextQuote,
     run: chain => chain.command(inEachCell('blockquote', toggleQuote)),
   },
   codeBlock: {
     text: 'editor.code.block.label',
-    icon: 'code',
+    icon: SquareCode,
     run: chain => chain.command(inEachRunOfLines('codeBlock', toggleSelectionCodeBlock)),
   },
   divider: {
     text: 'editor.divider.label',
-    icon: 'divider',
+    icon: Minus,
     run: chain => chain.command(leaveSelection).setHorizontalRule().command(writeOnBelow),
   },
-  table: {
-    text: 'editor.table.label',
-    icon: 'table',
-    isAllowed: mayHoldTable,
-    run: chain => chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
-  },
-  alignLeft: alignment('left'),
-  alignCenter: alignment('center'),
-  alignRight: alignment('right'),
-  indent: { text: 'memo.editor.indent.label', icon: 'indent', run: chain => chain.setIndent(1) },
-  outdent: { text: 'memo.editor.outdent.label', icon: 'outdent', run: chain => chain.setIndent(-1) },
-  bold: mark('bold', 'chat.theme.bold', 'bold'),
-  italic: mark('italic', 'editor.italic.label', 'italic'),
-  underline: mark('underline', 'editor.underline.label', 'underline'),
-  strike: mark('strike', 'editor.strikethrough.label', 'strikethrough'),
+  alignLeft: alignment('left', TextAlignStart),
+  alignCenter: alignment('center', TextAlignCenter),
+  alignRight: alignment('right', TextAlignEnd),
+  indent: { text: 'memo.editor.indent.label', icon: IndentIncrease, run: chain => chain.setIndent(1) },
+  outdent: { text: 'memo.editor.outdent.label', icon: IndentDecrease, run: chain => chain.setIndent(-1) },
+  bold: mark('bold', 'chat.theme.bold', Bold),
+  italic: mark('italic', 'editor.italic.label', Italic),
+  underline: mark('underline', 'editor.underline.label', Underline),
+  strike: mark('strike', 'editor.strikethrough.label', Strikethrough),
   textColor: {
     text: 'memo.editor.text.color.title',
-    icon: 'text-color',
+    icon: Baseline,
     run: (chain, color) => (color ? chain.setColor(color) : chain.unsetColor()),
   },
   highlight: {
     text: 'editor.highlight.color.title',
-    icon: 'highlight',
+    icon: Highlighter,
     run: (chain, color) => (color ? chain.setHighlight({ color }) : chain.unsetHighlight()),
   },
-  undo: { text: 'memo.editor.undo.label', icon: 'undo', run: chain => chain.undo() },
-  redo: { text: 'memo.editor.redo.label', icon: 'redo', run: chain => chain.redo() },
+  undo: { text: 'memo.editor.undo.label', icon: Undo2, run: chain => chain.undo() },
+  redo: { text: 'memo.editor.redo.label', icon: Redo2, run: chain => chain.redo() },
 } satisfies Record<string, MemoAction>
 
-export type ActionName = keyof typeof MEMO_ACTIONS
+export type ActionName = keyof typeof MEMO_ACTIONS | keyof FeatureActions
+
+/** An action of the basic editor or of a feature. */
+export function memoAction(name: ActionName): MemoAction {
+  if (name in MEMO_ACTIONS) return MEMO_ACTIONS[name as keyof typeof MEMO_ACTIONS]
+  for (const { actions } of registeredFeatures()) {
+    const action = actions?.[name as keyof FeatureActions]
+    if (action) return action
+  }
+  throw new Error(`No feature has the action ${name}`)
+}
 
 export function canRunAction(editor: Editor, name: ActionName, value?: string): boolean {
-  const { isAllowed, run }: MemoAction = MEMO_ACTIONS[name]
+  const { isAllowed, run } = memoAction(name)
   if (editor.isDestroyed || !editor.isEditable || isAllowed?.(editor) === false) return false
   return run(editor.can().chain(), value).run() || tryOut(editor, chain => run(chain, value))
 }
@@ -142,5 +156,5 @@ function tryOut(editor: Editor, run: (chain: ChainedCommands) => ChainedCommands
 /** Does it at the selection and goes on writing there. Answers false and changes nothing where it can't be done. */
 export function runAction(editor: Editor, name: ActionName, value?: string): boolean {
   if (!canRunAction(editor, name, value)) return false
-  return asOneStep(editor, () => MEMO_ACTIONS[name].run(editor.chain().focus(), value).run())
+  return asOneStep(editor, () => memoAction(name).run(editor.chain().focus(), value).run())
 }

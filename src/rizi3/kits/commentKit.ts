@@ -1,11 +1,17 @@
 import type { Extensions } from '@tiptap/core'
-import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { CharacterCount } from '@tiptap/extensions'
+import { featureExtensions } from '../editing/features.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
 import { SubmitShortcut } from './submitShortcut.ts'
 import { textBlocks } from './textParts.ts'
+
+declare module '../editing/features.ts' {
+  interface KitOptions {
+    comment: CommentKitOptions
+  }
+}
 
 interface CommentKitOptions {
   /** Invites to write in an empty comment. */
@@ -19,7 +25,7 @@ interface CommentKitOptions {
 
 /** Everything that a comment can hold and do, in the order of the document kit. */
 export function CommentExtensionKit(options: CommentKitOptions = {}): Extensions {
-  const { placeholder = () => 'Add a comment…', previewTableScroll = false, undoRedo = true } = options
+  const { placeholder = () => 'Add a comment…', undoRedo = true } = options
   const { charLimit = 5000 } = options
   return [
     // A longer comment of old stays whole: it can only become shorter.
@@ -28,10 +34,7 @@ export function CommentExtensionKit(options: CommentKitOptions = {}): Extensions
     DocumentLink.configure({ context: 'COMMENT' }),
     SelectOnlyCode,
     SubmitShortcut,
-    Table.configure({ cellMinWidth: 50, handleWidth: 0, renderWrapper: previewTableScroll }),
-    TableRow,
-    TableCell,
-    TableHeader,
+    ...featureExtensions('comment', options),
     Placeholder.configure({ text: placeholder, namesHeadings: false }),
   ]
 }

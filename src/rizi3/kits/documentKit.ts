@@ -1,8 +1,8 @@
 import type { Extensions } from '@tiptap/core'
-import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { Selection } from '@tiptap/extensions'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/content/copyAsJson.ts'
+import { featureExtensions, registeredFeatures } from '../editing/features.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { KeepTypingLooks } from '../editing/keyboard/keepTypingLooks.ts'
@@ -14,8 +14,13 @@ import { AnchorFlash } from '../editing/view/anchorFlash.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
 import { SteadyBlocks } from '../editing/view/steadyBlocks.ts'
 import { UndoSteps } from '../editing/yjs/undoSteps.ts'
-import { SharedTable } from '../tables/sharedTable.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
+
+declare module '../editing/features.ts' {
+  interface KitOptions {
+    document: DocumentKitOptions
+  }
+}
 
 export interface DocumentKitOptions {
   /** Off where a shared document keeps the history. */
@@ -32,7 +37,7 @@ export interface DocumentKitOptions {
 
 /**
  * Everything that a memo can hold and do, in order: of two entries that take the same content, the upper one comes
- * first; of two that take the same key, the lower one. A new block or behaviour joins with one line.
+ * first; of two that take the same key, the lower one. Features join through `app/features.ts`.
  */
 export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions {
   const { undoRedo = true, isPreview = false, placeholder } = options
@@ -44,30 +49,21 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     ...(selectionDecoration ? [Selection] : []),
     DocumentLink,
     SearchAndReplace,
-    SharedTable.configure({
-      resizable: true,
-      allowTableNodeSelection: true,
-      handleWidth: 10,
-      cellMinWidth: 50,
-    }),
-    TableRow,
-    TableCell,
-    TableHeader,
+    ...featureExtensions('document', options),
     SteadyBlocks,
     UndoSteps,
     CopyAsJson,
     AnchorFlash,
     KeepSelectedBlocks,
     KeepTypingLooks,
-    BlockIds.configure({ types: BLOCKS_WITH_ID, updateDocument: !isPreview }),
+    BlockIds.configure({ types: blocksWithId(), updateDocument: !isPreview }),
     SelectOnlyCode,
     EditorKeys,
     HeadingFold.configure({ docKey }),
   ]
 }
 
-/** Every block but the meeting card, which has a key of its own. */
-const BLOCKS_WITH_ID = [
+const TEXT_BLOCKS = [
   'paragraph',
   'heading',
   'bulletList',
@@ -78,26 +74,8 @@ const BLOCKS_WITH_ID = [
   'horizontalRule',
   'taskList',
   'taskItem',
-  'table',
-  'tableRow',
-  'tableCell',
-  'tableHeader',
-  'image',
-  'video',
-  'fileCard',
-  'audioBlot',
-  'customBlot',
-  'mailBlot',
-  'memoBlot',
-  'memoLinkBlot',
-  'messageLinkBlot',
-  'subpageIndex',
-  'sopBlot',
-  'flowBlot',
-  'surveyBlot',
-  'mindMap',
-  'gridTable',
-  'codeDiagram',
-  'columns',
-  'column',
 ]
+
+function blocksWithId(): string[] {
+  return [...TEXT_BLOCKS, ...registeredFeatures().flatMap(feature => feature.blocksWithId ?? [])]
+}

@@ -1,3 +1,4 @@
+import '../app/features.ts'
 import { Editor, type Extensions, getSchema } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'

@@ -1,12 +1,19 @@
 import { Extension, type Extensions } from '@tiptap/core'
 import { Selection } from '@tiptap/extensions'
 import { Plugin } from '@tiptap/pm/state'
+import { featureExtensions } from '../editing/features.ts'
 import { installEditGrantGuard } from '../editing/focus/editGrant.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
+
+declare module '../editing/features.ts' {
+  interface KitOptions {
+    meetingNote: MeetingNoteKitOptions
+  }
+}
 
 interface MeetingNoteKitOptions {
   /** Invites to write in empty notes. */
@@ -28,6 +35,7 @@ export function MeetingNoteExtensionKit(options: MeetingNoteKitOptions = {}): Ex
     }),
     DocumentLink.configure({ context: 'AI_MEETING' }),
     Selection,
+    ...featureExtensions('meetingNote', options),
     EditorKeys,
     ...(isEditGranted ? [editGrant(isEditGranted)] : []),
   ]

@@ -7,8 +7,8 @@ export type AppLocale = 'en' | 'zh' | 'ja'
 
 const LANGUAGES: readonly AppLocale[] = ['en', 'zh', 'ja']
 
-/** Every text, by its file; the folder is the language. */
-const TABLES = import.meta.glob<Record<string, string>>('../texts/*/*.json', {
+/** Every text table: `texts/LANGUAGE/AREA.json` here, `texts/LANGUAGE.json` in a feature's folder. */
+const TABLES = import.meta.glob<Record<string, string>>(['../texts/*/*.json', '../*/**/texts/*.json'], {
   eager: true,
   import: 'default',
 })
@@ -28,7 +28,7 @@ void i18n.use(ICU).init({
 })
 
 function textsIn(language: AppLocale): Record<string, string> {
-  const tables = Object.entries(TABLES).filter(([file]) => file.includes(`/${language}/`))
+  const tables = Object.entries(TABLES).filter(([file]) => file.includes(`/texts/${language}`))
   return Object.assign({}, ...tables.map(([, texts]) => texts))
 }
 

@@ -1,3 +1,4 @@
+import '../app/features.ts'
 import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import type * as Y from 'yjs'
+import { type OpenMemo, registeredFeatures } from '../../editing/features.ts'
 import { setEditorEditable } from '../../editing/focus/setEditorEditable.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -13,12 +13,7 @@ import { fillMemo } from './initialContent.ts'
 import { reportPresence, showUser } from './presentPeople.ts'
 import { reportFocus, reportSelection } from './toolbarReports.ts'
 
-interface OpenMemo {
-  editor: Editor
-  document: Y.Doc
-}
-
-/** Everything that runs beside an open editor, in the order in which it starts and ends. A new one joins with one line. */
+/** Everything that runs beside an open editor, in the order in which it starts and ends. Those of features come behind. */
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   published: ({ editor }) => publish(editor),
   selfTests: ({ editor }) => offerSelfTests(editor),
@@ -33,15 +28,15 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
     hostBus.on('editor.media.insert', ({ files }) => handleInsertMedia(editor, files)),
   initialContent: ({ editor, document }) => fillMemo(editor, document),
   height: followHeight,
-  destroy:
-    ({ editor }) =>
-    () =>
-      editor.destroy(),
 }
 
 /** Starts what runs beside an editor. Gives back what ends it all, the editor last; one that fails stops no other. */
 export function startCompanions(memo: OpenMemo): () => void {
-  const endings = Object.entries(COMPANIONS).map(([name, start]) => [name, start(memo)] as const)
+  const ofFeatures = registeredFeatures().flatMap(({ companions }) => Object.entries(companions ?? {}))
+  const started = [...Object.entries(COMPANIONS), ...ofFeatures].map(
+    ([name, start]) => [name, start(memo)] as const,
+  )
+  const endings = [...started, ['editor', () => memo.editor.destroy()] as const]
   return () => {
     for (const [name, end] of endings) {
       try {

@@ -1,3 +1,4 @@
+import '../features.ts'
 import { Node as BlockNode, type Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'

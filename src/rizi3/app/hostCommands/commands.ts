@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { type ActionName, runAction } from '../../editing/actions.ts'
+import { type HostCommand, registeredFeatures } from '../../editing/features.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { blurEditor, focusEditor } from '../../editing/focus/editorFocus.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
@@ -8,16 +9,14 @@ import { getLiveEditor } from '../../shell/editorStore.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
 
-type Command = (editor: Editor, payload: ToolbarCommand['payload']) => void
-
 const button =
-  (action: ActionName): Command =>
+  (action: ActionName): HostCommand =>
   editor =>
     void runAction(editor, action)
 
 /** A button with several choices: the host names one of them in the field. */
 const choice =
-  (field: string, actions: Record<string, ActionName>): Command =>
+  (field: string, actions: Record<string, ActionName>): HostCommand =>
   (editor, payload) => {
     const action = actions[String(payload[field])]
     if (action) runAction(editor, action)
@@ -25,15 +24,15 @@ const choice =
 
 /** A colour, or none to take it away. */
 const color =
-  (action: ActionName): Command =>
+  (action: ActionName): HostCommand =>
   (editor, payload) => {
     const value = payload.color || undefined
     if (value === undefined || CSS.supports('color', String(value)))
       runAction(editor, action, value as string)
   }
 
-/** What the host's buttons do. One for a new block joins with one line. */
-const COMMANDS: Record<string, Command> = {
+/** What the host's buttons do to text and basic blocks. Features add their own commands. */
+const COMMANDS: Record<string, HostCommand> = {
   'editor.block.heading': choice('level', {
     0: 'text',
     1: 'heading1',
@@ -60,7 +59,6 @@ const COMMANDS: Record<string, Command> = {
   'editor.text.strike': button('strike'),
   'editor.text.color': color('textColor'),
   'editor.text.highlight': color('highlight'),
-  'editor.insert.table': button('table'),
   'editor.history.undo': button('undo'),
   'editor.history.redo': button('redo'),
   'editor.content.focus': (editor, { position }) =>
@@ -83,14 +81,21 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
+function hostCommand(id: string): HostCommand | undefined {
+  if (Object.hasOwn(COMMANDS, id)) return COMMANDS[id]
+  return registeredFeatures().find(({ hostCommands }) => hostCommands && Object.hasOwn(hostCommands, id))
+    ?.hostCommands?.[id]
+}
+
 /** Does what the host says to the open memo, if there is one. Answers whether it is a command for the memo at all. */
 export function handleHostEditorCommand(editor: Editor | undefined, { commandId, payload }: ToolbarCommand) {
   const isCopy = commandId === 'editor.content.copy'
-  if (!isCopy && !(commandId in COMMANDS)) return false
+  const command = hostCommand(commandId)
+  if (!isCopy && !command) return false
   console.log('[OnToolbarBlockCommand] 收到命令', commandId, payload)
   // For this one the host waits, with or without a memo.
   if (isCopy) hostBus.emit(commandId, buildContentCopyPayload(editor, payload.selectionOnly === true))
-  else if (editor) COMMANDS[commandId](editor, payload)
+  else if (editor) command?.(editor, payload)
   return true
 }
 

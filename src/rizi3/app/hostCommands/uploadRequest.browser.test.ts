@@ -1,3 +1,4 @@
+import '../features.ts'
 import { Editor, Node } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'

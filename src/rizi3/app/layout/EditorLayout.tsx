@@ -10,10 +10,11 @@ import { useLayoutStore } from '../../shell/layoutStore.ts'
 import { Platform } from '../../shell/platform.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
 import { useCreateEditor } from '../editor/useCreateEditor.ts'
+import { FramePart } from './FramePart.tsx'
 import { MemoContent } from './MemoContent.tsx'
 import { useTableOverhang } from './useTableOverhang.ts'
 
-/** The frame around a memo that is written in: what scrolls, the text, and later everything beside it. */
+/** The frame around a memo that is written in: what scrolls, the text, and what features put around it. */
 export function EditorLayout() {
   const editor = useCreateEditor()
   const scene = viewScene(useHostProps())
@@ -40,9 +41,12 @@ export function EditorLayout() {
       <div ref={scroller} className={wrapper.join(' ')}>
         <div className="simple-editor-main">
           {isLoading && <OnItsWay editor={editor} />}
+          <FramePart place="beforeText" editor={editor} />
           <MemoContent editor={editor} ref={column} className={content.join(' ')} />
+          <FramePart place="afterText" editor={editor} />
         </div>
       </div>
+      <FramePart place="besideText" editor={editor} />
       {compatDialog}
     </div>
   )

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
+import { registeredFeatures } from '../../editing/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
@@ -24,6 +25,7 @@ export function AppRoutes() {
   // A memo that is only to be previewed must not open for writing on the way there.
   if (route && route !== lastRoute && route !== pathname) return null
 
+  const featurePages = registeredFeatures().flatMap(({ pages }) => pages ?? [])
   return (
     <ErrorBoundary resetKey={[pathname, docLocalId, displayEditor].join()}>
       <Routes>
@@ -31,6 +33,17 @@ export function AppRoutes() {
         <Route path="/display" element={<DisplayEditor />} />
         <Route path="/preview" element={<PreviewRoute />} />
         <Route path="/blank" element={null} />
+        {featurePages.map(({ path, Page }) => (
+          <Route
+            key={path}
+            path={path}
+            element={
+              <Suspense>
+                <Page />
+              </Suspense>
+            }
+          />
+        ))}
         <Route path="*" element={<Navigate to="/" replace />} />
       </Routes>
     </ErrorBoundary>

@@ -1,3 +1,4 @@
+import { Info } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { i18n, useTranslate } from '../../shell/i18n.ts'
@@ -126,7 +127,7 @@ function CompatChoice({ choice, checked, onChoose }: ChoiceProps) {
         <Popover
           label={translate(LABELS[choice], PRODUCT)}
           placement="top-end"
-          trigger={<IconButton icon="info" label={translate('memo.compat.tip.label')} />}
+          trigger={<IconButton icon={Info} label={translate('memo.compat.tip.label')} />}
         >
           <p className="memo-compat-tip">{translate(tip, PRODUCT)}</p>
         </Popover>

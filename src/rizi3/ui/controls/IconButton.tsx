@@ -1,8 +1,9 @@
-import { Icon, type IconName } from '../icons.tsx'
+import type { LucideIcon } from 'lucide-react'
+import { Icon } from '../Icon.tsx'
 import { Button, type ButtonProps } from './Button.tsx'
 
 type IconButtonProps = Omit<ButtonProps, 'children' | 'tooltip'> & {
-  icon: IconName
+  icon: LucideIcon
   /** Read to screen readers and shown as the tooltip. */
   label: string
 }
@@ -17,7 +18,7 @@ export function IconButton({ icon, label, className = '', ...props }: IconButton
       tooltip={label}
       {...props}
     >
-      <Icon name={icon} />
+      <Icon icon={icon} />
     </Button>
   )
 }

@@ -1,5 +1,6 @@
+import { ChevronDown } from 'lucide-react'
 import { type ComponentProps, useId } from 'react'
-import { Icon } from '../icons.tsx'
+import { Icon } from '../Icon.tsx'
 import { addStyles } from '../styleRoot.ts'
 import fieldStyles from './field.css?inline'
 
@@ -15,7 +16,7 @@ export function Select({ label, hideLabel = false, className = '', ...props }: S
       {!hideLabel && <label htmlFor={id}>{label}</label>}
       <div className="richkit-select">
         <select id={id} className="richkit-input" aria-label={hideLabel ? label : undefined} {...props} />
-        <Icon name="down" size={16} />
+        <Icon icon={ChevronDown} size={16} />
       </div>
     </div>
   )

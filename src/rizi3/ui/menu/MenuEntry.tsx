@@ -1,7 +1,8 @@
 import { useListItem, useMergeRefs } from '@floating-ui/react'
+import { ChevronRight } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { ShortcutKeyList } from '../controls/ShortcutKeyList.tsx'
-import { Icon } from '../icons.tsx'
+import { Icon } from '../Icon.tsx'
 import { useMenu } from './menuState.ts'
 
 export type MenuEntryProps = ComponentProps<'button'> & {
@@ -42,7 +43,7 @@ export function MenuEntry({
     >
       {children}
       {shortcutKeys && <ShortcutKeyList shortcutKeys={shortcutKeys} />}
-      {hasSubmenu && <Icon name="forward" size={16} className="richkit-menu-item-arrow" />}
+      {hasSubmenu && <Icon icon={ChevronRight} size={16} className="richkit-menu-item-arrow" />}
     </button>
   )
 }

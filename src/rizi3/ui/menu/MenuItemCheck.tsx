@@ -1,4 +1,5 @@
-import { Icon } from '../icons.tsx'
+import { Check } from 'lucide-react'
+import { Icon } from '../Icon.tsx'
 import { MenuEntry, type MenuEntryProps } from './MenuEntry.tsx'
 
 type CheckProps = MenuEntryProps & { checked: boolean }
@@ -13,7 +14,7 @@ export function MenuItemCheck({ checked, className = '', children, ...props }: C
       {...props}
     >
       {children}
-      {checked && <Icon name="check" size={18} className="richkit-menu-item-mark" />}
+      {checked && <Icon icon={Check} className="richkit-menu-item-mark" />}
     </MenuEntry>
   )
 }

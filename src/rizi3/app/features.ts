@@ -1,0 +1,8 @@
+import { registerFeatures } from '../editing/features.ts'
+import { tables } from '../tables/feature.ts'
+
+/**
+ * Every feature of the memo editor, one line each. In each editor kit, the extensions stand in this order: of two
+ * parse rules that match the same HTML the upper one wins, of two that bind the same key the lower one.
+ */
+registerFeatures([tables])

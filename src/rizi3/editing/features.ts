@@ -1,0 +1,84 @@
+import type { ChainedCommands, Editor, Extensions } from '@tiptap/core'
+import type { LucideIcon } from 'lucide-react'
+import type { ComponentType } from 'react'
+import type * as Y from 'yjs'
+import type { ToolbarCommand } from '../shell/bus/hostEvents.ts'
+
+/**
+ * What one feature (a block, a menu, a panel) adds to the memo editor. Its folder exports one such record from
+ * `feature.ts`, and `app/features.ts` lists it there.
+ */
+export interface Feature {
+  /** Extensions by editor kit. The display kit must accept every node and mark of the document kit. */
+  extensions?: { [Kit in keyof KitOptions]?: (options: KitOptions[Kit]) => Extensions }
+  /** The node types that carry the attribute `id`. */
+  blocksWithId?: readonly string[]
+  /** Elements and attributes that the parse rules read, beyond plain HTML: the cleaning of outside HTML keeps them. */
+  readHtml?: { elements?: readonly string[]; attributes?: readonly string[] }
+  actions?: Partial<FeatureActions>
+  /** What the host's buttons and menus do, by command id. */
+  hostCommands?: Record<string, HostCommand>
+  /** Components around the text of the memo page. Each loads and fails on its own. */
+  frame?: Partial<Record<FramePlace, ComponentType<FrameProps>>>
+  pages?: readonly FeaturePage[]
+  /** What runs beside an open editor, by a name for the log. Each returns what ends it. */
+  companions?: Record<string, (memo: OpenMemo) => () => void>
+}
+
+/** The options of each editor kit. Kits add theirs by declaration merging. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by the kits
+export interface KitOptions {}
+
+/** The actions that features add, by name. Each feature adds its own by declaration merging. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by the features
+export interface FeatureActions {}
+
+/** Something that a user can do to a memo. Toolbars, menus, shortcuts and the host's buttons all read this record. */
+export interface MemoAction {
+  /** The text key of its name. */
+  text: string
+  icon: LucideIcon
+  /** What forbids it here although the schema would allow it. */
+  isAllowed?(editor: Editor): boolean
+  /** Adds its commands to a chain. Colours take a value, and none to remove them. */
+  run(chain: ChainedCommands, value?: string): ChainedCommands
+}
+
+export type HostCommand = (editor: Editor, payload: ToolbarCommand['payload']) => void
+
+export type FramePlace = 'beforeText' | 'afterText' | 'besideText'
+
+export interface FrameProps {
+  editor: Editor
+}
+
+export interface FeaturePage {
+  /** The route, such as "/recording-note". */
+  path: string
+  Page: ComponentType
+}
+
+export interface OpenMemo {
+  editor: Editor
+  document: Y.Doc
+}
+
+let registered: readonly Feature[] | undefined
+
+/** Called once, by `app/features.ts`, before the first editor is made. */
+export function registerFeatures(features: readonly Feature[]) {
+  registered = features
+}
+
+export function registeredFeatures(): readonly Feature[] {
+  if (!registered) throw new Error('No features are registered: import app/features.ts first.')
+  return registered
+}
+
+/** What the features add to an editor kit, in the order of their list. */
+export function featureExtensions<Kit extends keyof KitOptions>(
+  kit: Kit,
+  options: KitOptions[Kit],
+): Extensions {
+  return registeredFeatures().flatMap(({ extensions }) => extensions?.[kit]?.(options) ?? [])
+}
