@@ -2,6 +2,7 @@ import { Check, ChevronDown, Copy, Ellipsis, Pencil, Plus, Trash2 } from 'lucide
 import { type ReactNode, useState } from 'react'
 import { MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
 import { Avatar } from '../../src/rizi3/ui/controls/Avatar.tsx'
+import { AvatarStack } from '../../src/rizi3/ui/controls/AvatarStack.tsx'
 import { BusyIndicator } from '../../src/rizi3/ui/controls/BusyIndicator.tsx'
 import { Button } from '../../src/rizi3/ui/controls/Button.tsx'
 import { ButtonGroup } from '../../src/rizi3/ui/controls/ButtonGroup.tsx'
@@ -182,7 +183,7 @@ function Menus() {
                   <MenuEntry key={person.userId}>
                     <Avatar
                       name={person.name}
-                      picture={avatarOf(person)}
+                      src={avatarOf(person)}
                       color={person.color}
                       size={22}
                       decorative
@@ -388,12 +389,14 @@ function People() {
     <Section title="Avatars">
       <div className="row">
         {people.slice(0, 3).map(person => (
-          <Avatar key={person.userId} name={person.name} picture={avatarOf(person)} color={person.color} />
+          <Avatar key={person.userId} name={person.name} src={avatarOf(person)} color={person.color} />
         ))}
         {people.map(person => (
           <Avatar key={person.userId} name={person.name} color={person.color} size={36} />
         ))}
-        <Avatar name="Anna Lindqvist" picture="data:," size={36} />
+        <Avatar name="Anna Lindqvist" src="data:," size={36} />
+        <Avatar size={36} />
+        <AvatarStack users={people.map(({ userId, name }) => ({ userId, name }))} total={20} />
       </div>
     </Section>
   )
