@@ -10,7 +10,9 @@ import { Checkbox } from '../../src/rizi3/ui/controls/Checkbox.tsx'
 import { IconButton } from '../../src/rizi3/ui/controls/IconButton.tsx'
 import { Select } from '../../src/rizi3/ui/controls/Select.tsx'
 import { Separator } from '../../src/rizi3/ui/controls/Separator.tsx'
+import { Swatch, SwatchGrid } from '../../src/rizi3/ui/controls/Swatch.tsx'
 import { TextField } from '../../src/rizi3/ui/controls/TextField.tsx'
+import { Toolbar } from '../../src/rizi3/ui/controls/Toolbar.tsx'
 import { Icon } from '../../src/rizi3/ui/Icon.tsx'
 import { Menu } from '../../src/rizi3/ui/menu/Menu.tsx'
 import { MenuContent } from '../../src/rizi3/ui/menu/MenuContent.tsx'
@@ -28,7 +30,8 @@ export function Controls() {
   return (
     <main className="controls">
       <Buttons />
-      <Toolbar />
+      <IconButtons />
+      <Toolbars />
       <Menus />
       <Popovers />
       <Dialogs />
@@ -82,7 +85,7 @@ function Buttons() {
   )
 }
 
-function Toolbar() {
+function IconButtons() {
   const [isOn, setIsOn] = useState(true)
   return (
     <Section title="Icon buttons with tooltips">
@@ -110,6 +113,35 @@ function Toolbar() {
           </Tooltip>
         </div>
       </Tooltip>
+    </Section>
+  )
+}
+
+function Toolbars() {
+  const [color, setColor] = useState<string | null>(null)
+  const fills = [null, '#fbd9d7', '#fdecc8', '#fff3a3', '#d5efdd', '#d6e6f7', '#e8dcf5', '#e5e6e8']
+  return (
+    <Section title="Toolbar and colours">
+      <Toolbar aria-label="Format">
+        <IconButton icon={Pencil} label="Edit" />
+        <IconButton icon={Copy} label="Copy" data-active-state="on" />
+        <Separator decorative />
+        <IconButton icon={Trash2} label="Delete" className="is-destructive" />
+      </Toolbar>
+      {(['text', 'background'] as const).map(kind => (
+        <SwatchGrid key={kind} aria-label={kind}>
+          {fills.map(fill => (
+            <Swatch
+              key={String(fill)}
+              kind={kind}
+              color={fill}
+              label={fill ?? 'None'}
+              selected={color === fill}
+              onClick={() => setColor(fill)}
+            />
+          ))}
+        </SwatchGrid>
+      ))}
     </Section>
   )
 }

@@ -14,7 +14,7 @@ import pageStyles from './layout/page.css?inline'
 import { AppRoutes } from './pages/AppRoutes.tsx'
 import { registerSubAppServiceWorker } from './registerSubAppServiceWorker.ts'
 
-for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles)
+for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles, 'document')
 startHost()
 startSaveReports()
 assembleEditorStore()

@@ -11,7 +11,7 @@ import { type DocumentKitOptions, EditorExtensionKit } from '../kits/documentKit
 import { addStyles } from '../ui/styleRoot.ts'
 
 // Without them, browsers write other blanks than those that are typed.
-addStyles(documentStyles)
+addStyles(documentStyles, 'document')
 
 /** For tests: a memo editor in the page, with the whole document kit. */
 export function openMemo(content = '', options?: DocumentKitOptions): Editor {

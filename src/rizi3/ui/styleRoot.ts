@@ -9,17 +9,22 @@ export function styleRoot(): Document | ShadowRoot {
   return getContainer()?.shadowRoot ?? document
 }
 
+/** The order of the style sheets in the page, whenever they load: of two equal selectors, the later group wins. */
+const GROUPS = ['theme', 'document', 'blocks', 'controls'] as const
+
+type StyleGroup = (typeof GROUPS)[number]
+
 /**
- * Puts a style sheet, imported as text (`./Button.css?inline`), where it reaches the editor. Modules call it as they
- * load; where there is no page, it does nothing.
+ * Adds a style sheet, imported as text (`./Button.css?inline`), where it reaches the editor. Modules call it as they
+ * load; where there is no DOM, it does nothing.
  */
-export function addStyles(css: string): void {
+export function addStyles(css: string, group: StyleGroup = 'controls'): void {
   if (typeof document === 'undefined') return
   const root = styleRoot()
-  const isShielded = root instanceof ShadowRoot
-  if (!isThemed) applyTheme(isShielded ? (root.host as HTMLElement) : document.documentElement)
+  const isShadowRoot = root instanceof ShadowRoot
+  if (!isThemed) applyTheme(isShadowRoot ? (root.host as HTMLElement) : document.documentElement)
   isThemed = true
-  appendOnce(isShielded ? root : document.head, css)
+  appendOnce(isShadowRoot ? root : document.head, css, group)
 }
 
 /** Puts `@font-face` rules into the document: browsers ignore them in a shadow root. */
@@ -27,10 +32,14 @@ export function addFonts(css: string): void {
   if (typeof document !== 'undefined') appendOnce(document.head, css)
 }
 
-function appendOnce(place: ParentNode, css: string): void {
+function appendOnce(parent: ParentNode, css: string, group: StyleGroup = 'theme'): void {
   if (added.has(css)) return
   added.add(css)
   const sheet = document.createElement('style')
+  sheet.dataset.group = group
   sheet.textContent = css
-  place.append(sheet)
+  const laterGroups = GROUPS.slice(GROUPS.indexOf(group) + 1).map(later => `style[data-group="${later}"]`)
+  const next = laterGroups.length ? parent.querySelector(laterGroups.join()) : null
+  if (next) next.before(sheet)
+  else parent.append(sheet)
 }

@@ -19,7 +19,7 @@ import { dragSelectedSection, dropSection } from './sectionDrag.ts'
 import { unfoldsAfter } from './unfoldsAfter.ts'
 import { visibleSelection } from './visibleSelection.ts'
 
-addStyles(styles)
+addStyles(styles, 'document')
 
 /** Lets a person fold the sections of a memo. What is folded stays on the device, under `docKey`. */
 export const HeadingFold = Extension.create<{ docKey: string | null }>({

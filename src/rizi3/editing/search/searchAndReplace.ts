@@ -14,7 +14,7 @@ import { replaceSharedText } from './replaceSharedText.ts'
 import styles from './searchAndReplace.css?inline'
 import { type FindMatches, type SearchResult, searchFor } from './searchMatches.ts'
 
-addStyles(styles)
+addStyles(styles, 'document')
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
