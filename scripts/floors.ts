@@ -16,6 +16,7 @@ const FLOORS: readonly (readonly string[])[] = [
     'src/rizi3/tables',
     'src/rizi3/tools',
     'src/rizi3/grid/ui',
+    'src/rizi3/grid/host',
     'src/rizi3/recording',
     'src/rizi3/kits',
   ],

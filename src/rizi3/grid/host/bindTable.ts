@@ -1,0 +1,12 @@
+import { describeGridSchema } from '../core/index.ts'
+import type { GridTableHandle } from '../ui/runtimeHooks.ts'
+import { GRID_OUT_EVENTS } from './gridCommands.ts'
+import { emitGridEvent } from './gridEvents.ts'
+import { mountedTableRegistry } from './mountedTables.ts'
+
+/** Lets the host reach a mounted table, and tells it so. */
+export function bindTable(handle: GridTableHandle): () => void {
+  const leave = mountedTableRegistry.register(handle)
+  emitGridEvent(GRID_OUT_EVENTS.schema, { ...describeGridSchema(), tableId: handle.tableId })
+  return leave
+}

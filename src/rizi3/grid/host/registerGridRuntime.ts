@@ -1,0 +1,89 @@
+import { openLink } from '../../editing/links/openLink.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { translate } from '../../shell/i18n.ts'
+import { getContacts, requestContacts } from '../../shell/services/contacts.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
+import { requestServer } from '../../shell/services/requestServer.ts'
+import {
+  configureGrid,
+  type GridRuntime,
+  getGridCacheKey,
+  handleGridMock,
+  isGridMockPath,
+  readRowInitMode,
+} from '../core/index.ts'
+import { createPersonField } from '../ui/cells/personField.ts'
+import { webPanels } from '../ui/panels/webPanels.ts'
+import { bindTable } from './bindTable.ts'
+import { createRealtime } from './createRealtime.ts'
+import { GRID_IN_EVENTS } from './gridCommands.ts'
+import { dispatchInboundGridCommand } from './gridEvents.ts'
+import { isGridMockMode, isNativeHostMode } from './hostMode.ts'
+import { MOCK_CONTACTS } from './mockContacts.ts'
+import { saveExportFile } from './saveExportFile.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.record.focus': Record<string, never>
+    'editor.record.blur': Record<string, never>
+  }
+}
+
+let isRegistered = false
+
+/** Connects the grid to the page's host, once per page. Whoever shows a table calls it first. */
+export function registerGridRuntime(): void {
+  if (isRegistered) return
+  isRegistered = true
+  for (const name of new Set(Object.values(GRID_IN_EVENTS))) {
+    hostBus.on(name, payload => dispatchInboundGridCommand(name, payload))
+  }
+  const isNative = isNativeHostMode()
+  configureGrid({
+    request,
+    createRealtime,
+    bindTable,
+    openLink,
+    onError,
+    onFieldRemoved,
+    t: translate,
+    get cacheKey() {
+      return getGridCacheKey()
+    },
+    get currentUserId() {
+      return getHostProps()?.userId ?? ''
+    },
+    rowInitialization: localId => readRowInitMode(getGridCacheKey(), localId),
+    saveFile: saveExportFile,
+    fields: { USER: createPersonField({ load: loadContacts }) },
+    rowDragEnabled: !isNative,
+    viewManagement: !isNative,
+    panels: webPanels,
+    onEditingChange: isEditing => hostBus.emit(isEditing ? 'editor.record.focus' : 'editor.record.blur', {}),
+  })
+}
+
+const request: NonNullable<GridRuntime['request']> = async ({ url, method, data, databaseTableId }) => {
+  if (isGridMockMode() && isGridMockPath(url)) return handleGridMock(url, Object(data))
+  const answer = await requestServer({ url, method: method as 'GET' | 'POST', data, databaseTableId })
+  // The grid takes any answer for the server's own, and some for final.
+  if (answer.code === -1) throw new Error(answer.msg || 'The server was not reached')
+  return answer
+}
+
+const onError: NonNullable<GridRuntime['onError']> = ({ kind, step = '', message, detail = '' }) => {
+  console.warn('[grid]', kind, step, message, detail)
+  showHostToast(message, ToastType.ERROR)
+}
+
+const onFieldRemoved: NonNullable<GridRuntime['onFieldRemoved']> = ({ name, droppedWrites }) => {
+  if (droppedWrites <= 0) return
+  showHostToast(translate('memo.database.field.removed.toast', { name, count: droppedWrites }))
+}
+
+async function loadContacts() {
+  if (isGridMockMode()) return MOCK_CONTACTS
+  if (!getContacts().length) await requestContacts()
+  return getContacts().map(({ id, label, avatar }) => ({ id, name: label, avatarUrl: avatar || undefined }))
+}

@@ -1,0 +1,23 @@
+/** What a popover stands beside: an element, or a place in a canvas that scrolls by itself. */
+export interface PopoverAnchor {
+  el?: HTMLElement | null
+  /** In viewport pixels; null when the place is gone or out of sight. */
+  rect(): AnchorRect | null
+  /** Calls the listener whenever the place may have moved. */
+  subscribe?(listener: () => void): () => void
+}
+
+export interface AnchorRect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export function elementAnchor(el: HTMLElement): PopoverAnchor {
+  return { el, rect: () => (el.isConnected ? el.getBoundingClientRect() : null) }
+}
+
+export function staticAnchor(rect: AnchorRect): PopoverAnchor {
+  return { rect: () => rect }
+}

@@ -1,0 +1,145 @@
+import type {
+  Cells,
+  CellValue,
+  createTableHandle,
+  FieldChanges,
+  Filter,
+  GridField,
+  GridSession,
+  NewField,
+  RowInitMode,
+  RowTimeline,
+  ViewGroup,
+  ViewQuery,
+  ViewSort,
+  ViewTarget,
+} from '../core/index.ts'
+import type { PopoverAnchor } from './popovers/popoverAnchor.ts'
+
+declare module '../core/runtime.ts' {
+  interface GridRuntime {
+    /** The panels that the grid asks for. The native app draws its own. */
+    panels?: GridPanels
+    /** Binds the host's commands to a mounted table, until the returned function is called. */
+    bindTable?(handle: GridTableHandle): () => void
+    openLink?(url: string): void
+    /** Absent where no file can be saved. */
+    saveFile?(file: ExportFile): void
+    rowInitialization?(localId: string): RowInitMode | undefined
+    rowDragEnabled?: boolean
+    viewManagement?: boolean
+    /** The host's menu of views, in place of the page's tabs. */
+    openViewMenu?(request: ViewMenuRequest): ClosePanel
+    onEditingChange?(isEditing: boolean): void
+    onOpenSettled?(opened: { tableId: string; pending: number }): void
+    /** Asks each open cell editor to finish before the host takes the table's writes over. Gives what ends it. */
+    registerRecoveryEdit?(session: GridSession, finish: () => boolean): () => void
+    /** A mounted table takes a new session when it changes. */
+    readonly recoverySessionKey?: string
+    subscribeLifecycle?(listener: () => void): () => void
+  }
+}
+
+export type ClosePanel = () => void
+
+/** A mounted table, as the host's commands see it. */
+export type GridTableHandle = ReturnType<typeof createTableHandle> & { newRow?(): void }
+
+export interface ExportFile {
+  name: string
+  mime: string
+  content: string
+}
+
+export interface GridPanels {
+  /** The kinds of cell values, by `FieldTypeSpec.input`, that `valueInput` takes. */
+  valueInputKinds: readonly string[]
+  valueInput?(request: ValueInputRequest): ClosePanel | undefined
+  rowDetail?(request: RowDetailRequest): ClosePanel
+  rowMenu?(request: RowMenuRequest): ClosePanel
+  addField?(request: AddFieldRequest): ClosePanel
+  fieldEdit?(request: FieldEditRequest): ClosePanel
+  sort?(request: ViewPanelRequest<readonly ViewSort[]>): ClosePanel
+  filter?(request: ViewPanelRequest<Filter | null> & { tableId: string }): ClosePanel
+  group?(request: ViewPanelRequest<readonly ViewGroup[]>): ClosePanel
+  /** Whether filters are shown as chips that open their own editors. */
+  chipStyleFilter?: boolean
+}
+
+export interface ValueInputRequest {
+  kind: string
+  anchor: PopoverAnchor
+  tableId: string
+  rowId: string
+  field: GridField
+  /** The cell's stored value when the panel opens. */
+  current: CellValue
+  getCurrent?(): CellValue
+  readonly?: boolean
+  canEdit?(): boolean
+  subscribe?(listener: () => void): () => void
+  /** The panel shows something that the cell shows too, such as an upload. */
+  onPanelStateChange?(): void
+  onSubmit(value: CellValue): Promise<void> | void
+}
+
+export interface RowDetailRequest {
+  tableId: string
+  tableName?: string
+  anchor: PopoverAnchor
+  /** Absent for a row that doesn't exist yet. */
+  rowId?: string
+  fields: readonly GridField[]
+  getFields?(): readonly GridField[]
+  values: Cells
+  canEdit?(): boolean
+  canPrev: boolean
+  canNext: boolean
+  onSubmit(values: Cells): Promise<void> | void
+  /** Gives the id of the new option. */
+  onCreateOption?(fieldId: string, name: string): Promise<string | undefined>
+  onDelete?(): void
+  onNavigate?(direction: 'prev' | 'next'): void
+  loadHistory?(page: { pageCursor?: string }): Promise<RowTimeline>
+}
+
+export interface RowMenuRequest {
+  anchor: PopoverAnchor
+  onDelete(): void
+  onOpenDetail?(): void
+}
+
+export interface AddFieldRequest {
+  anchor: PopoverAnchor
+  onSubmit(field: NewField): void
+}
+
+export interface FieldEditRequest {
+  anchor: PopoverAnchor
+  field: GridField
+  siblings: readonly GridField[]
+  /** Why the field's type can't change. */
+  changeTypeBlocked?: string
+  onSubmit(changes: FieldChanges): void
+  onDelete?(): void
+  onInsertField?(side: 'before' | 'after'): void
+}
+
+export interface ViewPanelRequest<Value> {
+  anchor: PopoverAnchor
+  fields: readonly GridField[]
+  value: Value
+  onChange(value: Value): void
+}
+
+export interface ViewMenuRequest {
+  session: GridSession
+  activeViewId?: string
+  activeTarget?: ViewTarget
+  applyTarget?(target: ViewTarget): void
+  canWrite(): boolean
+  readonly: boolean
+  config: ViewQuery
+  apply(query: ViewQuery): void
+  onClosed(): void
+}
