@@ -126,27 +126,41 @@ export const MEMO_ACTIONS = {
 
 export type ActionName = keyof typeof MEMO_ACTIONS | keyof FeatureActions
 
+type ValueOf<Name extends ActionName> = Name extends keyof FeatureActions
+  ? FeatureActions[Name] extends MemoAction<infer Value>
+    ? Value
+    : never
+  : string
+
 /** An action of the basic editor or of a feature. */
 export function memoAction(name: ActionName): MemoAction {
-  if (name in MEMO_ACTIONS) return MEMO_ACTIONS[name as keyof typeof MEMO_ACTIONS]
-  for (const { actions } of registeredFeatures()) {
-    const action = actions?.[name as keyof FeatureActions]
-    if (action) return action
-  }
-  throw new Error(`No feature has the action ${name}`)
+  const action = findAction(name)
+  if (!action) throw new Error(`No feature has the action ${name}`)
+  return action
 }
 
-export function canRunAction(editor: Editor, name: ActionName, value?: string): boolean {
-  const { isAllowed, run } = memoAction(name)
-  if (editor.isDestroyed || !editor.isEditable || isAllowed?.(editor) === false) return false
-  return run(editor.can().chain(), value).run() || tryOut(editor, chain => run(chain, value))
+/** The same by a name that no registered feature may know. */
+export function findAction(name: string): MemoAction | undefined {
+  if (Object.hasOwn(MEMO_ACTIONS, name)) return MEMO_ACTIONS[name as keyof typeof MEMO_ACTIONS]
+  const feature = registeredFeatures().find(({ actions }) => actions && Object.hasOwn(actions, name))
+  return feature?.actions?.[name as keyof FeatureActions] as MemoAction | undefined
+}
+
+export function canRunAction<Name extends ActionName>(
+  editor: Editor,
+  name: Name,
+  value?: ValueOf<Name>,
+): boolean {
+  const { isAllowed, run, forReaders } = memoAction(name) as MemoAction<ValueOf<Name>>
+  if (editor.isDestroyed || !(editor.isEditable || forReaders) || isAllowed?.(editor) === false) return false
+  return !run || run(editor.can().chain(), value).run() || dryRun(editor, chain => run(chain, value))
 }
 
 /**
- * Does it to a change that is thrown away. The framework's own test doesn't see that a heading can come into a list, and
- * a list item become a heading, once they are plain lines.
+ * Runs the chain on a transaction that is never dispatched. Tiptap's can() applies no steps, so it rejects chains whose
+ * later commands depend on earlier ones.
  */
-function tryOut(editor: Editor, run: (chain: ChainedCommands) => ChainedCommands): boolean {
+function dryRun(editor: Editor, run: (chain: ChainedCommands) => ChainedCommands): boolean {
   return editor.commands.command(({ tr, chain }) => {
     tr.setMeta('preventDispatch', true)
     return run(chain()).run()
@@ -154,7 +168,14 @@ function tryOut(editor: Editor, run: (chain: ChainedCommands) => ChainedCommands
 }
 
 /** Does it at the selection and goes on writing there. Answers false and changes nothing where it can't be done. */
-export function runAction(editor: Editor, name: ActionName, value?: string): boolean {
+export function runAction<Name extends ActionName>(
+  editor: Editor,
+  name: Name,
+  value?: ValueOf<Name>,
+): boolean {
   if (!canRunAction(editor, name, value)) return false
-  return asOneStep(editor, () => memoAction(name).run(editor.chain().focus(), value).run())
+  const { run, request } = memoAction(name) as MemoAction<ValueOf<Name>>
+  if (run && !asOneStep(editor, () => run(editor.chain().focus(), value).run())) return false
+  request?.(editor)
+  return true
 }

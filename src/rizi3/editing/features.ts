@@ -1,6 +1,6 @@
 import type { ChainedCommands, Editor, Extensions } from '@tiptap/core'
 import type { LucideIcon } from 'lucide-react'
-import type { ComponentType } from 'react'
+import type { ComponentType, RefObject } from 'react'
 import type * as Y from 'yjs'
 import type { ToolbarCommand } from '../shell/bus/hostEvents.ts'
 
@@ -34,22 +34,42 @@ export interface KitOptions {}
 export interface FeatureActions {}
 
 /** Something that a user can do to a memo. Toolbars, menus, shortcuts and the host's buttons all read this record. */
-export interface MemoAction {
+export interface MemoAction<Value = string> {
   /** The text key of its name. */
   text: string
   icon: LucideIcon
   /** What forbids it here although the schema would allow it. */
   isAllowed?(editor: Editor): boolean
-  /** Adds its commands to a chain. Colours take a value, and none to remove them. */
-  run(chain: ChainedCommands, value?: string): ChainedCommands
+  /**
+   * Adds its commands to a chain. Colours take a value, and none to remove them. `canRunAction` tries the chain on a
+   * transaction that it discards, so this must do nothing but change the document.
+   */
+  run?(chain: ChainedCommands, value?: Value): ChainedCommands
+  /** Asks the host for something or opens a picker, once `run` has changed the document. */
+  request?(editor: Editor): void
+  /** Also for users who may only read, such as copying. */
+  forReaders?: boolean
 }
 
 export type HostCommand = (editor: Editor, payload: ToolbarCommand['payload']) => void
 
-export type FramePlace = 'beforeText' | 'afterText' | 'besideText'
+export type FramePlace =
+  /** In the text column. */
+  | 'beforeText'
+  | 'afterText'
+  /** Beside the text column, and scrolls with it: the comments. */
+  | 'comments'
+  /** Around the page: what floats, such as menus. */
+  | 'besideText'
+  /** The same, where there is a pointer and the memo isn't blocked by content of a newer version. */
+  | 'hoverTools'
 
 export interface FrameProps {
   editor: Editor
+  /** The element that scrolls the text. In the native app the page itself scrolls. */
+  scroller: RefObject<HTMLElement | null>
+  /** The text column around the editor. */
+  column: RefObject<HTMLElement | null>
 }
 
 export interface FeaturePage {

@@ -18,7 +18,10 @@ import { followMinHeight } from './services/minHeight.ts'
 export function startHost(): () => void {
   console.log('[rizi3] start', maskedText(getPlatformSnapshot()))
   nameLanguageOfPage()
-  if (Platform.isEmbedded()) return watchHostLanguage()
+  if (Platform.isEmbedded()) {
+    void requestContacts()
+    return watchHostLanguage()
+  }
 
   const isInFrame = window.parent !== window
   OrvikBridge.getInstance({ iframe: { autoResize: isInFrame } })

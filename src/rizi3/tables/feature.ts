@@ -7,7 +7,7 @@ import { SharedTable } from './sharedTable.ts'
 
 declare module '../editing/features.ts' {
   interface FeatureActions {
-    table: MemoAction
+    table: MemoAction<{ rows?: number; cols?: number; withHeaderRow?: boolean }>
   }
 }
 
@@ -37,7 +37,8 @@ export const tables: Feature = {
       text: 'editor.table.label',
       icon: TableIcon,
       isAllowed: editor => 'table' in editor.schema.nodes && !editor.isActive('table'),
-      run: chain => chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true }),
+      run: (chain, size) =>
+        chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true, ...size }),
     },
   },
   hostCommands: { 'editor.insert.table': editor => void runAction(editor, 'table') },

@@ -3,7 +3,7 @@ import { type FramePlace, type FrameProps, registeredFeatures } from '../../edit
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 
 /** What the features put at one place around the text. Each loads by itself, and one that fails takes nothing along. */
-export function FramePart({ place, editor }: FrameProps & { place: FramePlace }) {
+export function FramePart({ place, ...props }: FrameProps & { place: FramePlace }) {
   return registeredFeatures().map(({ frame }, index) => {
     const Part = frame?.[place]
     if (!Part) return null
@@ -11,7 +11,7 @@ export function FramePart({ place, editor }: FrameProps & { place: FramePlace })
       // biome-ignore lint/suspicious/noArrayIndexKey: the list of features never changes
       <ErrorBoundary key={index} fallback={null} reportType="MemoFramePartFailed">
         <Suspense>
-          <Part editor={editor} />
+          <Part {...props} />
         </Suspense>
       </ErrorBoundary>
     )
