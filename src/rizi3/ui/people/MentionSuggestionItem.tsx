@@ -29,7 +29,7 @@ export function MentionSuggestionItem({ person, isSelected, onClick }: MentionSu
       className={`mention-suggestion-item ${isSelected ? 'mention-suggestion-item--selected' : ''}`}
       onClick={() => onClick(person)}
     >
-      <Avatar name={person.label} picture={person.avatar} size={24} decorative />
+      <Avatar name={person.label} src={person.avatar} size={24} decorative />
       <span className="mention-suggestion-item__name">{person.label}</span>
     </div>
   )
