@@ -50,13 +50,22 @@ export function commandPanel(
   }
 
   const panel = make('section', { className: 'commands', onclick: markAll }, [
-    ...Object.entries(groups).map(([title, buttons]) =>
-      make('fieldset', {}, [make('legend', { textContent: title }), ...buttons.map(draw)]),
-    ),
+    ...Object.entries(groups).map(([title, buttons]) => group(title, buttons.map(draw))),
     ...(send ? [form] : []),
   ])
   markAll()
   return panel
+}
+
+/** A group that stays folded or open wherever the panel is shown again. */
+function group(title: string, buttons: HTMLElement[]): HTMLElement {
+  const key = `panel-group:${title}`
+  const element = make('details', { open: localStorage.getItem(key) !== 'closed' }, [
+    make('summary', { textContent: title }),
+    make('div', {}, buttons),
+  ])
+  element.ontoggle = () => localStorage.setItem(key, element.open ? 'open' : 'closed')
+  return element
 }
 
 function parsed(text: string): Params | undefined {

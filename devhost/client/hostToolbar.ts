@@ -1,99 +1,76 @@
 import './hostToolbar.css'
-import { Table } from 'lucide-react'
+import type { LucideIcon } from 'lucide-react'
 import { createElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import type { ContainerSelection, EditorSelectionPayload } from '../../src/rizi3/collab/selectionReport.ts'
 import { MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
 import { i18n } from '../../src/rizi3/shell/i18n.ts'
 import { Icon } from '../../src/rizi3/ui/Icon.tsx'
+import type { Send, ToolbarButton } from '../feature.ts'
+import { features } from '../features/index.ts'
 import { make } from './make.ts'
 import type { MemoAddress } from './memoAddress.ts'
 
-type Send = (command: string, payload?: object) => void
+type ReportedState = NonNullable<ToolbarButton['state']>
 
-/** The host draws its own buttons. Those of features can't be read here: their records load the editor's styles. */
-const DRAWN = { ...MEMO_ACTIONS, table: { text: 'editor.table.label', icon: Table } }
+/** Whether the selection report has a state: a field of its own on the web, a word of `formatStyle` in the native app. */
+const reports = (selection: EditorSelectionPayload, [web, app = web]: ReportedState): boolean =>
+  'formatStyle' in selection && !(web in selection)
+    ? selection.formatStyle.includes(app)
+    : Boolean((selection as ContainerSelection)[web])
 
-type ActionName = keyof typeof DRAWN
+type Details = Pick<ToolbarButton, 'payload' | 'state' | 'isPossible'>
 
-interface ToolbarButton {
-  action: ActionName
-  command: string
-  payload?: object
-  /** What the selection report calls it: on the web, and where that differs, in the native app. */
-  state?: readonly [web: keyof ContainerSelection, app?: string]
+const button = (action: keyof typeof MEMO_ACTIONS, command: string, details?: Details): ToolbarButton => {
+  const { text, icon } = MEMO_ACTIONS[action]
+  return { text, icon, command, ...details }
 }
+
+const heading = (action: keyof typeof MEMO_ACTIONS, level: number, state: keyof ContainerSelection) =>
+  button(action, 'editor.block.heading', { payload: { level }, state: [state] })
+
+const list = (type: 'taskList' | 'bulletList' | 'orderedList', inApp?: string) =>
+  button(type, 'editor.list.toggle', { payload: { type }, state: [type, inApp] })
+
+const alignment = (action: 'alignLeft' | 'alignCenter' | 'alignRight', align: string, inApp: string) =>
+  button(action, 'editor.align.set', { payload: { align }, state: [action, inApp] })
+
+const whenReported = (state: keyof ContainerSelection): Details => ({
+  isPossible: selection => reports(selection, [state]),
+})
 
 const BUTTONS: readonly (readonly ToolbarButton[])[] = [
   [
-    { action: 'undo', command: 'editor.history.undo' },
-    { action: 'redo', command: 'editor.history.redo' },
+    button('undo', 'editor.history.undo', whenReported('undo')),
+    button('redo', 'editor.history.redo', whenReported('redo')),
   ],
   [
-    { action: 'heading1', command: 'editor.block.heading', payload: { level: 1 }, state: ['h1'] },
-    { action: 'heading2', command: 'editor.block.heading', payload: { level: 2 }, state: ['h2'] },
-    { action: 'heading3', command: 'editor.block.heading', payload: { level: 3 }, state: ['h3'] },
-    { action: 'text', command: 'editor.block.heading', payload: { level: 0 }, state: ['paragraph'] },
+    heading('heading1', 1, 'h1'),
+    heading('heading2', 2, 'h2'),
+    heading('heading3', 3, 'h3'),
+    heading('text', 0, 'paragraph'),
   ],
   [
-    { action: 'bold', command: 'editor.text.bold', state: ['bold'] },
-    { action: 'italic', command: 'editor.text.italic', state: ['italic'] },
-    { action: 'underline', command: 'editor.text.underline', state: ['underline'] },
-    { action: 'strike', command: 'editor.text.strike', state: ['strike'] },
+    button('bold', 'editor.text.bold', { state: ['bold'] }),
+    button('italic', 'editor.text.italic', { state: ['italic'] }),
+    button('underline', 'editor.text.underline', { state: ['underline'] }),
+    button('strike', 'editor.text.strike', { state: ['strike'] }),
+  ],
+  [list('taskList'), list('bulletList', 'bullet'), list('orderedList', 'ordered')],
+  [
+    alignment('alignLeft', 'left', 'justifyLeft'),
+    alignment('alignCenter', 'center', 'justifyCenter'),
+    alignment('alignRight', 'right', 'justifyRight'),
+    button('outdent', 'editor.indent.adjust', { payload: { delta: -1 }, ...whenReported('outdent') }),
+    button('indent', 'editor.indent.adjust', { payload: { delta: 1 }, ...whenReported('indent') }),
   ],
   [
-    {
-      action: 'taskList',
-      command: 'editor.list.toggle',
-      payload: { type: 'taskList' },
-      state: ['taskList'],
-    },
-    {
-      action: 'bulletList',
-      command: 'editor.list.toggle',
-      payload: { type: 'bulletList' },
-      state: ['bulletList', 'bullet'],
-    },
-    {
-      action: 'orderedList',
-      command: 'editor.list.toggle',
-      payload: { type: 'orderedList' },
-      state: ['orderedList', 'ordered'],
-    },
+    button('blockquote', 'editor.block.quote', { state: ['blockquote'] }),
+    button('codeBlock', 'editor.block.code'),
+    button('divider', 'editor.block.horizontalRule', { state: ['horizontalRule'] }),
   ],
-  [
-    {
-      action: 'alignLeft',
-      command: 'editor.align.set',
-      payload: { align: 'left' },
-      state: ['alignLeft', 'justifyLeft'],
-    },
-    {
-      action: 'alignCenter',
-      command: 'editor.align.set',
-      payload: { align: 'center' },
-      state: ['alignCenter', 'justifyCenter'],
-    },
-    {
-      action: 'alignRight',
-      command: 'editor.align.set',
-      payload: { align: 'right' },
-      state: ['alignRight', 'justifyRight'],
-    },
-    { action: 'outdent', command: 'editor.indent.adjust', payload: { delta: -1 } },
-    { action: 'indent', command: 'editor.indent.adjust', payload: { delta: 1 } },
-  ],
-  [
-    { action: 'blockquote', command: 'editor.block.quote', state: ['blockquote'] },
-    { action: 'codeBlock', command: 'editor.block.code' },
-    { action: 'divider', command: 'editor.block.horizontalRule', state: ['horizontalRule'] },
-    { action: 'table', command: 'editor.insert.table' },
-  ],
+  ...features.flatMap(({ toolbar }) => (toolbar ? [toolbar] : [])),
 ]
-
-/** Of these, the editor tells whether they can be done now. */
-const isReported = (action: ActionName) =>
-  action === 'undo' || action === 'redo' || action === 'indent' || action === 'outdent'
 
 /** Where the editor gets a colour, `none` takes it away. */
 const COLORS = ['none', '#d1433f', '#c77a12', '#2f7d4f', '#2f6fb5', '#8a5cb8']
@@ -101,8 +78,8 @@ const HIGHLIGHTS = ['none', '#fbd9d7', '#fdecc8', '#d5efdd', '#d6e6f7', '#e8dcf5
 
 /** The host's own toolbar for an open memo. It sends the commands and shows what the editor tells of the selection. */
 export function hostToolbar(language: MemoAddress['language'], send: Send) {
-  const labelOf = (action: ActionName) => i18n.t(DRAWN[action].text, { lng: language })
-  const icon = (action: ActionName) => renderToStaticMarkup(createElement(Icon, { icon: DRAWN[action].icon }))
+  const labelOf = (text: string) => i18n.t(text, { lng: language })
+  const draw = (icon: LucideIcon) => renderToStaticMarkup(createElement(Icon, { icon }))
 
   const buttons = new Map<HTMLElement, ToolbarButton>()
   const groups = BUTTONS.map(group =>
@@ -110,9 +87,9 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
       'span',
       {},
       group.map(button => {
-        const { action, command, payload = {} } = button
-        const element = make('button', { title: labelOf(action), ariaLabel: labelOf(action) })
-        element.innerHTML = icon(action)
+        const { text, icon, command, payload = {} } = button
+        const element = make('button', { title: labelOf(text), ariaLabel: labelOf(text) })
+        element.innerHTML = draw(icon)
         element.onclick = () => send(command, payload)
         buttons.set(element, button)
         return element
@@ -120,9 +97,10 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
     ),
   )
 
-  const colors = (action: ActionName, command: string, choices: readonly string[]) => {
-    const opener = make('summary', { title: labelOf(action), ariaLabel: labelOf(action) })
-    opener.innerHTML = icon(action)
+  const colors = (action: 'textColor' | 'highlight', command: string, choices: readonly string[]) => {
+    const { text, icon } = MEMO_ACTIONS[action]
+    const opener = make('summary', { title: labelOf(text), ariaLabel: labelOf(text) })
+    opener.innerHTML = draw(icon)
     const swatches = choices.map(color => {
       const swatch = make('button', { title: color, ariaLabel: color })
       swatch.style.background = color
@@ -150,14 +128,9 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
     element,
     /** Takes the editor's report of the selection. */
     show(selection: EditorSelectionPayload) {
-      const says = (web: keyof ContainerSelection, app: string = web) =>
-        'formatStyle' in selection && !(web in selection)
-          ? selection.formatStyle.includes(app)
-          : Boolean((selection as ContainerSelection)[web])
-      for (const [element, { action, state }] of buttons) {
-        if (state) element.ariaPressed = String(says(...state))
-        const isPossible = action === 'table' ? !selection.inTable : !isReported(action) || says(action)
-        element.toggleAttribute('disabled', !isPossible)
+      for (const [element, { state, isPossible }] of buttons) {
+        if (state) element.ariaPressed = String(reports(selection, state))
+        element.toggleAttribute('disabled', isPossible?.(selection) === false)
       }
     },
   }

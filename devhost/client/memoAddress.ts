@@ -12,7 +12,12 @@ export const VIEWS = {
 export const LANGUAGES = { en: 'English', zh: '中文', ja: '日本語' }
 
 /** The memo of an address that names none. */
-export const FIRST_MEMO = 'welcome'
+const FIRST_MEMO = 'sample'
+
+/** Whether a memo begins with one of every block and mark. */
+export const isSampleMemo = (memo: string) => memo.startsWith(FIRST_MEMO)
+
+export const newSampleMemo = () => `${FIRST_MEMO}-${Date.now().toString(36)}`
 
 /** Who has which memo open, and where. All of it stands in the address, so that a link is enough to be there. */
 export interface MemoAddress {

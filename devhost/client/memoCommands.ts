@@ -1,3 +1,4 @@
+import type { Send } from '../feature.ts'
 import { guest } from '../people.ts'
 import type { PanelButton } from './commandPanel.ts'
 import { LANGUAGES, type MemoAddress } from './memoAddress.ts'
@@ -5,7 +6,7 @@ import { LANGUAGES, type MemoAddress } from './memoAddress.ts'
 /** What the host and the server can do to an open memo. Each area of the editor adds the commands that it understands. */
 export function memoCommands(
   { memo, view, writers }: MemoAddress,
-  send: (command: string, payload?: unknown) => void,
+  send: Send,
 ): Record<string, readonly PanelButton[]> {
   const isWeb = view === 'web' || view === 'shadow'
   // The native app is asked for its language once, as the page starts.

@@ -1,5 +1,7 @@
 import { getEventTypeByCommandId } from '../../src/rizi3/shell/bus/commandRouting.ts'
 import { scopedEvent } from '../../src/rizi3/shell/container.ts'
+import type { Send } from '../feature.ts'
+import { features } from '../features/index.ts'
 import { avatarOf, guest, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
 import { hostSearch } from './hostSearch.ts'
@@ -32,11 +34,9 @@ export function openMemoFrame(
   const isWeb = view === 'web' || view === 'shadow'
   let configuration = firstConfiguration(address, person)
   if (person === guest) configuration = { ...configuration, ...ofPublicMemo(stateBase64) }
-  const toolbar = hostToolbar(language, (command, payload) => host.send(command, payload))
-  const search = hostSearch(
-    (command, payload) => host.send(command, payload),
-    () => host.page().editor,
-  )
+  const sendHere: Send = (command, payload) => host.send(command, payload)
+  const toolbar = hostToolbar(language, sendHere)
+  const search = hostSearch(sendHere, () => host.page().editor)
   const seat = make('div', { className: isWeb ? 'seat' : 'seat handheld' })
   if (person !== guest) seat.append(toolbar.element, search.element)
   stage.append(seat)
@@ -60,6 +60,7 @@ export function openMemoFrame(
       return undefined
     },
   }
+  for (const feature of features) Object.assign(answers, feature.answers?.(person, address, sendHere))
 
   const host = isWeb ? openOnTheWeb() : openInTheApp(view)
   return {

@@ -1,9 +1,11 @@
-import { welcome } from '../content/welcome.ts'
+import { samples } from '../content/samples.ts'
+import type { Send } from '../feature.ts'
+import { features } from '../features/index.ts'
 import type { MemoReport } from '../services/collaboration/server.ts'
 import { commandPanel } from './commandPanel.ts'
 import { divideRoom } from './divideRoom.ts'
 import { hostAnswers } from './hostAnswers.ts'
-import { FIRST_MEMO, readMemoAddress } from './memoAddress.ts'
+import { isSampleMemo, readMemoAddress } from './memoAddress.ts'
 import { memoCommands } from './memoCommands.ts'
 import { openMemoFrame } from './memoFrame.ts'
 import { memoSettings } from './memoSettings.ts'
@@ -15,11 +17,15 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   const stateBase64 = await readMemo(address.memo)
   const { writers } = address
   const log = trafficLog()
-  const sendToAll = (command: string, payload?: unknown) => {
+  const sendToAll: Send = (command, payload) => {
     for (const page of pages) page.send(command, payload)
   }
-  const panel = commandPanel(memoCommands(address, sendToAll), (command, params) =>
-    sendToAll(String(command), params),
+  const ofFeatures = features.flatMap(({ title, buttons }) =>
+    buttons ? [[title, buttons(address, sendToAll)]] : [],
+  )
+  const panel = commandPanel(
+    { ...memoCommands(address, sendToAll), ...Object.fromEntries(ofFeatures) },
+    (command, params) => sendToAll(String(command), params),
   )
   const answers = hostAnswers(sendToAll)
   const stage = divideRoom(room, [memoSettings(address), panel, answers.element, log.element])
@@ -37,11 +43,12 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   }
 }
 
-/** The memo as the server has it. The first one is written when it is opened for the first time. */
+/** The memo as the server has it. A sample memo is written when it is opened for the first time. */
 async function readMemo(memo: string): Promise<string> {
   const server = `/collaboration/${encodeURIComponent(memo)}`
   const read = async (response: Response) => ((await response.json()) as MemoReport).stateBase64
   const stateBase64 = await read(await fetch(server))
-  if (stateBase64 || memo !== FIRST_MEMO) return stateBase64
-  return read(await fetch(`${server}/seed`, { method: 'POST', body: JSON.stringify({ content: welcome }) }))
+  if (stateBase64 || !isSampleMemo(memo)) return stateBase64
+  const content = samples.flatMap(sample => sample.content)
+  return read(await fetch(`${server}/seed`, { method: 'POST', body: JSON.stringify({ content }) }))
 }

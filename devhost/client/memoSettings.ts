@@ -1,6 +1,6 @@
 import { guest, people } from '../people.ts'
 import { make } from './make.ts'
-import { LANGUAGES, type MemoAddress, VIEWS, writeMemoAddress } from './memoAddress.ts'
+import { LANGUAGES, type MemoAddress, newSampleMemo, VIEWS, writeMemoAddress } from './memoAddress.ts'
 
 /** Which memo is open, for whom, and where. A change goes to the address and opens the memo anew. */
 export function memoSettings(address: MemoAddress): HTMLElement {
@@ -13,6 +13,11 @@ export function memoSettings(address: MemoAddress): HTMLElement {
 
   return make('section', { className: 'settings' }, [
     make('label', { className: 'whole' }, ['Memo', memo]),
+    make('button', {
+      className: 'whole',
+      textContent: 'New sample memo',
+      onclick: () => go({ memo: newSampleMemo() }),
+    }),
     make('label', {}, ['Host', choice(VIEWS, address.view, view => go({ view }))]),
     make('label', {}, ['Language', choice(LANGUAGES, address.language, language => go({ language }))]),
     make(

@@ -1,17 +1,9 @@
 import * as Y from 'yjs'
+import type { ContentNode } from '../../../src/rizi3/editing/content/sample.ts'
 
-type Attributes = Record<string, string | number | boolean | object | null>
+type Attributes = NonNullable<ContentNode['attrs']>
 
-/** A block or text as the editor writes it to JSON. Any type may stand in it, also one that no build knows yet. */
-export interface ContentNode {
-  type: string
-  attrs?: Attributes
-  content?: readonly ContentNode[]
-  text?: string
-  marks?: readonly { type: string; attrs?: Attributes }[]
-}
-
-/** Appends blocks to a memo's shared document. */
+/** Appends blocks to a memo's Y.Doc. Any type may stand among them, also one that no build knows yet. */
 export function appendContent(memo: Y.Doc, blocks: readonly ContentNode[]) {
   memo.getXmlFragment('default').push(blocks.map(sharedElement))
 }

@@ -2,9 +2,10 @@ import type { IncomingMessage } from 'node:http'
 import { type Connection, type Document, Hocuspocus } from '@hocuspocus/server'
 import type { WebSocket } from 'ws'
 import * as Y from 'yjs'
+import type { ContentNode } from '../../../src/rizi3/editing/content/sample.ts'
 import { personOfToken } from '../../people.ts'
 import { createArchive, type Version } from './archive.ts'
-import { appendContent, type ContentNode } from './content.ts'
+import { appendContent } from './content.ts'
 import { type Holdable, Link } from './link.ts'
 
 /** How the server treats the people of one memo. */

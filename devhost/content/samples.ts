@@ -1,0 +1,6 @@
+import type { Sample } from '../../src/rizi3/editing/content/sample.ts'
+import { basics } from '../../src/rizi3/kits/sample.ts'
+import { tables } from '../../src/rizi3/tables/sample.ts'
+
+/** What each feature shows in the sample memo and expects in the all-blocks test, one line each, in the memo's order. */
+export const samples: readonly Sample[] = [basics, tables]

@@ -1,0 +1,5 @@
+import type { HostFeature } from '../feature.ts'
+import { tables } from './tables.ts'
+
+/** Each feature's part of the room "Memo", one line each, in the order of the panel. */
+export const features: readonly HostFeature[] = [tables]
