@@ -20,6 +20,7 @@ export function setEditorEditable(editor: Editor | null | undefined, editable: b
     console.error('[setEditorEditable] 设置可编辑状态时出错:', error)
     return false
   }
+  editor.emit('editableChange')
   const repaired = ensureBlockIds(editor)
   if (repaired) console.log('[setEditorEditable] ids added:', repaired)
   return editor.isEditable === wanted

@@ -1,0 +1,40 @@
+import type { Editor, Range } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
+import { foldedSectionAt } from '../../editing/headings/foldState.ts'
+import { asOneStep } from '../../editing/yjs/asOneStep.ts'
+
+/** The block that begins at a position, together with what a folded heading hides below it. */
+export function getBlockRange(editor: Editor, position: number, extend = true): Range | null {
+  if (editor.isDestroyed) return null
+  const { state } = editor
+  if (!(position >= 0 && position <= state.doc.content.size)) return null
+  const node = state.doc.nodeAt(position)
+  if (!node?.isBlock) return null
+  const to = position + node.nodeSize
+  const section = extend && node.type.name === 'heading' && foldedSectionAt(state, position)
+  return { from: position, to: section ? section.to : to }
+}
+
+/** Deletes whole blocks. Where a memo, cell or column would be left without any, an empty line takes their place. */
+export function deleteBlocks(transaction: Transaction, { from, to }: Range): Transaction {
+  const { parent } = transaction.doc.resolve(from)
+  const first = transaction.doc.resolve(from).index()
+  const last = transaction.doc.resolve(to).index()
+  const line = parent.canReplace(first, last) ? null : parent.type.contentMatch.defaultType?.createAndFill()
+  return line ? transaction.replaceWith(from, to, line) : transaction.delete(from, to)
+}
+
+/** Deletes the block at a position, as a step of its own in the history. Answers whether it did. */
+export function deleteBlockAt(
+  editor: Editor,
+  position: number,
+  isAllowed: () => boolean = () => true,
+  meta?: string,
+): boolean {
+  const range = getBlockRange(editor, position, false)
+  if (!range || !editor.isEditable || !isAllowed()) return false
+  const transaction = deleteBlocks(editor.state.tr, range).scrollIntoView()
+  if (meta) transaction.setMeta(meta, true)
+  asOneStep(editor, () => editor.view.dispatch(transaction))
+  return true
+}

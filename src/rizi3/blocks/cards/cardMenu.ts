@@ -1,0 +1,246 @@
+import type { Editor } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
+import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { isQuickMode, usesNativeCardMenu } from '../../shell/config/modes.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { hasEditRight } from '../../shell/editRight.ts'
+import { translate } from '../../shell/i18n.ts'
+import { createLongPressTracker } from '../../ui/touch/createLongPressTracker.ts'
+import { isCommentableBlockType } from '../actions/blockTypes.ts'
+import {
+  type CardToolbarDescriptor,
+  describeCardToolbar,
+  followCardContext,
+  hasCardMenu,
+} from './cardCapabilities.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.card.actions': CardToolbarDescriptor
+  }
+}
+
+/** Marks the elements on which a long press opens the host's menu. */
+const MENU_CLASS = 'card-menu-longpress-host'
+
+const CONTROLS =
+  'input, textarea, select, button, a, [contenteditable="true"], [role="textbox"], [role="dialog"], [role="menu"]'
+
+type GetPos = () => number | undefined
+
+/** Has the host show the menu of a card. Answers with what was sent, or null for a card without a menu. */
+export function emitCardActions({ editor, card }: { editor: Editor; card: Element }) {
+  const descriptor = describeCardToolbar({ editor, card })
+  if (descriptor) hostBus.emit('editor.card.actions', descriptor)
+  return descriptor
+}
+
+/** Selects a card and has the host show its menu. */
+export function openCardMenu(editor: Editor, getPos: GetPos, card: Element) {
+  if (editor.isDestroyed) return
+  const position = getPos()
+  const node = position === undefined ? null : editor.state.doc.nodeAt(position)
+  if (node && NodeSelection.isSelectable(node))
+    editor.view.dispatch(editor.state.tr.setSelection(NodeSelection.create(editor.state.doc, position!)))
+  emitCardActions({ editor, card })
+}
+
+interface LongPressOptions {
+  /** Asked when a finger comes down. */
+  isAllowed(): boolean
+  /** Where in the card it may begin, as a selector. */
+  include?: string
+  exclude?: string
+  /** The controls in the card on which it may begin. It doesn't on others. */
+  allowControls?: string
+  onLongPress(): void
+}
+
+/** Calls back when one finger rests on a card, whose click and scrolling then go nowhere. Returns what ends it. */
+export function listenForLongPress(card: HTMLElement, options: LongPressOptions): () => void {
+  const { include, exclude = '[data-native-menu-ignore]', allowControls } = options
+  const tracker = createLongPressTracker(() => {
+    hasFired = options.isAllowed()
+    if (hasFired) options.onLongPress()
+  })
+  let hasFired = false
+
+  const within = (target: Element, selector: string) => {
+    const found = target.closest(selector)
+    return found && found !== card && card.contains(found) ? found : null
+  }
+  function mayBegin({ touches, target }: TouchEvent): boolean {
+    if (touches.length !== 1 || !(target instanceof Element) || !options.isAllowed()) return false
+    if (include && target !== card && !within(target, include)) return false
+    if (within(target, exclude)) return false
+    const control = within(target, CONTROLS)
+    return !control || Boolean(allowControls && control.matches(allowControls))
+  }
+
+  const ends = new AbortController()
+  const listen = (
+    name: string,
+    listener: (event: never) => void,
+    { on = card as EventTarget, ...settings }: AddEventListenerOptions & { on?: EventTarget } = {},
+  ) =>
+    on.addEventListener(name, listener as EventListener, { capture: true, signal: ends.signal, ...settings })
+
+  const begin = (event: TouchEvent) => {
+    hasFired = false
+    tracker.consumeClick()
+    tracker.onTouchCancel()
+    if (mayBegin(event)) tracker.onTouchStart(event)
+  }
+  const move = (event: TouchEvent) => {
+    if (event.touches.length > 1) tracker.onTouchCancel()
+    else tracker.onTouchMove(event)
+  }
+  listen('touchstart', begin, { passive: true })
+  listen('touchmove', move, { passive: true })
+  listen(
+    'touchend',
+    (event: TouchEvent) => {
+      if (hasFired) event.stopPropagation()
+      tracker.onTouchEnd(event)
+    },
+    { passive: false },
+  )
+  listen('touchcancel', tracker.onTouchCancel)
+  listen('scroll', tracker.onTouchCancel, { on: card.ownerDocument })
+  listen('click', (event: MouseEvent) => {
+    if (!tracker.consumeClick()) return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+  // The web view's own menu would cancel the touch.
+  listen('contextmenu', (event: MouseEvent) => {
+    if (options.isAllowed()) event.preventDefault()
+  })
+  return () => {
+    tracker.dispose()
+    ends.abort()
+  }
+}
+
+export interface CardMenuHostOptions extends Pick<LongPressOptions, 'include' | 'exclude' | 'allowControls'> {
+  editor: Editor
+  getPos: GetPos
+  /** The card's outer element. */
+  card: HTMLElement
+  nodeType: string
+  /** Whether the card has a menu now. Without it, the rule that most cards share. */
+  isEnabled?(): boolean
+}
+
+/** Lets a long press on a card open the host's menu, where the host draws such menus. Returns what ends it. */
+export function attachCardMenuHost({
+  editor,
+  getPos,
+  card,
+  nodeType,
+  isEnabled = () => isCardMenuHost(editor, nodeType),
+  ...places
+}: CardMenuHostOptions): () => void {
+  const before = card.getAttribute('data-block-toolbar')
+  card.setAttribute('data-block-toolbar', nodeType)
+  const mark = () => card.classList.toggle(MENU_CLASS, isEnabled())
+  mark()
+  const ends = [
+    followCardContext(editor, mark),
+    listenForLongPress(card, {
+      ...places,
+      isAllowed: () => !editor.isDestroyed && isEnabled() && describeCardToolbar({ editor, card }) !== null,
+      onLongPress: () => openCardMenu(editor, getPos, card),
+    }),
+  ]
+  return () => {
+    card.classList.remove(MENU_CLASS)
+    if (before === null) card.removeAttribute('data-block-toolbar')
+    else card.setAttribute('data-block-toolbar', before)
+    for (const end of ends) end()
+  }
+}
+
+/** The rule by which most cards have a menu of the host. */
+export function isCardMenuHost(editor: Editor, nodeType: string): boolean {
+  if (!usesNativeCardMenu() || isQuickMode()) return false
+  if (editor.isEditable && hasEditRight(getHostProps())) return true
+  const { compatBlocked } = useEditorStore.getState()
+  return isCommentableBlockType(nodeType) && isCommentAvailable(editor) && !compatBlocked
+}
+
+/** The button with three dots that opens a card's menu. */
+export function CardMoreButton(onTrigger: () => void): { el: HTMLButtonElement; destroy(): void } {
+  const el = document.createElement('button')
+  el.type = 'button'
+  el.className = 'card-more-btn'
+  el.setAttribute('data-export-exclude', '')
+  el.setAttribute('aria-label', translate('common.more.label'))
+  el.innerHTML = `<svg width="14" height="14" viewBox="0 0 14 14" fill="currentColor" aria-hidden="true">${[
+    2.5, 7, 11.5,
+  ]
+    .map(x => `<circle cx="${x}" cy="7" r="1"/>`)
+    .join('')}</svg>`
+  // The editor keeps its selection and focus.
+  el.onmousedown = event => event.preventDefault()
+  el.onclick = event => {
+    event.preventDefault()
+    event.stopPropagation()
+    onTrigger()
+  }
+  return { el, destroy: () => el.remove() }
+}
+
+interface AttachedCardMenu {
+  attached: boolean
+  trigger(): void
+  destroy(): void
+}
+
+/** Gives a card the host's menu: a button with three dots and, when asked for, a long press. */
+export function attachCardMenu(options: {
+  editor: Editor
+  getPos: GetPos
+  /** The card's outer element, which describes it to the host. */
+  card: HTMLElement
+  /** The element that gets the button and the touches. */
+  host: HTMLElement
+  nodeType: string
+  longPress: boolean
+}): AttachedCardMenu {
+  const { editor, getPos, card, host, nodeType, longPress } = options
+  if (!usesNativeCardMenu()) return { attached: false, trigger() {}, destroy() {} }
+
+  let isEnded = false
+  const hasMenu = () =>
+    !isEnded &&
+    !editor.isDestroyed &&
+    hasCardMenu({
+      nodeType,
+      editable: editor.isEditable,
+      commentAvailable: isCommentAvailable(editor),
+    })
+  const trigger = () => {
+    if (hasMenu()) openCardMenu(editor, getPos, card)
+  }
+  const more = CardMoreButton(trigger)
+  const refresh = () => {
+    more.el.hidden = !hasMenu()
+    host.classList.toggle(MENU_CLASS, hasMenu())
+  }
+  host.append(more.el)
+  refresh()
+  const ends = [more.destroy, followCardContext(editor, refresh)]
+  if (longPress) ends.push(listenForLongPress(host, { isAllowed: hasMenu, onLongPress: trigger }))
+  return {
+    attached: true,
+    trigger,
+    destroy() {
+      isEnded = true
+      host.classList.remove(MENU_CLASS)
+      for (const end of ends.splice(0)) end()
+    },
+  }
+}

@@ -1,0 +1,16 @@
+import type { Feature } from '../../editing/features.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { ReadOnlySelectAllCopy } from '../actions/readOnlySelectAllCopy.ts'
+import { listenCardCommands } from './cardCommands.ts'
+import cardStyles from './cards.css?inline'
+
+addStyles(cardStyles, 'blocks')
+
+/** What all cards share: the host's card menu, and copying from a memo that can only be read. */
+export const cards: Feature = {
+  extensions: {
+    document: () => [ReadOnlySelectAllCopy],
+    display: ({ selectable = true }) => (selectable ? [ReadOnlySelectAllCopy] : []),
+  },
+  companions: { cardCommands: ({ editor }) => listenCardCommands(editor) },
+}

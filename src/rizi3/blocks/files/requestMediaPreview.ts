@@ -1,0 +1,67 @@
+import type { FileKind } from '../../../common/getFileKind.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { Platform } from '../../shell/platform.ts'
+
+/** The host's numbers for kinds of media. */
+export const MEDIA_TYPE = { image: 2, video: 3, audio: 4, file: 5 } as const
+
+export interface MediaEntry {
+  url: string
+  fileName: string
+  thumbnailUrl?: string
+  expireTime: number | string
+  fileId: string
+  type: number
+  fileSize: number
+}
+
+/** Several pictures or a film to look at, or one file to open or save. */
+export type MediaPreview =
+  | { index: number; type: number; mediaList: readonly MediaEntry[] }
+  | {
+      action: 'preview' | 'download'
+      url: string
+      fileType: FileKind
+      fileName: string
+      expireTime: number
+      fileId: string
+      type: number
+    }
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.media.preview': MediaPreview
+    'editor.card.preview': object
+    'editor.file.preview': object
+  }
+}
+
+/** Has the host show media, or save a file. */
+export function requestMediaPreview(preview: MediaPreview) {
+  hostBus.emit('editor.media.preview', preview)
+}
+
+export interface Attachment {
+  url: string
+  type: FileKind
+  name: string
+  thumbnail?: string
+  id?: string
+  size?: number
+}
+
+/** Has the host open or save what is attached to a comment or a cell. The native app plays films and sound itself. */
+export function requestAttachmentPreview(attachment: Attachment, action: 'preview' | 'download') {
+  const { url, type, name: fileName, thumbnail = '', id: fileId = '', size = 0 } = attachment
+  const isPlayed = Platform.isApp() && action === 'preview' && url !== ''
+  if (isPlayed && type === 'video') {
+    const entry = { url, fileName, thumbnailUrl: thumbnail, expireTime: 0, fileId, type: 3, fileSize: size }
+    requestMediaPreview({ index: 0, type: 3, mediaList: [entry] })
+  } else if (isPlayed && type === 'audio') {
+    const sound = { fileName, fileId, type: 4, url, size: String(size), isPlaying: true }
+    hostBus.emit('editor.card.preview', { expireTime: '', ...sound })
+  } else {
+    const common = { url, fileName, fileId, expireTime: 0 }
+    requestMediaPreview({ action, fileType: type, type: MEDIA_TYPE[type], ...common })
+  }
+}

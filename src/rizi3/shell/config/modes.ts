@@ -1,0 +1,22 @@
+import { useEditorStore } from '../editorStore.ts'
+import { Platform } from '../platform.ts'
+import { getHostProps, useHostProps } from './hostConfiguration.ts'
+
+/** Whether the host draws the menus of cards itself. It gets what a card offers, and sends commands back. */
+export function usesNativeCardMenu(): boolean {
+  return Platform.isApp()
+}
+
+/** Whether the memo is only a first draft in a small window. */
+export function isQuickMode(): boolean {
+  return getHostProps()?.editMode === 'quickCreate'
+}
+
+export function useIsQuickMode(): boolean {
+  return useHostProps()?.editMode === 'quickCreate'
+}
+
+/** The server's id of the open memo; empty while it has none. */
+export function getCurrentMemoId(): string {
+  return useEditorStore.getState().documentId || getHostProps()?.documentId || ''
+}

@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react'
+import { findScrollContainer } from './findScrollContainer.ts'
+
+/** How far outside of what is visible something counts as near. */
+const MARGIN = '800px 0px'
+/** Some web views never report: then everything counts as near, after so many ms. */
+const LONGEST_SILENCE = 3000
+
+const listeners = new WeakMap<Element, (isNear: boolean) => void>()
+let observer: IntersectionObserver | undefined
+let observedRoot: Element | null = null
+
+/** Tells whether an element is near what the user sees, and whenever that changes, until the returned function is called. */
+export function watchNearViewport(element: Element, changed: (isNear: boolean) => void): () => void {
+  const shared = sharedObserver()
+  if (!shared) {
+    changed(true)
+    return () => {}
+  }
+  const timer = setTimeout(() => changed(true), LONGEST_SILENCE)
+  listeners.set(element, isNear => {
+    // An editor is built outside of the page.
+    if (!isNear && !element.isConnected) return
+    clearTimeout(timer)
+    changed(isNear)
+  })
+  shared.observe(element)
+  return () => {
+    clearTimeout(timer)
+    shared.unobserve(element)
+    listeners.delete(element)
+  }
+}
+
+/** Whether an element is near what the user sees. */
+export function useNearViewport(element: Element | null | undefined): boolean {
+  const [isNear, setNear] = useState(() => typeof IntersectionObserver === 'undefined')
+  useEffect(() => (element ? watchNearViewport(element, setNear) : undefined), [element])
+  return isNear
+}
+
+function sharedObserver(): IntersectionObserver | undefined {
+  if (typeof IntersectionObserver === 'undefined') return undefined
+  const root = findScrollContainer({ requireOverflow: false })
+  if (observer && root === observedRoot) return observer
+  observedRoot = root
+  try {
+    observer = new IntersectionObserver(report, {
+      root,
+      rootMargin: MARGIN,
+      // The memo scrolls inside the page, where the root's margin doesn't reach.
+      scrollMargin: MARGIN,
+    } as IntersectionObserverInit)
+  } catch (error) {
+    console.warn('[nearViewport] IntersectionObserver', error)
+    observer = undefined
+  }
+  return observer
+}
+
+function report(entries: IntersectionObserverEntry[]) {
+  for (const { target, isIntersecting } of entries) listeners.get(target)?.(isIntersecting)
+}
