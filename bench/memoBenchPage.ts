@@ -8,7 +8,6 @@ import { base64ToBytes, bytesToBase64 } from '../src/common/base64.ts'
 import { startCompanions } from '../src/rizi3/app/editor/companions.ts'
 import { createMemoEditor } from '../src/rizi3/app/editor/createMemoEditor.ts'
 import { assembleEditorStore } from '../src/rizi3/app/editor/memoOpening.ts'
-import { crossedMovesIn } from '../src/rizi3/collab/binding/moves/crossedMoves.ts'
 import { startSaveReports } from '../src/rizi3/collab/saving/documentAttachManager.ts'
 import { foldPluginKey } from '../src/rizi3/editing/headings/foldState.ts'
 import { buildHeadingOutline } from '../src/rizi3/editing/headings/headingOutline.ts'
@@ -156,7 +155,6 @@ export async function measureMemo(): Promise<Record<Kind, Times>> {
     const letter = nextLetter.get(open)!()
     const { memo, editor } = openedBy.get(open)!
     return timeOf(() => {
-      if (open === openWhole) crossedMovesIn(memo).receive(letter)
       Y.applyUpdate(memo, letter, 'somebody else')
       void editor.view.dom.offsetHeight
     })

@@ -3,7 +3,6 @@ import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { createPageEditor } from '../app/editor/createPageEditor.ts'
-import { crossedMovesIn } from '../collab/binding/moves/crossedMoves.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import documentStyles from '../editing/document.css?inline'
 import { presenceIn } from '../editing/yjs/sharedDocument.ts'
@@ -40,17 +39,13 @@ export function openSharedMemo(people: number, content?: string) {
   })
 
   function synchronise() {
-    // Repairs of crossed moves can cross too, and everybody hears of theirs in the third round.
-    for (const copy of [...copies, ...copies, ...copies]) exchange(copy)
+    // In the second round, those who came first hear of the others.
+    for (const copy of [...copies, ...copies]) exchange(copy)
   }
 
   /** One copy hears what the server knows, and tells it what is new. */
   function exchange(copy: Y.Doc) {
-    const moves = crossedMovesIn(copy)
-    const news = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
-    moves.compare(Y.decodeStateVector(Y.encodeStateVector(server)))
-    moves.receive(news)
-    Y.applyUpdate(copy, news, 'other')
+    Y.applyUpdate(copy, Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy)), 'other')
     Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
   }
   return { editors, copies, synchronise, exchange }

@@ -1,5 +1,4 @@
 import * as Y from 'yjs'
-import { crossedMovesIn } from '../../collab/binding/moves/crossedMoves.ts'
 import { buildConnectionConfig, type MissingForConnection } from '../../collab/connection/connectionConfig.ts'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
@@ -31,8 +30,6 @@ const opening: MemoOpening = {
 
     useEditorStore.setState(memo)
     if (docLocalId) recordLocalId(yDoc, docLocalId)
-    // Before the draft comes in: what it has moved away is needed when others have written there meanwhile.
-    crossedMovesIn(yDoc)
     // Before anybody listens: for each change that is heard, the document encodes what it holds.
     const isOurs = applyHostState(yDoc, props)
     if (!connection) return documentAttachManager.attach(docLocalId, yDoc, null)

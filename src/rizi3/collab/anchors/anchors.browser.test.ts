@@ -74,17 +74,6 @@ test.each([
   }
 })
 
-test('a comment stays on its words when two people split the line behind it and both undo that', () => {
-  const { editors, copies, exchange, synchronise } = openSharedMemo(2, '<p data-id="line">one two</p>')
-  const anchor = comment(editors[0], 'one')
-  for (const { state, view } of editors) view.dispatch(state.tr.split(4))
-  editors[0].commands.undo()
-  for (const copy of copies.toReversed()) exchange(copy)
-  editors[1].commands.undo()
-  synchronise()
-  expect(editors.map(editor => getAnchorQuote(editor, anchor))).toEqual(['one', 'one'])
-})
-
 const CARDS = '<p>one</p><hr data-id="line"><p>two</p><pre data-id="code"><code>three</code></pre>'
 
 test('a comment holds whole blocks by their id, and text between them as text', () => {

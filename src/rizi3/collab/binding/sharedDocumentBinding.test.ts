@@ -124,14 +124,20 @@ test('a table cell that two people emptied together stays, with one empty line',
   expect(new Set(documents.map(xmlOf)).size).toBe(1)
 })
 
-test('a line break before or behind a text leaves the text alone, for whoever writes in it', () => {
-  const document = memoWith(p(text('kept')))
+test('what arrives while the editor is made read-only stays in the memo', () => {
+  const document = new Y.Doc()
   const editor = open(document)
-  const line = document.getXmlFragment('default').get(0) as Y.XmlElement
-  const kept = line.get(0)
-  for (const place of [1, 6]) editor.dispatch(editor.state.tr.insert(place, schema.nodes.hardBreak.create()))
-  expect(line.toArray().indexOf(kept)).toBe(1)
-  expect(line.length).toBe(3)
+  // As the guard's setEditable does: a view update before the editor has rendered the change.
+  onUnknownType(document, () => editor.dispatch(editor.state.tr))
+  const server = memoWith(
+    { ...p(text('one')), attrs: { weather: 'calm' } },
+    { type: 'hologram' },
+    p(text('two')),
+  )
+  exchange(document, server)
+  expect(xmlOf(document)).toBe(xmlOf(server))
+  expect(xmlOf(document)).toContain('one')
+  expect(editor.state.doc.textContent).toBe('onetwo')
 })
 
 test('an emoji that was replaced by a similar one comes back whole', () => {

@@ -1,8 +1,7 @@
 import { Collaboration } from '@tiptap/extension-collaboration'
-import type { Node, Schema } from '@tiptap/pm/model'
+import type { Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import {
-  getRelativeSelection,
   type ProsemirrorBinding,
   ySyncPlugin,
   ySyncPluginKey,
@@ -11,12 +10,10 @@ import {
 } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
 import { historyOf } from './history.ts'
-import { keepCaretWithItsLetter } from './keepCaretWithItsLetter.ts'
-import { crossedMovesIn } from './moves/crossedMoves.ts'
+import { keepCaretInText } from './keepCaretInText.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
-import { writeNodeToSharedElement } from './writeToSharedDocument.ts'
 
 /**
  * Binds an editor to a memo's shared document, both ways. What a newer build wrote stays whole: types that this build
@@ -32,8 +29,6 @@ export function sharedDocumentBinding(document: Y.Doc) {
 
 /** The editor plugins behind `sharedDocumentBinding`, in their order. */
 export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
-  // Moves are recorded also while there is no connection.
-  crossedMovesIn(document)
   const content = document.getXmlFragment('default')
   const sync = ySyncPlugin(content, {
     onInvalidContent() {
@@ -47,7 +42,7 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
     // Stands before the binding, which must not meet newer content unprepared.
     new Plugin({
       view(view) {
-        writeByBlock(ySyncPluginKey.getState(view.state)!.binding)
+        blockWriteBack(ySyncPluginKey.getState(view.state)!.binding)
         return { destroy: watchForNewerContent(content, schema) }
       },
       filterTransaction: transaction =>
@@ -58,7 +53,7 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
     }),
     sync,
     new Plugin({
-      view: view => ({ destroy: keepCaretWithItsLetter(ySyncPluginKey.getState(view.state)!.binding) }),
+      view: view => ({ destroy: keepCaretInText(ySyncPluginKey.getState(view.state)!.binding) }),
     }),
     history,
     // What an input rule replaced comes back with one undo, without the text typed before it.
@@ -72,21 +67,12 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
 }
 
 /**
- * Replaces how the published binding writes a local change. It compares neighbouring blocks by their content, so that
- * dragging a block can rewrite others, and two words typed at once into such a block end up as one torn one.
+ * Keeps y-tiptap from writing while the document holds types that this build lacks. It writes the editor's document at
+ * every view update, and the first one comes before the editor has rendered what arrived.
  */
-function writeByBlock(binding: ProsemirrorBinding) {
-  const inner = binding as unknown as { hasSharedContent: boolean }
-  // It would also join neighbouring texts while it shows them, in changes that nobody could tell to be a move.
-  Object.defineProperty(binding, 'pendingTextMerges', { get: () => [], set() {}, configurable: true })
-  binding._prosemirrorChanged = (doc: Node) => {
-    const { state } = binding.prosemirrorView!
-    const { snapshot, prevSnapshot } = ySyncPluginKey.getState(state)!
-    if (binding.invalidContentError || snapshot || prevSnapshot) return
-    binding.doc.transact(() => {
-      writeNodeToSharedElement(binding.type, doc, binding)
-      inner.hasSharedContent ||= binding.type.length > 0
-      binding.beforeTransactionSelection = getRelativeSelection(binding, state)
-    }, ySyncPluginKey)
+function blockWriteBack(binding: ProsemirrorBinding) {
+  const write = binding._prosemirrorChanged
+  binding._prosemirrorChanged = doc => {
+    if (!isWriteBackBlocked(binding.doc)) write.call(binding, doc)
   }
 }

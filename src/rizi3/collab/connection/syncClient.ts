@@ -1,14 +1,6 @@
-import {
-  HocuspocusProvider,
-  type HocuspocusProviderConfiguration,
-  HocuspocusProviderWebsocket,
-  MessageType,
-  WebSocketStatus,
-} from '@hocuspocus/provider'
-import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
-import * as Y from 'yjs'
+import { HocuspocusProvider, HocuspocusProviderWebsocket, WebSocketStatus } from '@hocuspocus/provider'
+import type * as Y from 'yjs'
 import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
-import { type CrossedMoves, crossedMovesIn } from '../binding/moves/crossedMoves.ts'
 
 interface SyncClientOptions {
   address: string
@@ -24,7 +16,7 @@ interface SyncClientOptions {
 
 /** Makes the client that keeps a document the same as the server's, over a socket of its own. */
 export function createSyncClient(options: SyncClientOptions): HocuspocusProvider {
-  const client = new SyncClient({
+  const client = new HocuspocusProvider({
     websocketProvider: new SyncSocket({
       url: options.address,
       autoConnect: !options.deferred,
@@ -59,61 +51,6 @@ export function isOnline(client: HocuspocusProvider): boolean {
 class SyncSocket extends HocuspocusProviderWebsocket {
   override send(message: unknown) {
     if (this.webSocket?.readyState === WebSocket.OPEN) super.send(message)
-  }
-}
-
-/** The sync messages, by their second number. Both sides ask for what they lack; then they tell each change. */
-const QUESTION = 0
-const ANSWER = 1
-const CHANGE = 2
-
-/**
- * Lets the document mend what others and this person moved at the same time. For that, both sides must know a change whole
- * or not at all. After connecting, neither takes changes before the answer to its question, which holds them all: of one
- * that builds on something unknown, only the deletions would be done.
- */
-class SyncClient extends HocuspocusProvider {
-  private readonly moves: CrossedMoves
-  private hasAsked = false
-  private hasAnswered = true
-
-  constructor(configuration: HocuspocusProviderConfiguration & { document: Y.Doc }) {
-    // Hears of each change before the client does.
-    const moves = crossedMovesIn(configuration.document)
-    super(configuration)
-    this.moves = moves
-  }
-
-  override async onOpen(event: Event) {
-    this.hasAsked = true
-    this.hasAnswered = false
-    await super.onOpen(event)
-  }
-
-  override onClose() {
-    this.hasAnswered = true
-    super.onClose()
-  }
-
-  override onMessage(event: MessageEvent) {
-    const message = createDecoder(new Uint8Array(event.data))
-    readVarString(message)
-    if (readVarUint(message) === MessageType.Sync) {
-      const kind = readVarUint(message)
-      if (kind === CHANGE && this.hasAsked) return
-      const content = readVarUint8Array(message)
-      if (kind === QUESTION)
-        this.moves.compare(Y.decodeStateVector(content), this.authorizedScope !== 'readonly')
-      else this.moves.receive(content)
-      if (kind === QUESTION) this.hasAnswered = true
-      if (kind === ANSWER) this.hasAsked = false
-    }
-    super.onMessage(event)
-  }
-
-  override documentUpdateHandler(update: Uint8Array, origin: unknown) {
-    if (origin === this || !this.hasAnswered) return
-    super.documentUpdateHandler(update, origin)
   }
 }
 

@@ -4,7 +4,7 @@ import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import * as Y from 'yjs'
+import type * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sections, seen } from '../../testing/testSections.ts'
@@ -117,25 +117,6 @@ test('what is shown below a folded section stays so when its last block comes tw
   expect(seen(anna)).toEqual(['A', 'b', 'a'])
 })
 
-test.each([
-  ['as they are', ''],
-  ['with more of them', 'y'],
-])(
-  'words that a person sees stay in sight when a crossing move wins and takes them %s',
-  async (_how, more) => {
-    const { editors, copies, exchange } = openSharedMemo(2, sections('1 A', 'a', '1 B', 'x'))
-    // Of two who move the same words at once, the first of these wins.
-    const [mei, anna] = editors
-    edit(mei, 'move', 3, 2, '')
-    if (more) edit(mei, 'type', 2, 0, more)
-    exchange(copies[0])
-    edit(anna, 'join', 3, 0, '')
-    await click(anna, 'A')
-    exchange(copies[1])
-    expect(seen(anna)).toEqual(['A', `${more}x`, 'B'])
-  },
-)
-
 test('a folded heading without an id takes in nothing when it gets one', async () => {
   const editor = openMemo('<h1>A</h1><p>a</p><h1>B</h1><p>b</p>')
   await userEvent.click(editor.view.dom.querySelector('.richkit-heading-fold')!)
@@ -164,7 +145,7 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
     to: fc.nat(20),
   })
   fc.assert(
-    fc.property(fc.array(act, { minLength: 5, maxLength: 30, size: 'max' }), fc.boolean(), (acts, mends) => {
+    fc.property(fc.array(act, { minLength: 5, maxLength: 30, size: 'max' }), acts => {
       // Every word is one letter, so that no edit can make another one of it.
       const { editors, copies, exchange } = openSharedMemo(
         2,
@@ -173,14 +154,11 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
       let nextWord = 0x5000
       for (const { who, what, at, to } of acts) {
         const editor = editors[who]
-        // Until crossed moves are mended a word may stand twice; either one may go then.
+        // A word that two people moved at once stands twice, and either one may go.
         const twice: string[] = editor.state.doc.textContent.match(/(.)(?=.*\1)/g) ?? []
         const before = wordsSeen(editor).filter(word => !twice.includes(word))
-        if (what === 'exchange') {
-          // Who only watches sees crossed moves before the writers have mended them.
-          if (mends) exchange(copies[who])
-          else Y.applyUpdate(copies[who], Y.encodeStateAsUpdate(copies[1 - who]), 'other')
-        } else if (what === 'fold') {
+        if (what === 'exchange') exchange(copies[who])
+        else if (what === 'fold') {
           const controls = editor.view.dom.querySelectorAll<HTMLElement>('.richkit-heading-fold')
           controls[at % controls.length]?.click()
           continue

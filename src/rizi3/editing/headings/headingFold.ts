@@ -1,8 +1,6 @@
 import { Extension } from '@tiptap/core'
-import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { Plugin } from '@tiptap/pm/state'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { arrivalIn } from '../yjs/arrivalIn.ts'
-import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import { enterBelowFold } from './foldKeys.ts'
 import {
   computeHiddenRanges,
@@ -35,9 +33,6 @@ export const HeadingFold = Extension.create<{ docKey: string | null }>({
 })
 
 export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState> {
-  /** What the person saw when the latest change began to arrive. */
-  let start: { arrival: unknown; seen: EditorState } | undefined
-
   return new Plugin<FoldState>({
     key: foldPluginKey,
     state: {
@@ -46,10 +41,8 @@ export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState
     },
     appendTransaction(transactions, before, state) {
       const fold = getFoldState(state)!
-      const arrival = transactions.some(comesFromSharedDocument) && arrivalIn(state)
-      if (!arrival || start?.arrival !== arrival) start = { arrival, seen: before }
       if (!fold.hidden.size) return null
-      const actions = unfoldsAfter(transactions, start.seen, state)
+      const actions = unfoldsAfter(transactions, before, state)
       const hidden = actions.length
         ? computeHiddenRanges(state.doc, actions.reduce<Folds>(reduceFoldState, fold))
         : fold.hidden

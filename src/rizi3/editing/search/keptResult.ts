@@ -1,8 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { getItem, type RelativePosition } from 'yjs'
-import { arrivalIn } from '../yjs/arrivalIn.ts'
+import { getItem, type RelativePosition, type Transaction as YTransaction } from 'yjs'
 import { findPlace, keepPlace, sharedTexts } from '../yjs/keptPlace.ts'
 import type { SearchResult } from './searchMatches.ts'
 
@@ -75,7 +74,7 @@ function mostAlike(old: Surroundings, doc: Node, written: readonly SearchResult[
 
 /** The results whose first letter came with the change that is arriving. */
 function arrivedAmong(results: readonly SearchResult[], state: EditorState, doc: Node): SearchResult[] {
-  const known = arrivalIn(state)?.beforeState
+  const known = currentYTransaction(state)?.beforeState
   if (!known) return []
   const arrived = new Set<number>()
   for (const { text, from } of sharedTexts(state, doc)) {
@@ -88,6 +87,11 @@ function arrivedAmong(results: readonly SearchResult[], state: EditorState, doc:
     }
   }
   return results.filter(({ from }) => arrived.has(from))
+}
+
+/** The Y.Transaction being applied to the editor. Reads the private Y.Doc._transactionCleanups: check when upgrading Yjs. */
+function currentYTransaction(state: EditorState): YTransaction | undefined {
+  return ySyncPluginKey.getState(state)?.doc._transactionCleanups[0]
 }
 
 /** Whether the letter that a place was kept by is gone, though the same text may stand elsewhere. */

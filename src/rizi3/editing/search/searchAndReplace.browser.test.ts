@@ -104,7 +104,6 @@ test.each<[string, (memo: Editor) => unknown]>([
 test.each<[string, string]>([
   ['the person moves its line', '0 move 1 4'],
   ['somebody joins its line and writes in it', '1 type 1 8, 1 join 1 0, 1 move 0 3'],
-  ['it is gone until crossed joins are mended', '1 join 2 0, 0 next 0 0, 0 join 3 0, 0 next 0 0'],
 ])('the search stays on its word when %s', (_what, history) => {
   const { editors, copies, exchange } = openSharedMemo(2, FISHES)
   const [reader] = editors

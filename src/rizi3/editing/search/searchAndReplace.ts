@@ -5,7 +5,6 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { revealFoldedPos, revealIn } from '../headings/revealFoldedPos.ts'
 import { scrollToPlace } from '../view/scrollToPlace.ts'
-import { arrivalIn } from '../yjs/arrivalIn.ts'
 import { asOneStep } from '../yjs/asOneStep.ts'
 import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import { findKept, followResult, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
@@ -135,15 +134,10 @@ function replace(
 function createSearchPlugin(): Plugin<SearchState> {
   /** The current result, as `keepResult` remembers it: somebody else's edit replaces the blocks around it. */
   let kept: KeptResult | null = null
-  /** The one that was current when the latest change began to arrive. */
-  let start: { arrival: unknown; kept: KeptResult | null } | undefined
 
   function indexAfter(transaction: Transaction, state: EditorState, results: readonly SearchResult[]) {
-    if (comesFromSharedDocument(transaction)) {
-      const arrival = arrivalIn(state)
-      if (!arrival || start?.arrival !== arrival) start = { arrival, kept }
-      return start.kept ? findKept(start.kept, state, transaction.doc, results) : 0
-    }
+    if (comesFromSharedDocument(transaction))
+      return kept ? findKept(kept, state, transaction.doc, results) : 0
     const search = searchKey.getState(state)!
     const current = search.results[search.resultIndex]
     return current ? followResult(current, transaction, results) : 0
