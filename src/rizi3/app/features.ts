@@ -1,9 +1,10 @@
 import { cards } from '../blocks/cards/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { tables } from '../tables/feature.ts'
+import { slashMenu } from '../tools/slashMenu/feature.ts'
 
 /**
  * Every feature of the memo editor, one line each. In each editor kit, the extensions stand in this order: of two
  * parse rules that match the same HTML the upper one wins, of two that bind the same key the lower one.
  */
-registerFeatures([cards, tables])
+registerFeatures([cards, tables, slashMenu])

@@ -19,5 +19,5 @@ export function isTablet(): boolean {
 
 /** Whether the page is a phone's: too narrow for columns side by side. */
 export function stacksColumns(props: HostProps | null): boolean {
-  return !hasHoverTools(props) && !isTablet()
+  return props !== null && !hasHoverTools(props) && !isTablet()
 }

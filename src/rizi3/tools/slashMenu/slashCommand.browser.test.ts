@@ -1,0 +1,63 @@
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { useSlashMenuStore } from './slashMenuStore.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const shown = () => useSlashMenuStore.getState().filteredList.map(({ key }) => key)
+
+test.each([
+  ['at the start of a paragraph', '<p>|</p>', '/h2', ['heading2']],
+  ['in a quote', '<blockquote><p>|</p></blockquote>', '/引号', ['blockquote']],
+  ['but not behind other text', '<p>a|</p>', '/h2', []],
+  ['nor in a heading', '<h1>|</h1>', '/h2', []],
+  ['nor in a list', '<ul><li><p>|</p></li></ul>', '/h2', []],
+  ['and not behind a blank', '<p>|</p>', '/usr bin', []],
+])('a typed slash opens the menu %s', async (_where, content, typed, items) => {
+  takeCaret(openMemo(content))
+  await userEvent.keyboard(typed)
+  expect(shown()).toEqual(items)
+})
+
+test.each([
+  [
+    'Enter puts the chosen block in place of the slash text',
+    '/quote{Enter}a',
+    '<blockquote><p>a|</p></blockquote>',
+  ],
+  ['the arrows go around the ends', '/h{ArrowUp}{ArrowDown}{ArrowDown}{Enter}a', '<h1>a|</h1>'],
+  ['Escape removes the slash text', '/h2{Escape}a', '<p>a|</p>'],
+  ['Enter without a match begins a new line', '/zzz{Enter}a', '<p>/zzz</p><p>a|</p>'],
+])('%s', async (_what, keys, expected) => {
+  const memo = takeCaret(openMemo('<p>|</p>'))
+  await userEvent.keyboard(keys)
+  expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(expected))))
+  expect(shown()).toEqual([])
+})
+
+test('a table has no header row, and none can be put into its cells', async () => {
+  const memo = takeCaret(openMemo('<p>|</p>'))
+  await userEvent.keyboard('/table{Enter}')
+  expect(memo.view.dom.querySelectorAll('td')).toHaveLength(9)
+  await userEvent.keyboard('/table')
+  expect(shown()).toEqual([])
+})
+
+test('what a colleague types beside a resting caret opens no menu, and leaves an open one as it is', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>/usr</p><p></p>')
+  const [mine, theirs] = editors
+  mine.commands.focus(5)
+  theirs.commands.insertContentAt(5, 'x')
+  synchronise()
+  expect(shown()).toEqual([])
+
+  mine.commands.focus('end')
+  await userEvent.keyboard('/h2')
+  theirs.commands.insertContentAt(1, 'more ')
+  synchronise()
+  expect(shown()).toEqual(['heading2'])
+  await userEvent.keyboard('{Enter}')
+  expect(mine.getHTML().replace(/ data-id="[^"]*"/g, '')).toBe('<p>more /usrx</p><h2></h2>')
+})
