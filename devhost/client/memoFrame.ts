@@ -43,7 +43,14 @@ export function openMemoFrame(
   const answers: Answers = {
     ...usualAnswers(person, language),
     'editor.upgrade.check': () => ({ code: 0, data: { hasUpdate: configuration.hasNewerBuild } }),
-    'editor.upgrade': () => ({ code: configuration.refusesUpgrades ? -1 : 0 }),
+    'editor.upgrade.check.request': () => {
+      host.send('editor.upgrade.check.response', { hasUpdate: configuration.hasNewerBuild })
+      return undefined
+    },
+    'editor.upgrade.request': () => {
+      host.send('editor.upgrade.response', { success: !configuration.refusesUpgrades })
+      return undefined
+    },
     'editor.package.switch': () =>
       configuration.refusesUpgrades ? { code: -1 } : { code: 0, data: { status: 'done' } },
     // It also comes when the right to write does.
@@ -102,7 +109,7 @@ export function openMemoFrame(
 
   function openInTheApp(device: Device) {
     const scroll = ({ top }: Fields) => {
-      page.view.scrollTo({ top: Number(top), behavior: 'smooth' })
+      page.view.scrollBy({ top: Number(top), behavior: 'smooth' })
       return undefined
     }
     const page = openNativeFrame(seat, {

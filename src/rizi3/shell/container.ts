@@ -45,15 +45,20 @@ export function scopedEvent(event: string, subApp = getSubAppName()): string {
 
 const WAIT_FOR_BUS = { interval: 100, most: 30 }
 
-/** Listens on the container's bus until the returned function is called. What names another sub-application is dropped. */
+/**
+ * Listens on the container's bus until the returned function is called. Of the events that all sub-applications share,
+ * those that name another one as their source are dropped. A scoped event is ours whoever sends it.
+ */
 export function listenInContainer(
   event: string,
   listener: (payload: unknown, reply?: ReplyCallback) => void,
 ): () => void {
   return withContainerBus(bus => {
+    const name = getSubAppName()
+    const isScoped = name !== undefined && event.endsWith(`:${name}`)
     const handler: typeof listener = (payload, reply) => {
       const source = (payload as { _source?: unknown } | null | undefined)?._source
-      if (!source || source === getSubAppName()) listener(payload, reply)
+      if (isScoped || !source || source === getSubAppName()) listener(payload, reply)
     }
     bus.on(event, handler)
     return () => bus.off(event, handler)

@@ -47,16 +47,15 @@ test('configuration and language follow the container that the editor lives in',
   const traces = [{ ...localStorage }, document.cookie, vi.mocked(console.log).mock.calls]
   expect(JSON.stringify(traces)).not.toContain('secret-1')
 
-  host.send('props:update:memo-1', { docLocalId: 'second' })
+  host.send('props:update:memo-1', { docLocalId: 'second', _source: 'desktop' })
   host.send('props:update:memo-2', { docLocalId: 'somebody else’s' })
-  host.send('props:update:memo-1', { docLocalId: 'somebody else’s', _source: 'memo-2' })
   host.send('host:lang-change', 'zh-CN')
   await expect.element(page.getByText('second 无法确认摘要状态。')).toBeVisible()
   expect(document.documentElement.lang).toBe('zh')
   expect(offline.syncGridOfflineScope).toHaveBeenCalledTimes(2)
 
   const current = getHostProps()
-  host.send('props:update:memo-1', { docLocalId: 'second', _sentAt: Date.now() })
+  host.send('props:update:memo-1', { docLocalId: 'second', _source: 'desktop', _sentAt: 7 })
   expect(getHostProps()).toBe(current)
 
   const reply = vi.fn()

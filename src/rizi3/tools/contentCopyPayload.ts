@@ -40,6 +40,7 @@ export function buildContentCopyPayload(
   }
 }
 
-function refused(code: EditorHostError['code']): ContentCopyPayload {
-  return { html: '', text: '', selectionOnly: false, ...failedReply(new EditorHostError(code)) }
+function refused(errorCode: EditorHostError['code']): ContentCopyPayload {
+  const reply = failedReply(new EditorHostError(errorCode))
+  return { html: '', text: '', selectionOnly: false, ...reply, errorCode }
 }

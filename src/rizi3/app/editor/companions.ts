@@ -11,7 +11,7 @@ import { offerSelfTests } from '../hostCommands/selfTests.ts'
 import { followStore } from './followStore.ts'
 import { fillMemo } from './initialContent.ts'
 import { reportPresence, showUser } from './presentPeople.ts'
-import { reportFocus, reportSelection } from './toolbarReports.ts'
+import { refuseFocus, reportFocus, reportSelection } from './toolbarReports.ts'
 
 /** Everything that runs beside an open editor, in the order in which it starts and ends. Those of features come behind. */
 const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
@@ -22,10 +22,11 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   placeholder: ({ editor }) => keepInvitation(editor),
   user: ({ document }) => showUser(document),
   presence: ({ editor, document }) => reportPresence(editor, document),
+  focusGrant: ({ editor }) => refuseFocus(editor),
   selection: ({ editor }) => reportSelection(editor),
   focus: ({ editor }) => reportFocus(editor),
   insertMedia: ({ editor }) =>
-    hostBus.on('editor.media.insert', ({ files }) => handleInsertMedia(editor, files)),
+    hostBus.on('editor.insert.file', ({ files }) => handleInsertMedia(editor, files)),
   initialContent: ({ editor, document }) => fillMemo(editor, document),
   height: followHeight,
 }

@@ -214,3 +214,13 @@ test('one failing end stops no other, and the editor ends last', () => {
   expect(order).toEqual(['bus', 'editor'])
   expect(warned).toHaveBeenCalledWith('[use-create-editor]', 'insertMedia', expect.any(Error))
 })
+
+test('while the host grants no writing, the focus stays out of the memo', () => {
+  const editor = open({ auth: 2 })
+  useEditorStore.setState({ editGranted: false })
+  editor.view.focus()
+  expect(editor.isFocused).toBe(false)
+  useEditorStore.setState({ editGranted: true })
+  editor.view.focus()
+  expect(editor.isFocused).toBe(true)
+})

@@ -1,7 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { reportSelectionChange } from '../../collab/selectionReport.ts'
+import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { followStore } from './followStore.ts'
 
@@ -34,6 +36,21 @@ export function reportSelection(editor: Editor): () => void {
     dom.removeEventListener('compositionend', reportWord)
     reportSelectionChange.cancel()
   }
+}
+
+/**
+ * Keeps the focus out of the memo while the host doesn't grant writing. In the native app the element isn't editable
+ * then, and a reader may focus it to select text.
+ */
+export function refuseFocus(editor: Editor): () => void {
+  const refuse = () => {
+    const { dom } = editor.view
+    if (useEditorStore.getState().editGranted || dom.contentEditable !== 'true') return
+    dom.blur()
+    clearEditorSelection(editor)
+  }
+  editor.on('focus', refuse)
+  return () => void editor.off('focus', refuse)
 }
 
 /** Between two fields the focus is nowhere for a moment; the host need not hear of that. */

@@ -18,7 +18,7 @@ export interface HostFile {
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
-    'editor.media.insert': { files?: HostFile[] }
+    'editor.insert.file': { files?: HostFile[] }
   }
 }
 

@@ -134,6 +134,14 @@ test('the host learns what is selected, and finds it again after others have wri
   expect(memo.view.dom.querySelector('.memo-flash')?.textContent).toMatch(/^one /)
 })
 
+test('a question whose payload has fields beside it is read from the payload', () => {
+  const memo = open()
+  memo.commands.setTextSelection({ from: 7, to: 14 })
+  const payload = { scope: 'selection', format: 'text' }
+  host.send('editor.ai.context.get.request', { payload, requestId: 'r', _sentAt: 7 })
+  expect(host.emitted.at(-1)?.payload).toMatchObject({ requestId: 'r', content: 'one two' })
+})
+
 test('a host that waits for a copy hears when there is no memo to copy', () => {
   open().destroy()
   host.emitted.length = 0
@@ -156,7 +164,7 @@ test('half a memo is never copied as if it were whole', () => {
   expect(copy()).toMatchObject({
     html: '',
     text: '',
-    degraded: true,
+    errorCode: 'E_DEGRADED',
     error: expect.stringMatching('E_DEGRADED'),
   })
   memo.commands.setTextSelection({ from: 7, to: 14 })

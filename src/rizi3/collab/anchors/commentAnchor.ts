@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import * as Y from 'yjs'
+import { isRecord } from '../../../common/isRecord.ts'
 import { findPlace, keepEnd, keepPlace } from '../../editing/yjs/keptPlace.ts'
 
 /** A place in a shared document, in the form in which it travels. */
@@ -101,10 +102,6 @@ function isName(value: unknown): boolean {
   return (
     isRecord(value) && [value.client, value.clock].every(part => Number.isInteger(part) && Number(part) >= 0)
   )
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
 }
 
 function toJSON(place: Y.RelativePosition): RelativePositionJSON {

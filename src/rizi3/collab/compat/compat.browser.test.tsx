@@ -85,15 +85,15 @@ test.each<[string, { code?: number; success?: boolean } | undefined, number]>([
   ['refuses with a number is told as such', { code: -1 }, 0],
   ['forgets is told as such', undefined, 30_000],
 ])('an update that the host %s', async (_what, reply, patience) => {
-  host.replies['editor.upgrade.check'] = { data: { hasUpdate: 'true' } }
-  if (reply) host.replies['editor.upgrade'] = reply
   const { getByRole } = await open({ type: 'hologram' })
+  host.send('editor.upgrade.check.response', { hasUpdate: true })
   await pass(1000)
   await getByRole('radio', { name: 'Update everything' }).click()
   await getByRole('button', { name: 'Continue' }).click()
-  const asked = host.emitted.find(({ event }) => event === 'editor.upgrade')
+  const asked = host.emitted.find(({ event }) => event === 'editor.upgrade.request')
   const unknownNode = { name: 'hologram', kind: 'node' }
   expect(asked?.payload).toMatchObject({ reason: 'unknown-node', scope: 'all', unknownNode })
+  if (reply) act(() => host.send('editor.upgrade.response', reply))
   await pass(patience)
   const dialog = getByRole('alertdialog')
   if (reply?.code === 0) return expect(dialog.query()).toBeNull()
@@ -108,12 +108,12 @@ test('whoever chose to go on reading is not led to an update by a late answer', 
   await pass(6000)
   await expect.element(getByRole('radio', { name: 'Update for this memo' })).not.toBeChecked()
   await getByRole('button', { name: 'Continue' }).click()
-  expect(host.emitted.some(({ event }) => event === 'editor.upgrade')).toBe(false)
+  expect(host.emitted.some(({ event }) => event === 'editor.upgrade.request')).toBe(false)
 })
 
 test('with the newest build it only says what is missing, and reports that once', async () => {
-  host.replies['editor.upgrade.check'] = { hasUpdate: false }
   const { getByRole } = await open({ type: 'hologram' })
+  host.send('editor.upgrade.check.response', { hasUpdate: false })
   await pass(1000)
   await expect.element(getByRole('alertdialog')).toHaveTextContent(/doesn't know: hologram/)
   expect(getByRole('radio').query()).toBeNull()

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isRecord } from '../../../common/isRecord.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import { MEMO_FORMAT_VERSION } from '../connection/connectionConfig.ts'
@@ -6,9 +7,25 @@ import { MEMO_FORMAT_VERSION } from '../connection/connectionConfig.ts'
 declare module '../../shell/bus/hostEvents.ts' {
   interface Asked {
     /** Whether the host has a newer build of this page. */
-    'editor.upgrade.check': { question: { version: string; versionNumber: string }; reply: unknown }
+    'editor.upgrade.check': { question: BuildVersion; reply: unknown }
+  }
+  interface ToHost {
+    'editor.upgrade.check.request': BuildVersion
+  }
+  interface ToPage {
+    'editor.upgrade.check.response': { hasUpdate?: unknown }
   }
 }
+
+interface BuildVersion {
+  version: string
+  versionNumber: string
+}
+
+const buildVersion = (): BuildVersion => ({
+  version: MEMO_FORMAT_VERSION,
+  versionNumber: String(import.meta.env.VITE_VERSION),
+})
 
 export interface UpgradeAvailability {
   state: 'checking' | 'has-update' | 'no-update'
@@ -22,7 +39,7 @@ const PATIENCE = 5000
 /** An answer that comes at once would make the dialog flicker. */
 const LEAST_CHECKING_TIME = 800
 
-/** Asks the host once whether a newer build exists. Any doubt counts as one. */
+/** Asks the host once whether a newer build exists. Any doubt counts as one. Only the native app replies to the question itself. */
 export function useUpgradeAvailability(): UpgradeAvailability {
   const [availability, setAvailability] = useState<UpgradeAvailability>({ state: 'checking' })
   useEffect(() => {
@@ -39,16 +56,21 @@ export function useUpgradeAvailability(): UpgradeAvailability {
       console.log('[VersionCompat] availability:', answer)
       timer = setTimeout(() => setAvailability(answer), start + LEAST_CHECKING_TIME - Date.now())
     }
-    void queryAppUpgradeAvailability().then(detail =>
-      settle({
-        state: detail.hasUpdate ? 'has-update' : 'no-update',
-        from: Platform.isApp() ? 'app' : 'host',
-        detail,
-      }),
-    )
+    let endWaiting = () => {}
+    if (Platform.isApp()) {
+      void queryAppUpgradeAvailability().then(detail =>
+        settle({ state: detail.hasUpdate ? 'has-update' : 'no-update', from: 'app', detail }),
+      )
+    } else {
+      endWaiting = hostBus.on('editor.upgrade.check.response', detail =>
+        settle({ state: detail.hasUpdate === false ? 'no-update' : 'has-update', from: 'host', detail }),
+      )
+      hostBus.emit('editor.upgrade.check.request', buildVersion())
+    }
     return () => {
       isOver = true
       clearTimeout(timer)
+      endWaiting()
     }
   }, [])
   return availability
@@ -62,11 +84,7 @@ interface ParsedReply {
 
 export async function queryAppUpgradeAvailability(): Promise<ParsedReply> {
   try {
-    const versionNumber = String(import.meta.env.VITE_VERSION)
-    const reply = await hostBus.emitAsync('editor.upgrade.check', {
-      version: MEMO_FORMAT_VERSION,
-      versionNumber,
-    })
+    const reply = await hostBus.emitAsync('editor.upgrade.check', buildVersion())
     return parseUpgradeAvailabilityReply(reply)
   } catch (error) {
     console.warn('[VersionCompat] the host cannot be asked', error)
@@ -86,8 +104,4 @@ export function parseUpgradeAvailabilityReply(reply: unknown): ParsedReply {
   if (said !== undefined) return { hasUpdate: String(said) === 'true', ...version, reason: 'app' }
   console.warn('[VersionCompat] reply not recognised:', reply)
   return { hasUpdate: true, ...version, reason: 'app:unrecognized' }
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
 }

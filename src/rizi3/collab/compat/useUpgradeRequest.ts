@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
+import { isRecord } from '../../../common/isRecord.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
 import { Platform } from '../../shell/platform.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
-import { isRecord } from './upgradeAvailability.ts'
 
 /** What gets the newer build: this memo alone, or everything. */
 export type UpgradeScope = 'current' | 'all'
@@ -12,10 +12,16 @@ declare module '../../shell/bus/hostEvents.ts' {
   interface Asked {
     /** Changes to a newer page that the app has, or will have. */
     'editor.package.switch': { question: object; reply: unknown }
-    'editor.upgrade': {
-      question: { reason: 'unknown-node'; scope: UpgradeScope; unknownNode: UnknownTypeInfo | null }
-      reply: unknown
+  }
+  interface ToHost {
+    'editor.upgrade.request': {
+      reason: 'unknown-node'
+      scope: UpgradeScope
+      unknownNode: UnknownTypeInfo | null
     }
+  }
+  interface ToPage {
+    'editor.upgrade.response': Record<string, unknown>
   }
 }
 
@@ -36,9 +42,11 @@ export function useUpgradeRequest(unknownNode: UnknownTypeInfo | null, onComplet
     const start = Date.now()
     let isOver = false
     const timer = setTimeout(() => finish(null, 'timeout'), PATIENCE)
+    let endWaiting = () => {}
     leave.current = () => {
       isOver = true
       clearTimeout(timer)
+      endWaiting()
     }
 
     function finish(result: unknown, failKind: 'timeout' | 'no_result') {
@@ -59,8 +67,12 @@ export function useUpgradeRequest(unknownNode: UnknownTypeInfo | null, onComplet
       })
     }
 
-    const request = Platform.isApp() ? requestAppPackageSwitch() : requestFromHost(scope, unknownNode)
-    void request.then(result => finish(result, 'no_result'))
+    if (Platform.isApp()) {
+      void requestAppPackageSwitch().then(result => finish(result, 'no_result'))
+    } else {
+      endWaiting = hostBus.on('editor.upgrade.response', reply => finish(isTakenUp(reply), 'no_result'))
+      hostBus.emit('editor.upgrade.request', { reason: 'unknown-node', scope, unknownNode })
+    }
   }
 
   return { upgrading, requestUpgrade, timedOut }
@@ -70,25 +82,18 @@ const SWITCH_RESULTS = ['done', 'skipped', 'busy'] as const
 
 /** Lets the native app change to a newer page. Null when it doesn't say that it will. */
 export async function requestAppPackageSwitch(): Promise<{ status: (typeof SWITCH_RESULTS)[number] } | null> {
-  const reply = await ask(() => hostBus.emitAsync('editor.package.switch', {}))
+  let reply: unknown
+  try {
+    reply = await hostBus.emitAsync('editor.package.switch', {})
+  } catch (error) {
+    console.warn('[VersionCompat] the host refused', error)
+  }
   const fields = isRecord(reply) && isRecord(reply.data) ? reply.data : reply
   const status = SWITCH_RESULTS.find(result => isRecord(fields) && fields.status === result)
   return status ? { status } : null
 }
 
-/** A host that takes the request up answers with a record that names no failure. */
-async function requestFromHost(scope: UpgradeScope, unknownNode: UnknownTypeInfo | null) {
-  const reply = await ask(() =>
-    hostBus.emitAsync('editor.upgrade', { reason: 'unknown-node', scope, unknownNode }),
-  )
-  return isRecord(reply) && reply.success !== false && !reply.error && !reply.code ? reply : null
-}
-
-async function ask(question: () => Promise<unknown>): Promise<unknown> {
-  try {
-    return await question()
-  } catch (error) {
-    console.warn('[VersionCompat] the host refused', error)
-    return null
-  }
+/** A web or desktop host takes the request up with a record that names no failure. */
+function isTakenUp(reply: unknown): boolean {
+  return isRecord(reply) && reply.success !== false && !reply.error && !reply.code
 }

@@ -4,7 +4,7 @@ import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
-    /** The app moves its own view: `top` counts in px from the beginning of the page. */
+    /** The app scrolls its web view: `top` is in px from the top of the viewport. */
     'editor.content.scroll.to': { top: number }
   }
 }
@@ -23,7 +23,8 @@ export function scrollToPlace(
     if (element instanceof Element) element.scrollIntoView({ behavior: 'smooth', block: edge })
     return
   }
-  // A page that is as high as its content, inside a view that scrolls, has no scroll of its own.
-  const top = view.coordsAtPos(position).top + window.scrollY
-  hostBus.emit('editor.content.scroll.to', { top: Math.max(0, top - MARGIN) })
+  const { top } = view.coordsAtPos(position)
+  if (top >= 0) hostBus.emit('editor.content.scroll.to', { top: Math.max(0, top - MARGIN) })
+  // The event can't name a place above the viewport. Only a page that scrolls by itself has one.
+  else window.scrollBy({ top: top - MARGIN, behavior: 'smooth' })
 }

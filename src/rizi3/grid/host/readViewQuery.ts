@@ -1,7 +1,6 @@
+import { isRecord } from '../../../common/isRecord.ts'
 import type { Filter, ViewGroup, ViewSort } from '../core/index.ts'
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /** A filter as a host sends it; null clears the filter, undefined means that it can't be read. */

@@ -1,4 +1,5 @@
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { isRecord } from '../../../common/isRecord.ts'
 import { getContainer, getSubAppName, listenInContainer } from '../container.ts'
 import type { HostEventBus, Listener } from './hostEvents.ts'
 import { readMessage } from './receivedMessage.ts'
@@ -31,6 +32,7 @@ export const EmbeddedHostBus: HostEventBus = {
 }
 
 function stamped(payload: unknown): unknown {
-  const isRecord = typeof payload === 'object' && payload !== null && !Array.isArray(payload)
-  return isRecord || payload === undefined ? { ...(payload as object), _source: getSubAppName() } : payload
+  return isRecord(payload) || payload === undefined
+    ? { ...(payload as object), _source: getSubAppName() }
+    : payload
 }

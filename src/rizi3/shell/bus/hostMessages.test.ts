@@ -37,8 +37,16 @@ test.each<[title: string, event: string, message: unknown, payload: unknown, req
     '1',
   ],
   ['native and empty', 'editor.ask', { id: '1', type: 0, cmdId: 'editor.ask' }, {}, '1'],
+  [
+    'native with its fields at the top',
+    'editor.editable',
+    { id: '1', type: 0, cmdId: 'editor.editable', a: 1 },
+    { a: 1 },
+    '1',
+  ],
   ['wrapped', 'editor.editable', { payload: { a: 1 }, _source: 'memo' }, { a: 1 }],
-  ['bare', 'editor.editable', { a: 1, payload: { b: 2 } }, { a: 1, payload: { b: 2 } }],
+  ['wrapped beside others', 'editor.ask', { payload: { a: 1 }, requestId: 'r', _sentAt: 7 }, { a: 1 }, 'r'],
+  ['bare', 'editor.editable', { a: 1, _source: 'memo' }, { a: 1 }],
   ['bare with an id', 'editor.done', { id: 'block' }, { id: 'block' }],
   ['a text', 'editor.name', 'Memo', 'Memo'],
   [
@@ -53,6 +61,12 @@ test.each<[title: string, event: string, message: unknown, payload: unknown, req
     ATOMIC,
     { commandId: 'x', payload: { a: 1 }, invokeSource: 'host' },
     { commandId: 'x', payload: { a: 1 }, invokeSource: 'host' },
+  ],
+  [
+    'a container button with its fields at the top',
+    ATOMIC,
+    { commandId: 'x', id: 'a' },
+    { commandId: 'x', payload: { id: 'a' } },
   ],
 ])('a listener gets the bare payload of a message that is %s', (_title, event, message, payload, requestId) =>
   expect(readMessage(event, message)).toEqual([payload, requestId]),

@@ -1,37 +1,29 @@
-/** A message as hosts write it: the native app beside its command id, the container alike or bare. */
-type Message = Record<string, unknown>
+import { isRecord } from '../../../common/isRecord.ts'
 
-const ENVELOPE_FIELDS = new Set([
-  'id',
-  'type',
-  'cmdId',
-  'commandId',
-  'params',
-  'payload',
-  'invokeSource',
-  '_source',
-])
+/** What stands beside the payload's own fields when a host writes them at the top of its message. */
+const NATIVE_ENVELOPE = ['id', 'type', 'cmdId', 'commandId', 'params', 'payload', 'invokeSource', '_source']
+const CONTAINER_ENVELOPE = ['commandId', 'payload', 'invokeSource', '_source']
 
-/** What a listener gets for a message of the host: the event's payload, and the request's id when there is one. */
+/**
+ * What a listener gets for a message of the host: the event's payload, and the request's id when one stands beside it.
+ * The native app writes `params` beside `cmdId`, the container `payload`; both may write the fields at the top instead.
+ */
 export function readMessage(
   event: string,
   message: unknown,
 ): [payload: unknown, requestId: string | undefined] {
   if (!isRecord(message)) return [message, undefined]
-  const content = message.params ?? message.payload
-  const isEnvelope = 'cmdId' in message || (isRecord(content) && hasOnlyEnvelopeFields(message))
-  const requestId = isEnvelope && typeof message.id === 'string' ? message.id : undefined
-  if (!event.startsWith('toolbar.command.')) return [isEnvelope ? (content ?? {}) : message, requestId]
+  const isNative = 'cmdId' in message
+  const content = [message.params, message.payload].find(isRecord)
+  const payload = content ?? without(message, isNative ? NATIVE_ENVELOPE : CONTAINER_ENVELOPE)
+  const id = message.requestId ?? (isNative || content ? message.id : undefined)
+  const requestId = typeof id === 'string' ? id : undefined
+  if (!event.startsWith('toolbar.command.')) return [payload, requestId]
 
   const { commandId = message.cmdId, invokeSource } = message
-  const payload = content ?? ('cmdId' in message ? {} : message)
   return [{ commandId, payload, ...(invokeSource !== undefined && { invokeSource }) }, requestId]
 }
 
-function hasOnlyEnvelopeFields(message: Message): boolean {
-  return Object.keys(message).every(field => ENVELOPE_FIELDS.has(field))
-}
-
-function isRecord(value: unknown): value is Message {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
+function without(message: Record<string, unknown>, fields: readonly string[]) {
+  return Object.fromEntries(Object.entries(message).filter(([name]) => !fields.includes(name)))
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/isRecord.ts'
 /** Two versions of a memo that the native app wants compared. */
 export interface DiffInput {
   localId: string
@@ -16,7 +17,6 @@ export type DiffValidation =
 
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
 const isNumber = (value: unknown) => typeof value === 'number'
-const isRecord = (value: unknown) => typeof value === 'object' && value !== null
 
 /** Every field that must be there, in the order of the checks. */
 const REQUIRED: readonly [path: string, isGood: (value: unknown) => boolean][] = [
@@ -35,7 +35,7 @@ export function validateDiffInput(payload: unknown): DiffValidation {
   const missing = REQUIRED.find(([path, isGood]) => !isGood(valueAt(payload, path)))
   if (missing) return { valid: false, error: { code: 'MISSING_FIELD', field: missing[0] }, data: null }
 
-  const { localId, prevSnapshot, snapshot } = payload as DiffInput
+  const { localId, prevSnapshot, snapshot } = payload as unknown as DiffInput
   const data = { localId, prevSnapshot: onlyVersion(prevSnapshot), snapshot: onlyVersion(snapshot) }
   return { valid: true, error: null, data }
 }

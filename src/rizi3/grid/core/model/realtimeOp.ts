@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/isRecord.ts'
 import type { Cells } from './row.ts'
 
 /** What somebody changed in a table, as the realtime socket and the change pages tell it. */
@@ -66,8 +67,4 @@ function knownType(type: string): string | null {
   if (ROW_EVENTS.has(upper) || upper === 'TABLE_UPDATE' || upper === 'VIEW_CHANGE') return upper
   if (upper === 'ROW_RESTORE') return 'RESTORE'
   return /^(field|view)[._]/i.test(type) ? type : null
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/isRecord.ts'
 import type { ViewIntent, ViewTarget } from '../model/viewIntent.ts'
 import { ViewDraftError } from './viewErrors.ts'
 
@@ -82,8 +83,4 @@ function isColumnChange(column: unknown): boolean {
 
 function hasOnly(record: Readonly<Record<string, unknown>>, members: readonly string[]): boolean {
   return Object.keys(record).every(key => members.includes(key))
-}
-
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
