@@ -12,6 +12,16 @@ export function caretRect({ view, state }: Editor, position: number): DOMRect {
   return new DOMRect(left, top, 0, bottom - top)
 }
 
+/** The box around what is selected; a caret's for an empty selection. */
+export function selectionRect(editor: Editor): DOMRect {
+  const { from, to } = editor.state.selection
+  const start = caretRect(editor, from)
+  const end = caretRect(editor, to)
+  if (start.top === end.top) return new DOMRect(start.left, start.top, end.left - start.left, start.height)
+  const { left, right } = editor.view.dom.getBoundingClientRect()
+  return new DOMRect(left, start.top, right - left, end.bottom - start.top)
+}
+
 /** Tells when the text may have moved. For `FloatingBox`. */
 export const followEditor = (editor: Editor) => (moved: () => void) => {
   editor.on('transaction', moved)

@@ -1,0 +1,151 @@
+import type { Editor } from '@tiptap/core'
+import { useEditorState } from '@tiptap/react'
+import { ChevronDown, type LucideIcon } from 'lucide-react'
+import { type ReactNode, useMemo } from 'react'
+import { type ActionName, canRunAction, findAction, memoAction, runAction } from '../../editing/actions.ts'
+import { editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { Separator } from '../../ui/controls/Separator.tsx'
+import { Toolbar } from '../../ui/controls/Toolbar.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { Menu } from '../../ui/menu/Menu.tsx'
+import { MenuContent } from '../../ui/menu/MenuContent.tsx'
+import { FloatingBox } from '../../ui/overlays/FloatingBox.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { ActionEntry } from '../actionMenu/ActionEntry.tsx'
+import { TEXT_BLOCK_TYPES, textBlockTypeOf } from '../actionMenu/textBlockTypes.ts'
+import toolbarStyles from './BubbleToolbar.css?inline'
+import { toolbarRect } from './toolbarRect.ts'
+
+addStyles(toolbarStyles)
+
+const ALIGNMENTS = { alignLeft: 'left', alignCenter: 'center', alignRight: 'right' } as const
+const ALIGNMENT_NAMES = Object.keys(ALIGNMENTS) as (keyof typeof ALIGNMENTS)[]
+
+interface ContentProps {
+  editor: Editor
+  /** Nothing but blocks without text is selected. */
+  isReduced: boolean
+}
+
+export default function BubbleToolbarContent({ editor, isReduced }: ContentProps) {
+  const translate = useTranslate()
+  const anchor = useMemo(() => editorAnchor(editor, () => toolbarRect(editor)), [editor])
+  const subscribe = useMemo(() => followEditor(editor), [editor])
+  // What is on and what can be done changes with every transaction.
+  useEditorState({ editor, selector: ({ transactionNumber }) => transactionNumber })
+  const isFull = editor.isEditable && !isReduced
+  return (
+    <FloatingBox anchor={anchor} subscribe={subscribe} placement="top-start" gutter={8}>
+      <Toolbar aria-label={translate('memo.editor.toolbar.label')}>
+        {isFull && <Formatting editor={editor} />}
+        <CopyMenu editor={editor} />
+        <ActionButton editor={editor} name="comment" hasSeparator />
+      </Toolbar>
+    </FloatingBox>
+  )
+}
+
+function Formatting({ editor }: { editor: Editor }) {
+  const blockType = textBlockTypeOf(editor)
+  const alignment =
+    ALIGNMENT_NAMES.find(name => editor.isActive({ textAlign: ALIGNMENTS[name] })) ?? 'alignLeft'
+  return (
+    <>
+      <Dropdown title="memo.editor.block.type" icon={memoAction(blockType ?? 'text').icon}>
+        {TEXT_BLOCK_TYPES.map(name => (
+          <ActionEntry key={name} editor={editor} name={name} checked={name === blockType} />
+        ))}
+      </Dropdown>
+      <Separator decorative />
+      <Dropdown title="editor.alignment.indent.title" icon={memoAction(alignment).icon}>
+        {ALIGNMENT_NAMES.map(name => (
+          <ActionEntry key={name} editor={editor} name={name} checked={name === alignment} />
+        ))}
+        <Separator orientation="horizontal" />
+        <ActionEntry editor={editor} name="indent" />
+        <ActionEntry editor={editor} name="outdent" />
+      </Dropdown>
+      <Separator decorative />
+      <ActionButton editor={editor} name="bold" isOn={editor.isActive('bold')} />
+      <ActionButton editor={editor} name="italic" isOn={editor.isActive('italic')} />
+      <ActionButton editor={editor} name="underline" isOn={editor.isActive('underline')} />
+      <ActionButton
+        editor={editor}
+        name={editor.isActive('link') ? 'unlink' : 'link'}
+        isOn={editor.isActive('link')}
+      />
+      <ActionButton editor={editor} name="formula" />
+      <ActionButton editor={editor} name="blockFormula" />
+      <ActionButton editor={editor} name="strike" isOn={editor.isActive('strike')} />
+      <Separator decorative />
+    </>
+  )
+}
+
+function CopyMenu({ editor }: { editor: Editor }) {
+  const names = ['copyText', 'copyMarkdown', 'copyAnchorLink'].filter(findAction) as ActionName[]
+  return (
+    <Dropdown title="common.copy.label" icon={memoAction('copyText').icon}>
+      {names.map(name => (
+        <ActionEntry key={name} editor={editor} name={name} />
+      ))}
+    </Dropdown>
+  )
+}
+
+interface ActionButtonProps {
+  editor: Editor
+  /** Nothing shows until a feature brings the action. */
+  name: string
+  isOn?: boolean
+  hasSeparator?: boolean
+}
+
+function ActionButton({ editor, name, isOn, hasSeparator }: ActionButtonProps) {
+  const translate = useTranslate()
+  const action = findAction(name)
+  if (!action || action.isAllowed?.(editor) === false) return null
+  const known = name as ActionName
+  return (
+    <>
+      {hasSeparator && <Separator decorative />}
+      <IconButton
+        icon={action.icon}
+        label={translate(action.text)}
+        aria-pressed={isOn}
+        data-active-state={isOn ? 'on' : 'off'}
+        disabled={!canRunAction(editor, known)}
+        onClick={() => runAction(editor, known)}
+      />
+    </>
+  )
+}
+
+interface DropdownProps {
+  title: string
+  icon: LucideIcon
+  children: ReactNode
+}
+
+function Dropdown({ title, icon, children }: DropdownProps) {
+  const translate = useTranslate()
+  const trigger = (
+    <Button
+      data-style="ghost"
+      className="memo-toolbar-dropdown"
+      aria-label={translate(title)}
+      tooltip={translate(title)}
+    >
+      <Icon icon={icon} />
+      <Icon icon={ChevronDown} size={14} />
+    </Button>
+  )
+  return (
+    <Menu trigger={trigger} gutter={8}>
+      <MenuContent>{children}</MenuContent>
+    </Menu>
+  )
+}

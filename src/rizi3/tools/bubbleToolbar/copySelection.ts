@@ -1,0 +1,26 @@
+import type { Editor } from '@tiptap/core'
+import { Copy } from 'lucide-react'
+import { writeRichClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
+import { type ContentFormat, contentAs } from '../../editing/content/contentAs.ts'
+import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
+import { selectedPart } from '../../editing/content/selectedPart.ts'
+import type { MemoAction } from '../../editing/features.ts'
+import { collapseSelection } from '../../editing/focus/clearEditorSelection.ts'
+import { translate } from '../../shell/i18n.ts'
+import { showToast } from '../../ui/overlays/showToast.ts'
+
+/** Copies the selection in one form and leaves a caret at its end. */
+export function copySelectionAs(format: ContentFormat, text: string, done: string): MemoAction {
+  return { text, icon: Copy, forReaders: true, request: editor => void copy(editor, format, done) }
+}
+
+async function copy(editor: Editor, format: ContentFormat, done: string) {
+  const part = selectedPart(editor)
+  const text = part && contentAs(editor, format, part.content)
+  if (!text) return
+  const html = format === 'text' ? contentAs(editor, 'html', part.content) : ''
+  const isCopied = html ? await writeRichClipboard(html, text) : await copyTextToClipboard(text)
+  if (!isCopied) return
+  showToast(translate(done), 'success')
+  if (!editor.isDestroyed) collapseSelection(editor)
+}

@@ -1,0 +1,63 @@
+import { afterEach, expect, test } from 'vitest'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { applyLink } from './applyLink.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const link = (text: string, address = 'https://example.com/') => `<a href="${address}">${text}</a>`
+
+test.each([
+  [
+    'links what is selected',
+    '<p>a <b>|b</b>c| d</p>',
+    'example.com',
+    undefined,
+    `<p>a ${link('<b>|b</b>c|')} d</p>`,
+  ],
+  [
+    'replaces the words and keeps their marks',
+    '<p>a <b>|b|</b></p>',
+    'example.com',
+    'new',
+    `<p>a ${link('<b>new</b>')}<b>|</b></p>`,
+  ],
+  [
+    'changes the address of a link',
+    `<p>${link('|a|', 'https://old.com/')}</p>`,
+    'example.com',
+    undefined,
+    `<p>${link('|a|')}</p>`,
+  ],
+  [
+    'writes the address where nothing is selected',
+    '<p>a |</p>',
+    'example.com',
+    '',
+    `<p>a ${link('example.com')}|</p>`,
+  ],
+])('%s', (_what, before, address, text, after) => {
+  const memo = takeCaret(openMemo(before))
+  expect(applyLink(memo, address, text)).toBe(true)
+  expect(withCaret(memo)).toBe(
+    openMemo(after)
+      .getHTML()
+      .replace(/ data-id="[^"]*"/g, ''),
+  )
+})
+
+test('an address that could run something is no address', () => {
+  const memo = takeCaret(openMemo('<p>|a|</p>'))
+  expect(applyLink(memo, 'javascript:alert(1)')).toBe(false)
+  expect(memo.getHTML()).not.toContain('<a')
+})
+
+test('what a colleague typed in the selected words meanwhile is linked, too', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>one two</p>')
+  const [mine, theirs] = editors
+  mine.commands.setTextSelection({ from: 1, to: 8 })
+  theirs.commands.insertContentAt(4, ' and')
+  synchronise()
+  applyLink(mine, 'example.com')
+  expect(mine.view.dom.querySelector('a')!.textContent).toBe('one and two')
+})

@@ -1,0 +1,44 @@
+import type { Editor } from '@tiptap/core'
+import type { Fragment, Mark } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
+import { linkTypeOf } from '../../editing/links/linkType.ts'
+import { linkTarget } from '../../editing/links/openLink.ts'
+import { asOneStep } from '../../editing/yjs/asOneStep.ts'
+
+/**
+ * Links what is selected. With `text`, that text takes its place: only when the user changed the words, because
+ * somebody else may have edited them meanwhile. Answers false when the address leads nowhere.
+ */
+export function applyLink(editor: Editor, address: string, text?: string): boolean {
+  const href = linkTarget(address)
+  const { state, view } = editor
+  if (!href || !editor.isEditable) return false
+  const link = state.schema.marks.link.create({ href, linkType: linkTypeOf(href) })
+  const { from, to, empty } = state.selection
+  const { tr: transaction } = state
+  const words = text?.trim() ? text : empty ? address.trim() : undefined
+
+  if (words === undefined) transaction.removeMark(from, to, link.type).addMark(from, to, link)
+  else {
+    const marks = link.addToSet(
+      marksIn(state.doc.slice(from, to).content).filter(mark => mark.type !== link.type),
+    )
+    transaction.replaceWith(from, to, state.schema.text(words, marks))
+    transaction.setSelection(TextSelection.create(transaction.doc, from + words.length))
+  }
+  transaction
+    .removeStoredMark(link.type)
+    .setMeta('skipLinkExitOnInput', true)
+    .setMeta('preventAutolink', true)
+  asOneStep(editor, () => view.dispatch(transaction))
+  return true
+}
+
+function marksIn(content: Fragment): Mark[] {
+  const marks: Mark[] = []
+  content.descendants(node => {
+    for (const mark of node.isText ? node.marks : [])
+      if (!marks.some(other => other.type === mark.type)) marks.push(mark)
+  })
+  return marks
+}
