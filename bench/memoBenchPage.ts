@@ -11,7 +11,7 @@ import { assembleEditorStore } from '../src/rizi3/app/editor/memoOpening.ts'
 import { startSaveReports } from '../src/rizi3/collab/saving/documentAttachManager.ts'
 import { foldPluginKey } from '../src/rizi3/editing/headings/foldState.ts'
 import { buildHeadingOutline } from '../src/rizi3/editing/headings/headingOutline.ts'
-import { presenceIn } from '../src/rizi3/editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../src/rizi3/editing/yjs/sharedDocument.ts'
 import { normalizeHostProps } from '../src/rizi3/shell/config/hostProps.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
 
@@ -31,7 +31,7 @@ function openWhole(stateBase64: string): Opened {
   void useEditorStore.getState().initFn(props)
   const { yDoc: memo, resetFn } = useEditorStore.getState()
   const editor = createMemoEditor(memo)
-  const end = startCompanions({ editor, document: memo })
+  const end = startCompanions({ editor, yDoc: memo })
   for (const paragraph of [PARAGRAPHS / 2 - 5, PARAGRAPHS / 4]) showCaret(memo, paragraph)
   show(editor)
   const close = () => {
@@ -49,7 +49,7 @@ function showCaret(memo: Y.Doc, paragraph: number) {
   )
   const other = new Awareness(new Y.Doc())
   other.setLocalState({ user: { name: 'Anna', color: '#2f7d4f' }, cursor: { anchor, head } })
-  applyAwarenessUpdate(presenceIn(memo), encodeAwarenessUpdate(other, [other.clientID]), 'network')
+  applyAwarenessUpdate(awarenessOf(memo), encodeAwarenessUpdate(other, [other.clientID]), 'network')
   other.destroy()
 }
 

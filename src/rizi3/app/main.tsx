@@ -23,7 +23,7 @@ registerSubAppServiceWorker()
 // The container's address is its own.
 const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter
 
-createRoot(findPlace()).render(
+createRoot(resolveRelativePosition()).render(
   <HostPropsProvider>
     <Router useTransitions={false}>
       <AppRoutes />
@@ -31,7 +31,7 @@ createRoot(findPlace()).render(
   </HostPropsProvider>,
 )
 
-function findPlace(): HTMLElement {
+function resolveRelativePosition(): HTMLElement {
   const place =
     getContainer()?.shadowRoot?.appendChild(document.createElement('div')) ?? document.getElementById('root')!
   place.className = 'memo-page'

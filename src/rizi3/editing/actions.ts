@@ -36,7 +36,7 @@ import { toggleQuote } from './commands/toggleQuote.ts'
 import { toggleSelectionCodeBlock } from './commands/toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './commands/turnIntoText.ts'
 import { type FeatureActions, type MemoAction, registeredFeatures } from './features.ts'
-import { asOneStep } from './yjs/asOneStep.ts'
+import { asOneUndoStep } from './yjs/asOneUndoStep.ts'
 
 const HEADING_ICONS = [Heading1, Heading2, Heading3, Heading4]
 
@@ -175,7 +175,7 @@ export function runAction<Name extends ActionName>(
 ): boolean {
   if (!canRunAction(editor, name, value)) return false
   const { run, request } = memoAction(name) as MemoAction<ValueOf<Name>>
-  if (run && !asOneStep(editor, () => run(editor.chain().focus(), value).run())) return false
+  if (run && !asOneUndoStep(editor, () => run(editor.chain().focus(), value).run())) return false
   request?.(editor)
   return true
 }

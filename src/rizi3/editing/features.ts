@@ -80,7 +80,7 @@ export interface FeaturePage {
 
 export interface OpenMemo {
   editor: Editor
-  document: Y.Doc
+  yDoc: Y.Doc
 }
 
 let registered: readonly Feature[] | undefined

@@ -5,7 +5,7 @@ import { CopyAsJson } from '../editing/content/copyAsJson.ts'
 import { featureExtensions, registeredFeatures } from '../editing/features.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
-import { KeepTypingLooks } from '../editing/keyboard/keepTypingLooks.ts'
+import { KeepStoredMarks } from '../editing/keyboard/keepStoredMarks.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
@@ -55,7 +55,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     CopyAsJson,
     AnchorFlash,
     KeepSelectedBlocks,
-    KeepTypingLooks,
+    KeepStoredMarks,
     BlockIds.configure({ types: blocksWithId(), updateDocument: !isPreview }),
     SelectOnlyCode,
     EditorKeys,

@@ -5,7 +5,7 @@ import * as Y from 'yjs'
 import { createPageEditor } from '../app/editor/createPageEditor.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import documentStyles from '../editing/document.css?inline'
-import { presenceIn } from '../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../editing/yjs/sharedDocument.ts'
 import { type DocumentKitOptions, EditorExtensionKit } from '../kits/documentKit.ts'
 import { addStyles } from '../ui/styleRoot.ts'
 
@@ -29,12 +29,12 @@ export function openSharedMemo(people: number, content?: string) {
     seed.destroy()
   }
   synchronise()
-  for (const document of copies) {
-    const present = presenceIn(document).getStates()
+  for (const yDoc of copies) {
+    const present = awarenessOf(yDoc).getStates()
     for (const { clientID } of copies) present.set(clientID, {})
   }
-  const editors = copies.map(document => {
-    const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(document)]
+  const editors = copies.map(yDoc => {
+    const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(yDoc)]
     return createPageEditor({ element: place(), extensions })
   })
 

@@ -20,14 +20,14 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
   editGrant: ({ editor }) => followEditGrant(editor),
   placeholder: ({ editor }) => keepInvitation(editor),
-  user: ({ document }) => showUser(document),
-  presence: ({ editor, document }) => reportPresence(editor, document),
+  user: ({ yDoc }) => showUser(yDoc),
+  presence: ({ editor, yDoc }) => reportPresence(editor, yDoc),
   focusGrant: ({ editor }) => refuseFocus(editor),
   selection: ({ editor }) => reportSelection(editor),
   focus: ({ editor }) => reportFocus(editor),
   insertMedia: ({ editor }) =>
     hostBus.on('editor.insert.file', ({ files }) => handleInsertMedia(editor, files)),
-  initialContent: ({ editor, document }) => fillMemo(editor, document),
+  initialContent: ({ editor, yDoc }) => fillMemo(editor, yDoc),
   height: followHeight,
 }
 

@@ -15,7 +15,7 @@ import { createPageEditor } from './createPageEditor.ts'
  * Builds the editor of a shared memo, outside the page still. It lasts as long as the memo is open, over any number of
  * connections.
  */
-export function createMemoEditor(document: Y.Doc): Editor {
+export function createMemoEditor(yDoc: Y.Doc): Editor {
   const start = performance.now()
   console.log('[Editor Performance] 编辑器初始化开始', Date.now())
   markMilestone('subapp_editor_construct_start')
@@ -44,10 +44,10 @@ export function createMemoEditor(document: Y.Doc): Editor {
         placeholder: () => (useEditorStore.getState().loading ? '' : translate('memo.write.something.down')),
         // Android's keyboards lose the selection when it is drawn anew.
         selectionDecoration: !isAndroidApp,
-        docKey: localIdOf(document),
+        docKey: localIdOf(yDoc),
       }),
-      sharedDocumentBinding(document),
-      remoteCarets(document),
+      sharedDocumentBinding(yDoc),
+      remoteCarets(yDoc),
     ],
     onCreate() {
       const duration = performance.now() - start

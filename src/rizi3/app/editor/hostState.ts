@@ -13,13 +13,13 @@ const lastStates = new WeakMap<Y.Doc, string>()
  * Merges the state that the host gives into the shared document. A state of another memo ends the connection instead:
  * merged once, it could never be taken out again. Answers whether the state was of this memo.
  */
-export function applyHostState(document: Y.Doc, props: HostState): boolean {
+export function applyHostState(yDoc: Y.Doc, props: HostState): boolean {
   const { stateBase64, stateBase64SourceLocalId, docLocalId: targetLocalId } = props
-  if (!stateBase64 || lastStates.get(document) === stateBase64) return true
+  if (!stateBase64 || lastStates.get(yDoc) === stateBase64) return true
   const { provider, documentId, docLocalId } = useEditorStore.getState()
-  const own = localIdOf(document)
+  const own = localIdOf(yDoc)
   const named = [stateBase64SourceLocalId, targetLocalId].filter(Boolean)
-  if (named.some(id => id !== own) || (provider && provider.document !== document)) {
+  if (named.some(id => id !== own) || (provider && provider.document !== yDoc)) {
     console.error('[rizi3] Rejecting host state with mismatched document identity', {
       sourceLocalId: stateBase64SourceLocalId ?? '',
       targetLocalId: targetLocalId ?? '',
@@ -28,21 +28,21 @@ export function applyHostState(document: Y.Doc, props: HostState): boolean {
     return false
   }
 
-  lastStates.set(document, stateBase64)
+  lastStates.set(yDoc, stateBase64)
   const stateBase64Length = stateBase64.length
   console.log('[MemoSwitchDebug]', 'subapp-apply-host-state', {
     time: new Date().toISOString(),
     host: { docLocalId: targetLocalId, stateBase64SourceLocalId },
     store: { documentId, docLocalId },
     stateBase64Length,
-    clientId: document.clientID,
+    clientId: yDoc.clientID,
   })
   markMilestone('subapp_state_decode_start', { stateBase64Length })
   const start = performance.now()
   try {
     const update = base64ToBytes(stateBase64)
     const decoded = performance.now()
-    Y.applyUpdate(document, update, 'host.set')
+    Y.applyUpdate(yDoc, update, 'host.set')
     const end = performance.now()
     markMilestone('subapp_state_decode_end', {
       durationMs: Math.round(end - start),

@@ -33,23 +33,23 @@ export function getInitialContentKind(props: HostProps): InitialContentKind {
 const filled = new WeakSet<Y.Doc>()
 
 /** Puts the host's HTML into a memo that was begun offline, once, however often its editor is built. */
-export function addOfflineHtml(editor: Editor, document: Y.Doc, props: HostProps) {
-  if (getInitialContentKind(props).kind !== 'offlineHtml' || filled.has(document)) return
-  filled.add(document)
+export function addOfflineHtml(editor: Editor, yDoc: Y.Doc, props: HostProps) {
+  if (getInitialContentKind(props).kind !== 'offlineHtml' || filled.has(yDoc)) return
+  filled.add(yDoc)
   const content = prosemirrorToYDoc(createDocument(props.appendHtml!, editor.schema), 'default')
   const blocks = content.getXmlFragment('default').toArray() as Y.XmlElement[]
-  writeAsHost(document, memo => memo.push(blocks.map(block => block.clone())))
+  writeAsHost(yDoc, memo => memo.push(blocks.map(block => block.clone())))
 }
 
 /**
  * Puts in what the host gives a new memo, and tidies the memo once it is known whether this person may write. Gives back
  * what ends the wait for that.
  */
-export function fillMemo(editor: Editor, document: Y.Doc): () => void {
+export function fillMemo(editor: Editor, yDoc: Y.Doc): () => void {
   const { hostProps, provider, initEditorContent } = useEditorStore.getState()
   let stopWaiting = () => {}
   if (!hostProps) return stopWaiting
-  if (!provider && getInitialContentKind(hostProps).isPristineEmpty) addFirstLine(document)
+  if (!provider && getInitialContentKind(hostProps).isPristineEmpty) addFirstLine(yDoc)
   initEditorContent(hostProps).then(
     () => {
       if (editor.isDestroyed) return
@@ -67,12 +67,12 @@ function isRightKnown({ provider }: EditorStoreState): boolean {
 }
 
 /** Gives an empty memo that no server knows its first line. */
-function addFirstLine(document: Y.Doc) {
-  if (document.getXmlFragment('default').length) return
-  writeAsHost(document, memo => memo.insert(0, [new Y.XmlElement('paragraph')]))
+function addFirstLine(yDoc: Y.Doc) {
+  if (yDoc.getXmlFragment('default').length) return
+  writeAsHost(yDoc, memo => memo.insert(0, [new Y.XmlElement('paragraph')]))
 }
 
 /** What the host writes is no edit of the person: nobody can undo it, and it is not reported back. */
-function writeAsHost(document: Y.Doc, write: (memo: Y.XmlFragment) => void) {
-  document.transact(() => write(document.getXmlFragment('default')), 'host.set')
+function writeAsHost(yDoc: Y.Doc, write: (memo: Y.XmlFragment) => void) {
+  yDoc.transact(() => write(yDoc.getXmlFragment('default')), 'host.set')
 }

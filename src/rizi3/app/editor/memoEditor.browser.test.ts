@@ -3,7 +3,7 @@ import { Node as BlockNode, type Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
-import { historyOf } from '../../collab/binding/history.ts'
+import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
@@ -39,7 +39,7 @@ function open(props: Record<string, unknown> = {}, memo = new Y.Doc(), place: No
   const editor = createMemoEditor(memo)
   place.appendChild(editor.view.dom)
   editor.view.updateRoot()
-  ends.push(startCompanions({ editor, document: memo }))
+  ends.push(startCompanions({ editor, yDoc: memo }))
   return editor
 }
 
@@ -119,7 +119,7 @@ test('a new memo without a server gets one line, an old one none, and nobody can
   ends.splice(0)[0]()
   open({}, memo)
   expect(textOf(memo)).toBe('<paragraph></paragraph>')
-  expect(historyOf(memo).canUndo()).toBe(false)
+  expect(undoManagerOf(memo).canUndo()).toBe(false)
 })
 
 test("the host's offline text is put in once, however often the editor is built", async () => {
@@ -131,7 +131,7 @@ test("the host's offline text is put in once, however often the editor is built"
   const editor = open(props, memo)
   await Promise.resolve()
   expect(editor.getText({ blockSeparator: '|' })).toBe('Idea|')
-  expect(historyOf(memo).canUndo()).toBe(false)
+  expect(undoManagerOf(memo).canUndo()).toBe(false)
 })
 
 test('blocks of blanks are emptied when the memo opens, unless it is read-only', async () => {

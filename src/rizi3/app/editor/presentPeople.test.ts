@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { expect, test, vi } from 'vitest'
 import { removeAwarenessStates } from 'y-protocols/awareness'
-import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { reportPresence } from './presentPeople.ts'
@@ -11,7 +11,7 @@ test('the host hears that somebody left, but not that a connection was renewed',
   vi.spyOn(console, 'log').mockReturnValue()
   const emit = vi.spyOn(hostBus, 'emit')
   const { yDoc } = useEditorStore.getState()
-  const presence = presenceIn(yDoc)
+  const presence = awarenessOf(yDoc)
   const mei = 7
   const come = () => {
     presence.states.set(mei, { user: { userId: 'mei', openTime: 1 } })

@@ -1,12 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { emitCollabPresence } from '../../collab/presence/collabPresence.ts'
-import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { followStore } from './followStore.ts'
 
 /** Tells the others in the memo who this is, with the name and picture that the host gives now. */
-export function showUser(document: Y.Doc): () => void {
+export function showUser(yDoc: Y.Doc): () => void {
   const openTime = Date.now()
   return followStore(
     ({ hostProps }) => {
@@ -21,7 +21,7 @@ export function showUser(document: Y.Doc): () => void {
       const name = user.name || currentUser.name
       const avatar = user.avatar || currentUser.avatar
       setCurrentUser({ id: user.id, name, color: user.color, avatar })
-      presenceIn(document).setLocalStateField('user', { ...user, name, avatar, openTime })
+      awarenessOf(yDoc).setLocalStateField('user', { ...user, name, avatar, openTime })
     },
   )
 }
@@ -30,8 +30,8 @@ export function showUser(document: Y.Doc): () => void {
 const GONE_AFTER = 1000
 
 /** Tells the host who else is in the memo. */
-export function reportPresence(editor: Editor, document: Y.Doc): () => void {
-  const presence = presenceIn(document)
+export function reportPresence(editor: Editor, yDoc: Y.Doc): () => void {
+  const presence = awarenessOf(yDoc)
   let departure: ReturnType<typeof setTimeout> | undefined
 
   function report() {

@@ -12,7 +12,7 @@ import { applyHostState } from './hostState.ts'
  */
 export function useCreateEditor(): Editor | null {
   const hostProps = useHostProps()
-  const document = useEditorStore(state => state.yDoc)
+  const yDoc = useEditorStore(state => state.yDoc)
   const [editor, setEditor] = useState<Editor | null>(null)
 
   useLayoutEffect(() => {
@@ -22,18 +22,18 @@ export function useCreateEditor(): Editor | null {
   // The first state is in the document already; the host may send newer ones.
   const { stateBase64, stateBase64SourceLocalId, docLocalId } = hostProps ?? {}
   useLayoutEffect(() => {
-    applyHostState(document, { stateBase64, stateBase64SourceLocalId, docLocalId })
-  }, [document, stateBase64, stateBase64SourceLocalId, docLocalId])
+    applyHostState(yDoc, { stateBase64, stateBase64SourceLocalId, docLocalId })
+  }, [yDoc, stateBase64, stateBase64SourceLocalId, docLocalId])
 
   useEffect(() => {
-    const created = createMemoEditor(document)
-    const end = startCompanions({ editor: created, document })
+    const created = createMemoEditor(yDoc)
+    const end = startCompanions({ editor: created, yDoc })
     setEditor(created)
     return () => {
       setEditor(null)
       end()
     }
-  }, [document])
+  }, [yDoc])
 
   return editor
 }

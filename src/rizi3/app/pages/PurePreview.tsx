@@ -45,7 +45,7 @@ export function PurePreview() {
   useEffect(() => {
     if (publicReadOnly !== true || !stateBase64 || !wsUrl || !docLocalId) return
     return followPublicMemo({
-      document: memo,
+      yDoc: memo,
       url: wsUrl,
       localId: docLocalId,
       memoId: documentId ?? '',

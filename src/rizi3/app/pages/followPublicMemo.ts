@@ -14,7 +14,7 @@ declare module '../../shell/bus/hostEvents.ts' {
 }
 
 interface PublicMemo {
-  document: Y.Doc
+  yDoc: Y.Doc
   url: string
   localId: string
   memoId: string

@@ -1,7 +1,7 @@
 import type { Editor, Range } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { foldedSectionAt } from '../../editing/headings/foldState.ts'
-import { asOneStep } from '../../editing/yjs/asOneStep.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 
 /** The block that begins at a position, together with what a folded heading hides below it. */
 export function getBlockRange(editor: Editor, position: number, extend = true): Range | null {
@@ -35,6 +35,6 @@ export function deleteBlockAt(
   if (!range || !editor.isEditable || !isAllowed()) return false
   const transaction = deleteBlocks(editor.state.tr, range).scrollIntoView()
   if (meta) transaction.setMeta(meta, true)
-  asOneStep(editor, () => editor.view.dispatch(transaction))
+  asOneUndoStep(editor, () => editor.view.dispatch(transaction))
   return true
 }

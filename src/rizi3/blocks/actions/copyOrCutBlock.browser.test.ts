@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { toggleHeadingFold } from '../../editing/headings/toggleHeadingFold.ts'
-import { findBlock } from '../../editing/yjs/keptPlace.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sections } from '../../testing/testSections.ts'
 import { copyOrCutBlock } from './copyOrCutBlock.ts'

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Slice } from '@tiptap/pm/model'
-import { asOneStep } from '../../editing/yjs/asOneStep.ts'
-import { findBlock } from '../../editing/yjs/keptPlace.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { deleteBlocks, getBlockRange } from './blockRange.ts'
 import {
   GRID_GUARD_BYPASS_META,
@@ -51,7 +51,7 @@ export async function copyOrCutBlock(
       const now = rangeNow()
       if (!now) return
       const transaction = deleteBlocks(editor.state.tr, now).setMeta(GRID_GUARD_BYPASS_META, true)
-      asOneStep(editor, () => editor.view.dispatch(transaction.scrollIntoView()))
+      asOneUndoStep(editor, () => editor.view.dispatch(transaction.scrollIntoView()))
     }
 
     const toClipboard = write ?? (() => writeSliceToClipboard(editor.view, slice, { requireRichText: true }))

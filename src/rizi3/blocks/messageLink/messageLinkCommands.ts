@@ -4,7 +4,7 @@ import { isRecord } from '../../../common/isRecord.ts'
 import { getRangeQuoteText } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { startComment } from '../../collab/anchors/commentServices.ts'
-import { beginStep } from '../../editing/yjs/asOneStep.ts'
+import { startUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { usesNativeCardMenu } from '../../shell/config/modes.ts'
 import { deleteBlockAt } from '../actions/blockRange.ts'
@@ -115,7 +115,7 @@ export function pasteIntoMessageLinkCard(
   const $after = state.doc.resolve(after)
   if (!$after.parent.canReplaceWith($after.index(), $after.index(), schema.nodes.paragraph)) return false
 
-  beginStep(state)
+  startUndoStep(state)
   const transaction = state.tr.insert(after, schema.nodes.paragraph.create())
   view.dispatch(transaction.setSelection(TextSelection.create(transaction.doc, after + 1)))
   const withLine = view.state.doc
@@ -125,7 +125,7 @@ export function pasteIntoMessageLinkCard(
   if (!isTaken) content ? view.pasteHTML(content, event) : view.pasteText(text, event)
   const hasChanged = !view.state.doc.eq(withLine)
   if (!hasChanged) view.dispatch(view.state.tr.delete(after, after + 2))
-  beginStep(view.state)
+  startUndoStep(view.state)
   return hasChanged
 }
 

@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import fc from 'fast-check'
 import { afterEach, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
-import { asOneStep } from '../../editing/yjs/asOneStep.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { resolveAnchorRanges } from './anchorParts.ts'
 import { type CommentAnchor, createCommentAnchor } from './commentAnchor.ts'
@@ -89,7 +89,7 @@ test('whatever several people do at once, a comment never comes to stand on othe
           else if (each.what === 'exchange') exchange(copies[each.person])
           else {
             const editor = editors[each.person]
-            asOneStep(editor, () => act(editor, each, String.fromCharCode(WRITTEN_LATER + at)))
+            asOneUndoStep(editor, () => act(editor, each, String.fromCharCode(WRITTEN_LATER + at)))
           }
           for (const editor of editors) {
             if (!isOneLine && !isInFirstOrder(editor.state.doc)) continue

@@ -2,7 +2,11 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import * as Y from 'yjs'
 import { isRecord } from '../../../common/isRecord.ts'
-import { findPlace, keepEnd, keepPlace } from '../../editing/yjs/keptPlace.ts'
+import {
+  relativeEndAt,
+  relativePositionAt,
+  resolveRelativePosition,
+} from '../../editing/yjs/relativePositions.ts'
 
 /** A place in a shared document, in the form in which it travels. */
 export interface RelativePositionJSON {
@@ -48,8 +52,8 @@ export interface SharedEditor {
 /** Holds a range of the document, whatever others do around it. Null outside a shared document. */
 export function createCommentAnchor({ state }: SharedEditor, from: number, to: number): CommentAnchor | null {
   if (![from, to].every(edge => edge >= 0 && edge <= state.doc.content.size)) return null
-  const start = keepPlace(state, edgeOfContent(state.doc, from, to))
-  const end = keepEnd(state, edgeOfContent(state.doc, to, from))
+  const start = relativePositionAt(state, edgeOfContent(state.doc, from, to))
+  const end = relativeEndAt(state, edgeOfContent(state.doc, to, from))
   return start && end && { from: toJSON(start), to: toJSON(end) }
 }
 
@@ -73,7 +77,9 @@ export function resolveCommentAnchor(
 ): { from: number | null; to: number | null } | null {
   if (!anchor) return null
   const find = (place: unknown) =>
-    isRelativePosition(place) ? findPlace(state, Y.createRelativePositionFromJSON(place), doc) : null
+    isRelativePosition(place)
+      ? resolveRelativePosition(state, Y.createRelativePositionFromJSON(place), doc)
+      : null
   return { from: find(anchor.from), to: find(anchor.to) }
 }
 

@@ -48,17 +48,17 @@ function* newerAttributes(owner: NodeType | MarkType, attributes: object | null)
 const writeBackBlockedDocs = new WeakSet<Y.Doc>()
 
 /** Whether the document held a type that this build lacks. It stays so for as long as the document is open. */
-export function isWriteBackBlocked(document: Y.Doc): boolean {
-  return writeBackBlockedDocs.has(document)
+export function isWriteBackBlocked(yDoc: Y.Doc): boolean {
+  return writeBackBlockedDocs.has(yDoc)
 }
 
 /** The event is this system's own, so the document's type doesn't know it. */
 const UNKNOWN_TYPE = 'unknownNode' as 'update'
 
 /** Tells of every type found in the document that this build lacks. Gives back what ends that. */
-export function onUnknownType(document: Y.Doc, listener: (info: UnknownTypeInfo) => void): () => void {
-  document.on(UNKNOWN_TYPE, listener as never)
-  return () => document.off(UNKNOWN_TYPE, listener as never)
+export function onUnknownType(yDoc: Y.Doc, listener: (info: UnknownTypeInfo) => void): () => void {
+  yDoc.on(UNKNOWN_TYPE, listener as never)
+  return () => yDoc.off(UNKNOWN_TYPE, listener as never)
 }
 
 /**
@@ -66,13 +66,13 @@ export function onUnknownType(document: Y.Doc, listener: (info: UnknownTypeInfo)
  * block writing back and are told with "unknownNode" on the document. Gives back what ends the watch.
  */
 export function watchForNewerContent(content: Y.XmlFragment, schema: Schema): () => void {
-  const document = content.doc!
+  const yDoc = content.doc!
 
   function prepareFor(found: NewerContent) {
     if (found.kind === 'attribute') return keepAttribute(found.owner, found.name)
-    writeBackBlockedDocs.add(document)
+    writeBackBlockedDocs.add(yDoc)
     const { name, kind } = found
-    document.emit(UNKNOWN_TYPE, [{ name, kind } satisfies UnknownTypeInfo] as never)
+    yDoc.emit(UNKNOWN_TYPE, [{ name, kind } satisfies UnknownTypeInfo] as never)
   }
 
   function lookAtChanges(events: Y.YEvent<Y.XmlText | Y.XmlFragment>[], transaction: Y.Transaction) {

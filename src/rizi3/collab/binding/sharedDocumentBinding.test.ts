@@ -7,9 +7,9 @@ import * as Y from 'yjs'
 import { appendContent } from '../../../../devhost/services/collaboration/content.ts'
 import type { ContentNode } from '../../editing/content/sample.ts'
 import { createHeadlessEditor, type HeadlessEditor } from './headlessEditor.ts'
-import { historyOf } from './history.ts'
 import { onUnknownType } from './newerContent.ts'
 import { bindingPlugins } from './sharedDocumentBinding.ts'
+import { undoManagerOf } from './undoManager.ts'
 
 const schema = getSchema([StarterKit, TableKit])
 const text = (value: string, ...marks: NonNullable<ContentNode['marks']>): ContentNode => ({
@@ -25,21 +25,21 @@ afterEach(() => {
   opened = []
 })
 
-function open(document: Y.Doc) {
-  const editor = createHeadlessEditor(schema, bindingPlugins(document, schema))
+function open(yDoc: Y.Doc) {
+  const editor = createHeadlessEditor(schema, bindingPlugins(yDoc, schema))
   opened.push(editor)
   return editor
 }
 
 function memoWith(...content: ContentNode[]) {
-  const document = new Y.Doc()
-  appendContent(document, content)
-  return document
+  const yDoc = new Y.Doc()
+  appendContent(yDoc, content)
+  return yDoc
 }
 
-function copyOf(document: Y.Doc) {
+function copyOf(yDoc: Y.Doc) {
   const copy = new Y.Doc()
-  Y.applyUpdate(copy, Y.encodeStateAsUpdate(document))
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(yDoc))
   return copy
 }
 
@@ -49,7 +49,7 @@ function exchange(...documents: Y.Doc[]) {
   }
 }
 
-const xmlOf = (document: Y.Doc) => document.getXmlFragment('default').toString()
+const xmlOf = (yDoc: Y.Doc) => yDoc.getXmlFragment('default').toString()
 
 test.each<[string, ContentNode, { name: string; kind: string }, string]>([
   ['a block', { type: 'hologram', content: [p(text('lost?'))] }, { name: 'hologram', kind: 'node' }, 'seen'],
@@ -61,20 +61,20 @@ test.each<[string, ContentNode, { name: string; kind: string }, string]>([
     'seen',
   ],
 ])('%s of a newer build stays in the memo, and nothing is written back', (_what, newer, told, shown) => {
-  const document = memoWith(p(text('seen')))
+  const yDoc = memoWith(p(text('seen')))
   const reports: unknown[] = []
-  onUnknownType(document, info => reports.push(info))
-  const editor = open(document)
-  const other = copyOf(document)
+  onUnknownType(yDoc, info => reports.push(info))
+  const editor = open(yDoc)
+  const other = copyOf(yDoc)
   appendContent(other, [newer])
-  exchange(document, other)
+  exchange(yDoc, other)
 
   expect(reports).toEqual([told])
   expect(editor.state.doc.textContent).toBe(shown)
-  const before = xmlOf(document)
+  const before = xmlOf(yDoc)
   editor.dispatch(editor.state.tr.insertText('typed', 1))
-  expect(xmlOf(document)).toBe(before)
-  expect(open(document).state.doc.textContent).toBe(shown)
+  expect(xmlOf(yDoc)).toBe(before)
+  expect(open(yDoc).state.doc.textContent).toBe(shown)
 })
 
 test('attributes of a newer build survive edits and moves of their block and their text', () => {
@@ -82,8 +82,8 @@ test('attributes of a newer build survive edits and moves of their block and the
     ...p(text('one', { type: 'link', attrs: { href: 'a', trust: 3 } })),
     attrs: { mood: { calm: 1 } },
   }
-  const document = memoWith(newer, p(text('two', { type: 'link', attrs: { href: 'b' } })))
-  const editor = open(document)
+  const yDoc = memoWith(newer, p(text('two', { type: 'link', attrs: { href: 'b' } })))
+  const editor = open(yDoc)
 
   editor.dispatch(editor.state.tr.insertText('!', 2))
   const first = editor.state.doc.child(0)
@@ -91,7 +91,7 @@ test('attributes of a newer build survive edits and moves of their block and the
   editor.dispatch(editor.state.tr.insert(editor.state.doc.content.size, first))
   editor.dispatch(editor.state.tr.insertText('?', 2))
 
-  const [two, one] = document.getXmlFragment('default').toArray() as Y.XmlElement[]
+  const [two, one] = yDoc.getXmlFragment('default').toArray() as Y.XmlElement[]
   expect(one.getAttributes()).toEqual({ mood: { calm: 1 } })
   expect((one.get(0) as Y.XmlText).toDelta()[0].attributes.link).toMatchObject({ href: 'a', trust: 3 })
   expect((two.get(0) as Y.XmlText).toDelta()[0].attributes.link).not.toHaveProperty('trust')
@@ -125,39 +125,39 @@ test('a table cell that two people emptied together stays, with one empty line',
 })
 
 test('what arrives while the editor is made read-only stays in the memo', () => {
-  const document = new Y.Doc()
-  const editor = open(document)
+  const yDoc = new Y.Doc()
+  const editor = open(yDoc)
   // As the guard's setEditable does: a view update before the editor has rendered the change.
-  onUnknownType(document, () => editor.dispatch(editor.state.tr))
+  onUnknownType(yDoc, () => editor.dispatch(editor.state.tr))
   const server = memoWith(
     { ...p(text('one')), attrs: { weather: 'calm' } },
     { type: 'hologram' },
     p(text('two')),
   )
-  exchange(document, server)
-  expect(xmlOf(document)).toBe(xmlOf(server))
-  expect(xmlOf(document)).toContain('one')
+  exchange(yDoc, server)
+  expect(xmlOf(yDoc)).toBe(xmlOf(server))
+  expect(xmlOf(yDoc)).toContain('one')
   expect(editor.state.doc.textContent).toBe('onetwo')
 })
 
 test('an emoji that was replaced by a similar one comes back whole', () => {
-  const document = memoWith(p(text('a😀b')))
-  const editor = open(document)
+  const yDoc = memoWith(p(text('a😀b')))
+  const editor = open(yDoc)
   editor.dispatch(editor.state.tr.insertText('😁', 2, 4))
-  expect(xmlOf(copyOf(document))).toBe('<paragraph>a😁b</paragraph>')
-  historyOf(document).undo()
+  expect(xmlOf(copyOf(yDoc))).toBe('<paragraph>a😁b</paragraph>')
+  undoManagerOf(yDoc).undo()
   expect(editor.state.doc.textContent).toBe('a😀b')
 })
 
 test('the undo history outlives the editor', () => {
-  const document = memoWith(p(text('kept')))
-  const first = open(document)
+  const yDoc = memoWith(p(text('kept')))
+  const first = open(yDoc)
   first.dispatch(first.state.tr.insertText('typed ', 1))
   first.destroy()
-  const second = open(document)
-  historyOf(document).undo()
+  const second = open(yDoc)
+  undoManagerOf(yDoc).undo()
   expect(second.state.doc.textContent).toBe('kept')
   second.dispatch(second.state.tr.insertText('more ', 1))
-  historyOf(document).undo()
+  undoManagerOf(yDoc).undo()
   expect(second.state.doc.textContent).toBe('kept')
 })

@@ -9,33 +9,33 @@ import {
   yUndoPluginKey,
 } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
-import { historyOf } from './history.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
+import { undoManagerOf } from './undoManager.ts'
 
 /**
  * Binds an editor to a memo's shared document, both ways. What a newer build wrote stays whole: types that this build
  * lacks are only missing from the view, and from then on the editor writes nothing back.
  */
-export function sharedDocumentBinding(document: Y.Doc) {
+export function sharedDocumentBinding(yDoc: Y.Doc) {
   return Collaboration.extend({
     addProseMirrorPlugins() {
-      return bindingPlugins(document, this.editor.schema)
+      return bindingPlugins(yDoc, this.editor.schema)
     },
-  }).configure({ document })
+  }).configure({ document: yDoc })
 }
 
 /** The editor plugins behind `sharedDocumentBinding`, in their order. */
-export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
-  const content = document.getXmlFragment('default')
+export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
+  const content = yDoc.getXmlFragment('default')
   const sync = ySyncPlugin(content, {
     onInvalidContent() {
-      if (!isWriteBackBlocked(document)) refitSharedContent(content, schema)
+      if (!isWriteBackBlocked(yDoc)) refitSharedContent(content, schema)
     },
   })
-  const history = yUndoPlugin({ undoManager: historyOf(document) })
+  const history = yUndoPlugin({ undoManager: undoManagerOf(yDoc) })
   keepSelections(history)
 
   return [
@@ -46,10 +46,10 @@ export function bindingPlugins(document: Y.Doc, schema: Schema): Plugin[] {
         return { destroy: watchForNewerContent(content, schema) }
       },
       filterTransaction: transaction =>
-        !isWriteBackBlocked(document) ||
+        !isWriteBackBlocked(yDoc) ||
         !transaction.docChanged ||
         transaction.getMeta(ySyncPluginKey) !== undefined,
-      props: { editable: () => !isWriteBackBlocked(document) },
+      props: { editable: () => !isWriteBackBlocked(yDoc) },
     }),
     sync,
     new Plugin({

@@ -6,13 +6,13 @@ import { hashText } from '../../../common/hashText.ts'
  * written gets an author that follows from the place alone: to a shared document, the same author's same item is one.
  */
 export function writeAsEveryone(place: Y.XmlFragment, write: () => void) {
-  const document = place.doc!
-  const own = document.clientID
-  document.clientID = hashText(describe(place))
+  const yDoc = place.doc!
+  const own = yDoc.clientID
+  yDoc.clientID = hashText(describe(place))
   try {
-    document.transact(write)
+    yDoc.transact(write)
   } finally {
-    document.clientID = own
+    yDoc.clientID = own
   }
 }
 

@@ -81,7 +81,7 @@ class Words {
 
 /** Somebody with the memo open, on a connection of their own. Places count through the memo and start over after its end. */
 class Writer {
-  readonly document = new Y.Doc()
+  readonly yDoc = new Y.Doc()
   readonly network = createTestNetwork(server.accept)
   readonly editor
   private provider
@@ -95,8 +95,8 @@ class Writer {
     draft?: Uint8Array,
   ) {
     // The order of concurrent insertions at one place follows from the client ids.
-    this.document.clientID = [3, 1, 2][number] * 2 ** 29 + number + 3 * visit
-    if (draft) Y.applyUpdate(this.document, draft, 'host.set')
+    this.yDoc.clientID = [3, 1, 2][number] * 2 ** 29 + number + 3 * visit
+    if (draft) Y.applyUpdate(this.yDoc, draft, 'host.set')
     this.provider = this.connect()
     this.editor = createHeadlessEditor(this.schema, this.plugins())
   }
@@ -106,8 +106,8 @@ class Writer {
   }
 
   private plugins() {
-    if (this.client !== 'published') return bindingPlugins(this.document, this.schema)
-    return [ySyncPlugin(this.document.getXmlFragment('default')), yUndoPlugin()]
+    if (this.client !== 'published') return bindingPlugins(this.yDoc, this.schema)
+    return [ySyncPlugin(this.yDoc.getXmlFragment('default')), yUndoPlugin()]
   }
 
   private connect() {
@@ -116,13 +116,13 @@ class Writer {
     return createSyncClient({
       address: 'ws://host/',
       name: this.memo,
-      document: this.document,
+      yDoc: this.yDoc,
       token: () => token,
     })
   }
 
   get content() {
-    return this.document.getXmlFragment('default').toString()
+    return this.yDoc.getXmlFragment('default').toString()
   }
 
   act(edit: Edit, place: number, target = 0) {
@@ -235,7 +235,7 @@ class Writer {
 
   /** Closes the page, and opens it again from the draft that the host has kept. */
   reopened(): Writer {
-    const draft = Y.encodeStateAsUpdate(this.document)
+    const draft = Y.encodeStateAsUpdate(this.yDoc)
     this.network.cut()
     this.end()
     return new Writer(this.number, this.memo, this.words, this.client, this.visit + 1, draft)
@@ -244,7 +244,7 @@ class Writer {
   end() {
     this.editor.destroy()
     this.provider.destroy()
-    this.document.destroy()
+    this.yDoc.destroy()
   }
 }
 

@@ -4,7 +4,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Awareness } from 'y-protocols/awareness'
 import * as Y from 'yjs'
-import { findPlace } from '../../editing/yjs/keptPlace.ts'
+import { resolveRelativePosition } from '../../editing/yjs/relativePositions.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { isRelativePosition } from '../anchors/commentAnchor.ts'
 import { type CaretUser, caretColor, renderCaret, renderSelection, tint } from './caretRenderers.ts'
@@ -127,6 +127,6 @@ function widget(doc: Node, position: number, draw: () => HTMLElement, spec: { si
 
 function findCaret(state: EditorState, place: unknown): number | null {
   if (!isRelativePosition(place)) return null
-  const position = findPlace(state, Y.createRelativePositionFromJSON(place))
+  const position = resolveRelativePosition(state, Y.createRelativePositionFromJSON(place))
   return position === null ? null : Math.min(position, Math.max(state.doc.content.size - 1, 0))
 }

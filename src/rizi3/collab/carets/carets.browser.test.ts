@@ -6,7 +6,7 @@ import * as Y from 'yjs'
 import { createMemoEditor } from '../../app/editor/createMemoEditor.ts'
 import documentStyles from '../../editing/document.css?inline'
 import editorStyles from '../../editing/editor.css?inline'
-import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { buildTableLineSelection } from './tableSelections.ts'
@@ -38,12 +38,12 @@ function open(content: string, user: object = { name: 'Anna', color: '#2f7d4f' }
     document.body.append(editor.view.dom)
     return { editor, memo }
   })
-  const presence = presenceIn(anna.memo)
+  const presence = awarenessOf(anna.memo)
   presence.setLocalStateField('user', user)
   const tell = () => {
     Y.applyUpdate(mei.memo, Y.encodeStateAsUpdate(anna.memo), 'network')
     applyAwarenessUpdate(
-      presenceIn(mei.memo),
+      awarenessOf(mei.memo),
       encodeAwarenessUpdate(presence, [anna.memo.clientID]),
       'network',
     )

@@ -1,7 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 import type { Awareness } from 'y-protocols/awareness'
 import * as Y from 'yjs'
-import { keepPlace } from '../../editing/yjs/keptPlace.ts'
+import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import type { CaretState } from './caretDecorations.ts'
 import { getLocalTableCellSelection } from './tableSelections.ts'
 
@@ -31,7 +31,7 @@ export function publishCaret(view: EditorView, awareness: Awareness) {
 
 function whereabouts({ state }: EditorView): Pick<CaretState, 'cursor' | 'tableCellSelection'> {
   const { anchor, head } = state.selection
-  const [at, to] = [anchor, head].map(position => keepPlace(state, position))
+  const [at, to] = [anchor, head].map(position => relativePositionAt(state, position))
   return {
     cursor: at && to && { anchor: Y.relativePositionToJSON(at), head: Y.relativePositionToJSON(to) },
     tableCellSelection: getLocalTableCellSelection(state.doc, state.selection),

@@ -4,7 +4,7 @@ import type { DecorationSet } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Awareness } from 'y-protocols/awareness'
 import type * as Y from 'yjs'
-import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { type CaretState, createCaretDecorations } from './caretDecorations.ts'
 import { alignCaretLabels } from './caretRenderers.ts'
 import { publishCaret } from './publishCaret.ts'
@@ -13,8 +13,8 @@ import { createTableSelectionLabelOverlays } from './tableSelectionLabels.ts'
 const caretsKey = new PluginKey<DecorationSet>('collaborationCaret')
 
 /** Shows where the others in a shared document are, and tells them where this person is. */
-export function remoteCarets(document: Y.Doc) {
-  const awareness = presenceIn(document)
+export function remoteCarets(yDoc: Y.Doc) {
+  const awareness = awarenessOf(yDoc)
   return Extension.create({
     name: 'collaborationCaret',
     addProseMirrorPlugins: () => [caretPlugin(awareness)],

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { NodeSelection, type Selection } from '@tiptap/pm/state'
 import { CellSelection, TableMap } from '@tiptap/pm/tables'
-import { findBlock } from '../../editing/yjs/keptPlace.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 
 /** Which table somebody has selected something in. One without an id is known by its place and its size. */
 interface SelectedTable {

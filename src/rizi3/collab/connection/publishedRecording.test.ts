@@ -14,14 +14,14 @@ function stoppedAndPublished(local: Attributes, published: Attributes) {
   return { here, state: bytesToBase64(Y.encodeStateAsUpdate(there)) }
 }
 
-function addCard(document: Y.Doc, attributes: Attributes) {
+function addCard(yDoc: Y.Doc, attributes: Attributes) {
   const card = new Y.XmlElement<Attributes>('aiMeetingNote')
   for (const [name, value] of Object.entries(attributes)) card.setAttribute(name, value)
-  document.getXmlFragment('default').insert(0, [card as Y.XmlElement])
+  yDoc.getXmlFragment('default').insert(0, [card as Y.XmlElement])
 }
 
-const cards = (document: Y.Doc) =>
-  (document.getXmlFragment('default').toArray() as Y.XmlElement[]).map(card => card.getAttributes())
+const cards = (yDoc: Y.Doc) =>
+  (yDoc.getXmlFragment('default').toArray() as Y.XmlElement[]).map(card => card.getAttributes())
 
 const notes = (text: string) => ({ notesContent: { text }, notesContentText: text })
 

@@ -10,7 +10,7 @@ type Card = Y.XmlElement<Record<string, object | string | boolean>>
  * device gives way to the published one, which takes over the notes that the user wrote since the host last confirmed them.
  */
 export function mergePublishedRecordingSnapshot(
-  document: Y.Doc,
+  yDoc: Y.Doc,
   publishedStateBase64: string,
   confirmedNotes: unknown,
 ) {
@@ -18,13 +18,13 @@ export function mergePublishedRecordingSnapshot(
   const published = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(update))
   if (!published.size) throw new Error('Published recording snapshot is empty')
 
-  const content = document.getXmlFragment('default')
+  const content = yDoc.getXmlFragment('default')
   const local = cardsIn(content).find(
     card => card.getAttribute('localStopSnapshot') === true && !isCovered(card, published),
   )
 
-  document.transact(transaction => {
-    Y.applyUpdate(document, update)
+  yDoc.transact(transaction => {
+    Y.applyUpdate(yDoc, update)
     // It marks the change as somebody else's. A document that then finds own writing in it takes on another author's id,
     // and drops out of everybody's presence.
     transaction.local = true

@@ -1,12 +1,12 @@
 import { HocuspocusProvider, HocuspocusProviderWebsocket, WebSocketStatus } from '@hocuspocus/provider'
 import type * as Y from 'yjs'
-import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 
 interface SyncClientOptions {
   address: string
   /** Names the document on the server. */
   name: string
-  document: Y.Doc
+  yDoc: Y.Doc
   /** Asked at every authentication. */
   token: () => string
   /** Leaves it to the caller to attach the client to its socket and to connect. */
@@ -27,7 +27,7 @@ export function createSyncClient(options: SyncClientOptions): HocuspocusProvider
       maxAttempts: 15,
     }),
     name: options.name,
-    document: options.document,
+    document: options.yDoc,
     token: options.token,
     forceSyncInterval: options.resyncEvery ?? false,
     awareness: null,
@@ -59,7 +59,7 @@ class SyncSocket extends HocuspocusProviderWebsocket {
  * there that nothing removes.
  */
 function joinPresence(client: HocuspocusProvider) {
-  const presence = presenceIn(client.document)
+  const presence = awarenessOf(client.document)
   client.configuration.awareness = presence
   presence.on('update', client.boundAwarenessUpdateHandler)
 

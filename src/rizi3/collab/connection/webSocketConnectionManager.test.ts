@@ -96,10 +96,10 @@ function write(word: string) {
 }
 
 function serverText() {
-  const document = new Y.Doc()
+  const yDoc = new Y.Doc()
   const state = server.report('memo').stateBase64
-  if (state) Y.applyUpdate(document, Buffer.from(state, 'base64'))
-  return document.getXmlFragment('default').toString()
+  if (state) Y.applyUpdate(yDoc, Buffer.from(state, 'base64'))
+  return yDoc.getXmlFragment('default').toString()
 }
 
 test('tells what happens to the connection, in order', async () => {
@@ -167,14 +167,14 @@ test('a refresh that gives the refused token again is tried once by force, then 
 test('a token pushed while somebody types is used at once, over the same document', async () => {
   const token = newToken(anna)
   await open(token)
-  const document = manager.getYDoc()
+  const yDoc = manager.getYDoc()
   write('before')
   const renewed = newToken(anna)
   server.setConditions('memo', { refusedTokens: [token] })
   host.push(renewed)
   write('after')
   await network.settle()
-  expect(manager.getYDoc()).toBe(document)
+  expect(manager.getYDoc()).toBe(yDoc)
   expect(events.filter(event => event.type === 'document:attached')).toHaveLength(2)
   expect(serverText()).toBe('<before></before><after></after>')
   expect(getStoredToken()).toBe(renewed)
@@ -226,14 +226,14 @@ test('after the last attempt, the network, the person or the page bring the conn
 
 test('a page put away and brought back goes on with the same document', async () => {
   await open()
-  const document = manager.getYDoc()
+  const yDoc = manager.getYDoc()
   page.dispatchEvent(new Event('pagehide'))
   await network.settle()
   expect(server.report('memo').people).toEqual([])
   page.dispatchEvent(Object.assign(new Event('pageshow'), { persisted: true }))
   write('word')
   await network.settle()
-  expect(manager.getYDoc()).toBe(document)
+  expect(manager.getYDoc()).toBe(yDoc)
   expect(serverText()).toBe('<word></word>')
 })
 

@@ -67,7 +67,7 @@ export class WebSocketConnectionManager {
     const provider = createSyncClient({
       address: socketAddress(config, this.clientId),
       name: config.name,
-      document: yDoc,
+      yDoc,
       token: () => {
         this.sentToken = getStoredToken() ?? config.token
         return this.sentToken

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Awareness } from 'y-protocols/awareness'
-import { peopleIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { collectPresenceUsers, type PresenceRecord, type PresenceUser } from './presenceUsers.ts'
@@ -16,7 +16,10 @@ const lastSignatures = new WeakMap<Editor, string>()
 /** Tells the host who else has the memo open, when that changed since the editor's last report. */
 export function emitCollabPresence(editor: Editor | null, ownUserId: string, localId: string) {
   if (!editor || editor.isDestroyed) return
-  const users = collectPresenceUsers(presenceRecords(peopleIn(useEditorStore.getState().yDoc)), ownUserId)
+  const users = collectPresenceUsers(
+    presenceRecords(awarenessStatesOf(useEditorStore.getState().yDoc)),
+    ownUserId,
+  )
   const signature = users.map(signatureOf).join('|')
   if (lastSignatures.get(editor) === signature) return
   lastSignatures.set(editor, signature)

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
-import { presenceIn } from '../../editing/yjs/sharedDocument.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { emitCollabPresence } from './collabPresence.ts'
@@ -51,7 +51,7 @@ test.each([
 
 test('the host hears of presence when somebody comes, goes or looks different', () => {
   useEditorStore.setState(createInitialEditorState())
-  const states = presenceIn(useEditorStore.getState().yDoc).getStates()
+  const states = awarenessOf(useEditorStore.getState().yDoc).getStates()
   const editor = { isDestroyed: false } as Editor
   const countAfter = (change: () => void) => {
     change()

@@ -16,7 +16,7 @@ const emit = vi.spyOn(hostBus, 'emit')
 let folder: string
 let server: CollaborationServer
 let network: ReturnType<typeof createTestNetwork>
-let document: Y.Doc
+let yDoc: Y.Doc
 let stop = () => {}
 const onEvent = vi.fn()
 const onEnd = vi.fn()
@@ -30,13 +30,13 @@ beforeEach(async () => {
   vi.stubGlobal('WebSocket', network.WebSocket)
   vi.stubGlobal('navigator', {})
   await server.seed('memo', { content: [{ type: 'first' }] })
-  document = new Y.Doc()
-  Y.applyUpdate(document, Buffer.from(server.report('memo').stateBase64, 'base64'))
+  yDoc = new Y.Doc()
+  Y.applyUpdate(yDoc, Buffer.from(server.report('memo').stateBase64, 'base64'))
 })
 
 afterEach(async () => {
   stop()
-  document.destroy()
+  yDoc.destroy()
   const ended = server.end()
   await vi.advanceTimersByTimeAsync(5000)
   await ended
@@ -45,9 +45,9 @@ afterEach(async () => {
   vi.unstubAllGlobals()
 })
 
-async function open(memo = document) {
+async function open(memo = yDoc) {
   stop = connectPublicMemo({
-    document: memo,
+    yDoc: memo,
     url: 'ws://host/collaboration?userId=a&orgId=b',
     localId: 'memo',
     memoId: 'id',
@@ -63,7 +63,7 @@ test('a guest follows the memo and is seen as one', async () => {
   expect(network.addresses).toEqual(['ws://host/collaboration?anonymous=1&memoVer=1'])
   await server.seed('memo', { content: [{ type: 'second' }] })
   await network.settle()
-  expect(document.getXmlFragment('default').toString()).toBe('<first></first><second></second>')
+  expect(yDoc.getXmlFragment('default').toString()).toBe('<first></first><second></second>')
   expect(server.report('memo').people).toEqual([{ userId: 'anonymous', readOnly: true }])
   stop()
   await network.settle()

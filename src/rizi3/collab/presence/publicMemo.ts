@@ -17,7 +17,7 @@ export type PublicMemoEvent = 'memo:access_revoked' | 'permission:changed'
 
 interface PublicMemo {
   /** Holds the memo's known state already. */
-  document: Y.Doc
+  yDoc: Y.Doc
   url: string
   localId: string
   memoId: string
@@ -31,13 +31,13 @@ const RESYNC_EVERY = 15_000
 
 /** Follows a public memo without an account, until access ends or the returned function is called. */
 export function connectPublicMemo(memo: PublicMemo): () => void {
-  const { document, url, localId, memoId } = memo
-  if (!url || !localId || !Y.decodeStateVector(Y.encodeStateVector(document)).size) return () => {}
+  const { yDoc, url, localId, memoId } = memo
+  if (!url || !localId || !Y.decodeStateVector(Y.encodeStateVector(yDoc)).size) return () => {}
 
   const provider = createSyncClient({
     address: withQuery(url, { userId: null, orgId: null, anonymous: '1', memoVer: MEMO_FORMAT_VERSION }),
     name: localId,
-    document,
+    yDoc,
     token: () => 'anonymous',
     deferred: true,
     resyncEvery: RESYNC_EVERY,

@@ -9,8 +9,8 @@ export function classifyChange({ doc, changed, changedParentTypes }: Y.Transacti
 }
 
 /** Whether the memo holds more than the empty lines that an editor starts with. */
-export function holdsUserContent(document: Y.Doc): boolean {
-  return document
+export function holdsUserContent(yDoc: Y.Doc): boolean {
+  return yDoc
     .getXmlFragment('default')
     .toArray()
     .some(block => !(block instanceof Y.XmlElement) || block.nodeName !== 'paragraph' || hasContent(block))

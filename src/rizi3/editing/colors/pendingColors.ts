@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { MEMO_ACTIONS } from '../actions.ts'
 import { selectEnclosingBlockText } from '../selection/selectEnclosingBlockText.ts'
-import { asOneStep } from '../yjs/asOneStep.ts'
+import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 
 /** The colours that a person chose last in an editor. Null takes a colour away; one that is missing was never chosen. */
 export interface PendingColors {
@@ -23,7 +23,7 @@ export function applyPendingColors(editor: Editor): boolean {
   const { textColor, highlightColor } = getPendingColors(editor)
   if (!editor.isEditable || (textColor === undefined && highlightColor === undefined)) return false
   selectEnclosingBlockText(editor)
-  return asOneStep(editor, () => {
+  return asOneUndoStep(editor, () => {
     let chain = editor.chain().focus()
     if (textColor !== undefined) chain = MEMO_ACTIONS.textColor.run(chain, textColor ?? undefined)
     if (highlightColor !== undefined) chain = MEMO_ACTIONS.highlight.run(chain, highlightColor ?? undefined)

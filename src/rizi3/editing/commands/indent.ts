@@ -1,6 +1,6 @@
 import { type CommandProps, type Editor, Extension } from '@tiptap/core'
 import { AllSelection, TextSelection } from '@tiptap/pm/state'
-import { asOneStep } from '../yjs/asOneStep.ts'
+import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 import { isListItem, listItemAround } from './listItemAround.ts'
 
 declare module '@tiptap/core' {
@@ -60,7 +60,7 @@ export const Indent = Extension.create<IndentOptions>({
       const { editor } = this
       // In a table, the key goes on to the next cell.
       if (editor.isActive('table')) return false
-      const isDone = asOneStep(editor, () => editor.chain().focus().setIndent(delta, true).run())
+      const isDone = asOneUndoStep(editor, () => editor.chain().focus().setIndent(delta, true).run())
       return isDone || (delta > 0 && hasNoRoom(editor))
     }
     return { Tab: press(1), 'Shift-Tab': press(-1) }

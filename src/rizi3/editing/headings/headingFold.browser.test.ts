@@ -8,7 +8,7 @@ import type * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sections, seen } from '../../testing/testSections.ts'
-import { asOneStep } from '../yjs/asOneStep.ts'
+import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 import { revealFoldedPos } from './revealFoldedPos.ts'
 import { visiblePosForFolded } from './visiblePosForFolded.ts'
 
@@ -163,7 +163,7 @@ test('whatever two people do, nothing that a person sees gets hidden unless that
           controls[at % controls.length]?.click()
           continue
         } else {
-          asOneStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextWord++)))
+          asOneUndoStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextWord++)))
         }
         const now = wordsSeen(editor)
         const remaining = editor.state.doc.textContent

@@ -3,8 +3,8 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import { dropPoint, type Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
-import { asOneStep } from '../yjs/asOneStep.ts'
-import { findBlock } from '../yjs/keptPlace.ts'
+import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
+import { findBlock } from '../yjs/relativePositions.ts'
 import { foldedSectionAt, foldPluginKey, getFoldState, positionOfBlock } from './foldState.ts'
 
 /**
@@ -97,7 +97,7 @@ export function dropSection(view: EditorView, event: DragEvent, isMove: boolean)
   transaction.insert(start, slice.content)
   transaction.setSelection(Selection.near(transaction.doc.resolve(start + 1)))
   transaction.setMeta(foldPluginKey, { type: 'endSectionDrag' }).setMeta('uiEvent', 'drop')
-  asOneStep(view, () => view.dispatch(transaction.scrollIntoView()))
+  asOneUndoStep(view, () => view.dispatch(transaction.scrollIntoView()))
   view.focus()
   return true
 }

@@ -4,7 +4,7 @@ import { forgetHostProps, updateHostProps } from '../../shell/config/hostConfigu
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
-import { beginStep } from '../yjs/asOneStep.ts'
+import { startUndoStep } from '../yjs/asOneUndoStep.ts'
 
 const open = vi.fn()
 
@@ -53,7 +53,7 @@ test('an address that somebody took the link from stays plain, for others and af
   anna.chain().setTextSelection(3).unsetLink().run()
   synchronise()
   expect(mei.view.dom.querySelectorAll('a')).toHaveLength(0)
-  beginStep(anna.state)
+  startUndoStep(anna.state)
   anna.commands.insertContentAt(anna.state.doc.content.size - 1, 'word')
   anna.commands.undo()
   synchronise()

@@ -2,7 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { getItem, type RelativePosition, type Transaction as YTransaction } from 'yjs'
-import { findPlace, keepPlace, sharedTexts } from '../yjs/keptPlace.ts'
+import { relativePositionAt, resolveRelativePosition, xmlTextsIn } from '../yjs/relativePositions.ts'
 import type { SearchResult } from './searchMatches.ts'
 
 /** The line that a result stands in, and that line's text from the result on. */
@@ -17,7 +17,7 @@ export interface KeptResult extends Surroundings {
 }
 
 export function keepResult(state: EditorState, result: SearchResult): KeptResult {
-  return { place: keepPlace(state, result.from), ...surroundings(state.doc, result) }
+  return { place: relativePositionAt(state, result.from), ...surroundings(state.doc, result) }
 }
 
 /**
@@ -31,7 +31,7 @@ export function findKept(
   results: readonly SearchResult[],
 ): number {
   if (!results.length) return 0
-  const next = indexFrom((kept.place && findPlace(state, kept.place, doc)) ?? 0, results)
+  const next = indexFrom((kept.place && resolveRelativePosition(state, kept.place, doc)) ?? 0, results)
   const isInItsLine = surroundings(doc, results[next]).lineId === kept.lineId
   if (isInItsLine && !isWrittenAnew(state, kept.place)) return next
   const isSame = (result: SearchResult) => {
@@ -77,7 +77,7 @@ function arrivedAmong(results: readonly SearchResult[], state: EditorState, doc:
   const known = currentYTransaction(state)?.beforeState
   if (!known) return []
   const arrived = new Set<number>()
-  for (const { text, from } of sharedTexts(state, doc)) {
+  for (const { text, from } of xmlTextsIn(state, doc)) {
     let position = from
     for (let item = text._start; item; item = item.right) {
       if (item.deleted || !item.countable) continue

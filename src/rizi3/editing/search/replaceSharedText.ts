@@ -1,14 +1,14 @@
 import type { Range } from '@tiptap/core'
 import type { EditorState } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { sharedTexts } from '../yjs/keptPlace.ts'
+import { xmlTextsIn } from '../yjs/relativePositions.ts'
 
 /**
  * Puts a text in place of each range of letters, given in their order, in the shared document itself. A change of the
  * editor would write a whole stretch of each line anew: comments would lose their words in it, and others what they write.
  */
 export function replaceSharedText(state: EditorState, ranges: readonly Range[], replacement: string) {
-  const texts = sharedTexts(state)
+  const texts = xmlTextsIn(state)
   let at = texts.length - 1
   const replaceAll = () => {
     for (const { from, to } of [...ranges].reverse()) {

@@ -5,7 +5,7 @@ import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sections, seen } from '../../testing/testSections.ts'
 import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
-import { asOneStep } from '../yjs/asOneStep.ts'
+import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -152,7 +152,7 @@ test('whatever two people do, the search stays on its word', () => {
         const editor = editors[who]
         const before = what === 'next' ? null : current(editor)
         if (what === 'exchange') exchange(copies[who])
-        else asOneStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextLetter++)))
+        else asOneUndoStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextLetter++)))
         const text = editor.getText({ blockSeparator: '|' })
         expect(found(editor)).toHaveLength(text.split('fish').length - 1)
         // The letter behind it tells which one it is.

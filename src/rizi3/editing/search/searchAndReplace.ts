@@ -5,7 +5,7 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { revealFoldedPos, revealIn } from '../headings/revealFoldedPos.ts'
 import { scrollToPlace } from '../view/scrollToPlace.ts'
-import { asOneStep } from '../yjs/asOneStep.ts'
+import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 import { findKept, followResult, indexFrom, type KeptResult, keepResult } from './keptResult.ts'
 import { type MarkResults, marksFor } from './markResults.ts'
@@ -123,7 +123,7 @@ function replace(
   if (!editor.isEditable || !results.length) return false
   if (!dispatch) return true
   tr.setMeta('preventDispatch', true)
-  asOneStep(editor, () => replaceSharedText(view.state, results, text))
+  asOneUndoStep(editor, () => replaceSharedText(view.state, results, text))
   const resultIndex = goOn(results[0])
   const visit = view.state.tr
   act(visit, { resultIndex })

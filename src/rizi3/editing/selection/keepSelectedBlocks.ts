@@ -5,7 +5,7 @@ import { type EditorState, NodeSelection, Plugin, Selection, type Transaction } 
 import { CellSelection } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { gapCursorLike } from '../keyboard/gapCursor.ts'
-import { findBlock } from '../yjs/keptPlace.ts'
+import { findBlock } from '../yjs/relativePositions.ts'
 import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 
 /**

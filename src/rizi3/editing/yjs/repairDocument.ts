@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Doc } from 'yjs'
-import { peopleIn } from './sharedDocument.ts'
+import { awarenessStatesOf } from './sharedDocument.ts'
 
 /** What a local change touched, for repairs that need not look further. */
 export interface LocalChange {
@@ -120,5 +120,5 @@ export function isWaitingForContent(state: EditorState): boolean {
 /** This person's place in the order in which those present make repairs, 0 when alone. */
 function rankAmongPresent(state: EditorState): number {
   const shared: Doc | undefined = ySyncPluginKey.getState(state)?.doc
-  return shared ? [...peopleIn(shared).keys()].filter(client => client < shared.clientID).length : 0
+  return shared ? [...awarenessStatesOf(shared).keys()].filter(client => client < shared.clientID).length : 0
 }

@@ -6,33 +6,33 @@ import {
   removeAwarenessStates,
 } from 'y-protocols/awareness'
 import * as Y from 'yjs'
-import { localIdOf, presenceIn, recordLocalId } from './sharedDocument.ts'
+import { awarenessOf, localIdOf, recordLocalId } from './sharedDocument.ts'
 
 test('others see a person again at once after their connection was renewed', () => {
-  const document = new Y.Doc()
+  const yDoc = new Y.Doc()
   const others = new Awareness(new Y.Doc())
   const tellOthers = () =>
-    applyAwarenessUpdate(others, encodeAwarenessUpdate(presenceIn(document), [document.clientID]), 'network')
-  const presence = presenceIn(document)
+    applyAwarenessUpdate(others, encodeAwarenessUpdate(awarenessOf(yDoc), [yDoc.clientID]), 'network')
+  const presence = awarenessOf(yDoc)
   presence.setLocalStateField('user', { name: 'Anna' })
   for (let caret = 0; caret < 10; caret++) presence.setLocalStateField('cursor', caret)
   tellOthers()
 
   // What the end of a connection does.
-  removeAwarenessStates(presence, [document.clientID], 'end')
-  applyAwarenessUpdate(others, encodeAwarenessUpdate(presence, [document.clientID]), 'network')
+  removeAwarenessStates(presence, [yDoc.clientID], 'end')
+  applyAwarenessUpdate(others, encodeAwarenessUpdate(presence, [yDoc.clientID]), 'network')
   presence.destroy()
-  expect(others.getStates().has(document.clientID)).toBe(false)
+  expect(others.getStates().has(yDoc.clientID)).toBe(false)
 
   tellOthers()
-  expect(others.getStates().get(document.clientID)).toEqual({ user: { name: 'Anna' }, cursor: 9 })
+  expect(others.getStates().get(yDoc.clientID)).toEqual({ user: { name: 'Anna' }, cursor: 9 })
   others.doc.destroy()
-  document.destroy()
+  yDoc.destroy()
 })
 
-test('a shared document keeps the first local id it was given', () => {
-  const document = new Y.Doc()
-  recordLocalId(document, 'a')
-  recordLocalId(document, 'b')
-  expect(localIdOf(document)).toBe('a')
+test('a Y.Doc keeps the first local id it was given', () => {
+  const yDoc = new Y.Doc()
+  recordLocalId(yDoc, 'a')
+  recordLocalId(yDoc, 'b')
+  expect(localIdOf(yDoc)).toBe('a')
 })

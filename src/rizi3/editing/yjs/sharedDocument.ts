@@ -2,44 +2,44 @@ import { Awareness } from 'y-protocols/awareness'
 import type * as Y from 'yjs'
 
 /**
- * Who is present in a shared document, and where. Hand it to every connection of the document: to everybody else,
- * a person who comes back with a new one is gone until its count of changes has caught up with the old one.
+ * The awareness of a Y.Doc: who is present, and where their carets are. All connections of the Y.Doc share it: a new
+ * Awareness would start its clock at 0, and the others would ignore its states until that has caught up.
  */
-export function presenceIn(document: Y.Doc): Awareness {
-  const presence = keptFor(document, presences, () => new DocumentPresence(document))
+export function awarenessOf(yDoc: Y.Doc): Awareness {
+  const presence = keptFor(yDoc, presences, () => new DocumentPresence(yDoc))
   presence.comeBack()
   return presence
 }
 
-/** What everybody who is present in a shared document tells of themselves, by client. */
-export function peopleIn(document: Y.Doc): Awareness['states'] {
-  return presences.get(document)?.getStates() ?? new Map()
+/** The awareness states of everybody present, by client id. */
+export function awarenessStatesOf(yDoc: Y.Doc): Awareness['states'] {
+  return presences.get(yDoc)?.getStates() ?? new Map()
 }
 
-/** The local id of the memo that a shared document stands for. The first one stays. */
-export function recordLocalId(document: Y.Doc, localId: string) {
-  keptFor(document, localIds, () => localId)
+/** Records the local id of the memo that the Y.Doc holds. The first one stays. */
+export function recordLocalId(yDoc: Y.Doc, localId: string) {
+  keptFor(yDoc, localIds, () => localId)
 }
 
-export function localIdOf(document: Y.Doc): string | undefined {
-  return localIds.get(document)
+export function localIdOf(yDoc: Y.Doc): string | undefined {
+  return localIds.get(yDoc)
 }
 
 const presences = new WeakMap<Y.Doc, DocumentPresence>()
 const localIds = new WeakMap<Y.Doc, string>()
 
-function keptFor<Kept>(document: Y.Doc, all: WeakMap<Y.Doc, Kept>, create: () => Kept): Kept {
-  const kept = all.get(document) ?? create()
-  all.set(document, kept)
+function keptFor<Kept>(yDoc: Y.Doc, all: WeakMap<Y.Doc, Kept>, create: () => Kept): Kept {
+  const kept = all.get(yDoc) ?? create()
+  all.set(yDoc, kept)
   return kept
 }
 
 class DocumentPresence extends Awareness {
   private last: Record<string, unknown> = {}
 
-  constructor(document: Y.Doc) {
-    super(document)
-    document.on('destroy', () => super.destroy())
+  constructor(yDoc: Y.Doc) {
+    super(yDoc)
+    yDoc.on('destroy', () => super.destroy())
   }
 
   override setLocalState(state: Record<string, unknown> | null) {
@@ -47,11 +47,11 @@ class DocumentPresence extends Awareness {
     super.setLocalState(state)
   }
 
-  /** Shows this person again after a connection ended and took them out. */
+  /** Sets the local state again after a closed connection removed it. */
   comeBack() {
     if (!this.getLocalState()) this.setLocalState(this.last)
   }
 
-  // Each connection ends its awareness with itself.
+  // Each provider destroys the awareness it was given, but this one outlives them.
   override destroy() {}
 }

@@ -4,7 +4,7 @@ import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
-import { historyOf } from '../../collab/binding/history.ts'
+import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { type ActionName, runAction } from '../actions.ts'
@@ -23,7 +23,7 @@ test('one undo takes back a word of an input method, however long it took', asyn
     })
     await expect.poll(() => memo.getText()).toBe(`one${text}`)
     // The history has a clock that no test can set: this is how it looks three seconds later.
-    historyOf(copies[0]).lastChange -= 3000
+    undoManagerOf(copies[0]).lastChange -= 3000
   }
   await cdp().send('Input.insertText', { text: '日本' })
   await expect.poll(() => memo.getText()).toBe('one日本')
@@ -44,7 +44,7 @@ test('one undo takes back a paste, and not the words typed just before', async (
 /** A memo whose changes are all one step, however slow the machine is, until `stopCapturing`. */
 function openWithoutClock(content: string) {
   const { editors, copies } = openSharedMemo(1, content)
-  const history = historyOf(copies[0])
+  const history = undoManagerOf(copies[0])
   history.captureTimeout = Infinity
   return { memo: editors[0], history }
 }

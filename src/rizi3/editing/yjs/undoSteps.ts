@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { yUndoPluginKey } from '@tiptap/y-tiptap'
-import { beginStep } from './asOneStep.ts'
+import { startUndoStep } from './asOneUndoStep.ts'
 import { comesFromSharedDocument } from './repairDocument.ts'
 
 /**
@@ -22,7 +22,7 @@ export const UndoSteps = Extension.create({
             if (comesFromSharedDocument(transaction)) continue
             const word: number | undefined = transaction.getMeta('composition')
             const history = yUndoPluginKey.getState(state)?.undoManager
-            if (transaction.getMeta('uiEvent')) beginStep(state)
+            if (transaction.getMeta('uiEvent')) startUndoStep(state)
             else if (history?.lastChange && word && word === lastWord) history.lastChange = Date.now()
             lastWord = word
           }

@@ -3,7 +3,7 @@ import type { Fragment, Mark } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
 import { linkTypeOf } from '../../editing/links/linkType.ts'
 import { linkTarget } from '../../editing/links/openLink.ts'
-import { asOneStep } from '../../editing/yjs/asOneStep.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 
 /**
  * Links what is selected. With `text`, that text takes its place: only when the user changed the words, because
@@ -30,7 +30,7 @@ export function applyLink(editor: Editor, address: string, text?: string): boole
     .removeStoredMark(link.type)
     .setMeta('skipLinkExitOnInput', true)
     .setMeta('preventAutolink', true)
-  asOneStep(editor, () => view.dispatch(transaction))
+  asOneUndoStep(editor, () => view.dispatch(transaction))
   return true
 }
 

@@ -2,30 +2,34 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { findRestored } from './findRestored.ts'
+import { findRedone } from './findRedone.ts'
 
 /**
- * Remembers a place in a shared document by what stands right behind it. A plain position, mapped through the editor's
- * transactions, is lost as soon as somebody else types in the same block: their change arrives as a replacement of whole
- * blocks.
+ * The Yjs relative position of a ProseMirror position: it points at the item right behind. Remember this across remote
+ * edits, never the position itself: y-tiptap applies a remote change by replacing whole blocks, so `mapping` loses every
+ * position in them.
  */
-export function keepPlace(state: EditorState, position: number): Y.RelativePosition | null {
+export function relativePositionAt(state: EditorState, position: number): Y.RelativePosition | null {
   return keep(state, position, 0)
 }
 
 /**
- * Remembers where a range ends: before what stands right behind it, as `keepPlace` does. Where its line or block ends
+ * The relative position of a range's end: before what stands right behind it, as `relativePositionAt` does. Where its line or block ends
  * there, too, the place stays with the last thing inside, or it would swallow the next line when somebody joins the two.
  */
-export function keepEnd(state: EditorState, position: number): Y.RelativePosition | null {
+export function relativeEndAt(state: EditorState, position: number): Y.RelativePosition | null {
   return keep(state, position, -1)
 }
 
-/** Where a remembered place is now; null when it is gone. */
-export function findPlace(state: EditorState, place: Y.RelativePosition, doc = state.doc): number | null {
+/** The ProseMirror position of a relative position, or null when its content was deleted. */
+export function resolveRelativePosition(
+  state: EditorState,
+  place: Y.RelativePosition,
+  doc = state.doc,
+): number | null {
   const binding = ySyncPluginKey.getState(state)?.binding
   if (!binding) return null
-  const item = place.item && (findRestored(binding.doc, place.item) ?? place.item)
+  const item = place.item && (findRedone(binding.doc, place.item) ?? place.item)
   const current = new Y.RelativePosition(place.type, place.tname, item, place.assoc)
   const found = Y.createAbsolutePositionFromRelativePosition(current, binding.doc)
   if (!found) return null
@@ -52,7 +56,7 @@ export function findPlace(state: EditorState, place: Y.RelativePosition, doc = s
   return position + (next?.from ?? node.content.size)
 }
 
-/** Where the block with this id is now, whatever others did around it; null when it is gone. */
+/** The block with this id, or null. */
 export function findBlock(doc: Node, id: string): { position: number; node: Node } | null {
   let found: { position: number; node: Node } | null = null
   doc.descendants((node, position) => {
@@ -62,13 +66,13 @@ export function findBlock(doc: Node, id: string): { position: number; node: Node
   return found
 }
 
-/** All texts of a shared document, in order, with the places at which the editor shows them. */
-export function sharedTexts(
+/** All Y.XmlTexts of the document, in order, with the ProseMirror positions of their content. */
+export function xmlTextsIn(
   state: EditorState,
   doc = state.doc,
 ): { text: Y.XmlText; from: number; to: number }[] {
   const { binding } = ySyncPluginKey.getState(state)!
-  const texts: ReturnType<typeof sharedTexts> = []
+  const texts: ReturnType<typeof xmlTextsIn> = []
   function collect(shared: Y.XmlFragment, parent: Node, start: number) {
     for (const { child, node, from, to } of shownChildren(shared, parent, binding)) {
       if (child instanceof Y.XmlText) texts.push({ text: child, from: start + from, to: start + to })

@@ -4,16 +4,16 @@ import * as Y from 'yjs'
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 
 /** The Y.UndoManager of a memo's Y.Doc. There is one for each, and it outlives every editor. */
-export function historyOf(document: Y.Doc): Y.UndoManager {
-  let history = histories.get(document)
+export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
+  let history = histories.get(yDoc)
   if (!history) {
-    history = new Y.UndoManager(document.getXmlFragment('default'), {
+    history = new Y.UndoManager(yDoc.getXmlFragment('default'), {
       trackedOrigins: new Set([ySyncPluginKey]),
       deleteFilter: item => defaultDeleteFilter(item, defaultProtectedNodes),
       // Without it, the transaction meta "addToHistory" has no effect.
       captureTransaction: transaction => transaction.meta.get('addToHistory') !== false,
     })
-    histories.set(document, history)
+    histories.set(yDoc, history)
   }
   return history
 }

@@ -5,27 +5,27 @@ import * as Y from 'yjs'
  * that was done knows which ones they are; to all others, places in the old text would be lost. Null when the letter is
  * still there or gone for good.
  */
-export function findRestored(document: Y.Doc, letter: Y.ID): Y.ID | null {
-  if (Y.getState(document.store, letter.client) <= letter.clock) return null
-  const deleted = Y.getItem(document.store, letter)
+export function findRedone(yDoc: Y.Doc, letter: Y.ID): Y.ID | null {
+  if (Y.getState(yDoc.store, letter.client) <= letter.clock) return null
+  const deleted = Y.getItem(yDoc.store, letter)
   if (!(deleted instanceof Y.Item) || !deleted.deleted) return null
   let lastKnown: Y.ID | null = null
-  for (const id of copiesOf(document, deleted, letter)) {
-    const found = findRestored(document, id) ?? id
+  for (const id of copiesOf(yDoc, deleted, letter)) {
+    const found = findRedone(yDoc, id) ?? id
     // What only looked like a copy, as a word that was typed in place of the old one, may be gone again.
-    if (!Y.getItem(document.store, found).deleted) return found
+    if (!Y.getItem(yDoc.store, found).deleted) return found
     lastKnown ??= found
   }
   return lastKnown
 }
 
 /** This page's own copy comes first. Where two people brought the letter back, the other one's may be the one that stays. */
-function* copiesOf(document: Y.Doc, deleted: Y.Item, letter: Y.ID): Generator<Y.ID> {
+function* copiesOf(yDoc: Y.Doc, deleted: Y.Item, letter: Y.ID): Generator<Y.ID> {
   const { id, redone } = deleted
   if (redone) yield Y.createID(redone.client, redone.clock + letter.clock - id.clock)
   for (const copy of runsPutBefore(deleted, letter)) {
     const offset = letter.clock - copy.original
-    if (offset < copy.length && isDeleted(document, letter.client, copy.original, copy.length))
+    if (offset < copy.length && isDeleted(yDoc, letter.client, copy.original, copy.length))
       yield Y.createID(copy.client, copy.clock + offset)
   }
 }
@@ -55,11 +55,11 @@ function runsPutBefore({ parent }: Y.Item, letter: Y.ID): Run[] {
 }
 
 /** A copy is made of nothing but deleted letters. Text that somebody typed there seldom is that short. */
-function isDeleted(document: Y.Doc, client: number, clock: number, length: number): boolean {
+function isDeleted(yDoc: Y.Doc, client: number, clock: number, length: number): boolean {
   const end = clock + length
-  if (Y.getState(document.store, client) < end) return false
+  if (Y.getState(yDoc.store, client) < end) return false
   for (let at = clock; at < end; ) {
-    const item = Y.getItem(document.store, Y.createID(client, at)) as Y.AbstractStruct
+    const item = Y.getItem(yDoc.store, Y.createID(client, at)) as Y.AbstractStruct
     if (!item.deleted) return false
     at = item.id.clock + item.length
   }

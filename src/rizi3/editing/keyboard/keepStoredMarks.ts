@@ -1,0 +1,28 @@
+import { Extension } from '@tiptap/core'
+import { Plugin, type Transaction } from '@tiptap/pm/state'
+import { ReplaceStep } from '@tiptap/pm/transform'
+import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts'
+
+/** Keeps stored marks until the user types or moves the caret. ProseMirror clears them on every document change, remote ones included. */
+export const KeepStoredMarks = Extension.create({
+  name: 'keepStoredMarks',
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction(transactions, before, state) {
+        let marks = before.storedMarks
+        for (const transaction of transactions) {
+          if (transaction.storedMarksSet) marks = transaction.storedMarks
+          else if (typesOrMoves(transaction)) marks = null
+        }
+        if (!marks || state.storedMarks || !state.selection.empty) return null
+        return inHistoryWith(transactions[0], state.tr.setStoredMarks(marks))
+      },
+    }),
+  ],
+})
+
+function typesOrMoves(transaction: Transaction): boolean {
+  if (comesFromSharedDocument(transaction)) return false
+  return transaction.selectionSet || transaction.steps.some(step => step instanceof ReplaceStep)
+}
