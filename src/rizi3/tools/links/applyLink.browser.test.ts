@@ -13,7 +13,7 @@ test.each([
     '<p>a <b>|b</b>c| d</p>',
     'example.com',
     undefined,
-    `<p>a ${link('<b>|b</b>c|')} d</p>`,
+    `<p>a |${link('<b>b</b>c|')} d</p>`,
   ],
   [
     'replaces the words and keeps their marks',
