@@ -2,11 +2,12 @@ import { cards } from '../blocks/cards/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { tables } from '../tables/feature.ts'
 import { bubbleToolbar } from '../tools/bubbleToolbar/feature.ts'
+import { dates } from '../tools/dates/feature.ts'
 import { links } from '../tools/links/feature.ts'
-import { slashMenu } from '../tools/slashMenu/feature.ts'
+import { slash } from '../tools/slashMenu/feature.ts'
 
 /**
  * Every feature of the memo editor, one line each. In each editor kit, the extensions stand in this order: of two
  * parse rules that match the same HTML the upper one wins, of two that bind the same key the lower one.
  */
-registerFeatures([cards, tables, slashMenu, bubbleToolbar, links])
+registerFeatures([cards, tables, slash, bubbleToolbar, links, dates])

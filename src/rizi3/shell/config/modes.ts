@@ -20,3 +20,8 @@ export function useIsQuickMode(): boolean {
 export function getCurrentMemoId(): string {
   return useEditorStore.getState().documentId || getHostProps()?.documentId || ''
 }
+
+/** Whether the memo is used by another organisation than the one that it belongs to. */
+export function isCrossOrgDocument(props = getHostProps()): boolean {
+  return Boolean(props?.torgId && props.orgId && props.torgId !== props.orgId)
+}

@@ -1,10 +1,10 @@
 import { lazy } from 'react'
-import { useSlashMenuStore } from './slashMenuStore.ts'
+import { slashMenu } from './slashCommand.ts'
 
 const SlashCommandDropdown = lazy(() => import('./SlashCommandDropdown.tsx'))
 
 /** The slash menu while it is open. */
 export function SlashMenu() {
-  const editor = useSlashMenuStore(state => state.editor)
+  const editor = slashMenu.useStore(state => state.editor)
   return editor && <SlashCommandDropdown editor={editor} />
 }

@@ -2,11 +2,11 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
-import { useSlashMenuStore } from './slashMenuStore.ts'
+import { slashMenu } from './slashCommand.ts'
 
 afterEach(() => document.body.replaceChildren())
 
-const shown = () => useSlashMenuStore.getState().filteredList.map(({ key }) => key)
+const shown = () => slashMenu.useStore.getState().items.map(({ key }) => key)
 
 test.each([
   ['at the start of a paragraph', '<p>|</p>', '/h2', ['heading2']],

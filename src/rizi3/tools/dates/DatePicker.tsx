@@ -1,0 +1,10 @@
+import { lazy } from 'react'
+import { useDatePickerStore } from './datePickerStore.ts'
+
+const DateBlotPicker = lazy(() => import('./DateBlotPicker.tsx'))
+
+/** The calendar of dates in the text, while it is open. */
+export function DatePicker() {
+  const picker = useDatePickerStore(state => state.open)
+  return picker && <DateBlotPicker {...picker} />
+}

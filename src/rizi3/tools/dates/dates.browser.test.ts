@@ -1,0 +1,50 @@
+import { afterEach, expect, test } from 'vitest'
+import { formatDateLabel, timestampOfDay } from '../../editing/content/formatDateLabel.ts'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const day = String(Date.UTC(2031, 0, 15, 10))
+const chip = (id: string, timestamp = day) =>
+  `<span data-type="date" data-date-id="${id}" data-timestamp="${timestamp}"></span>`
+const datesIn = (memo: ReturnType<typeof openMemo>) => {
+  const dates: Record<string, string>[] = []
+  memo.state.doc.descendants(({ type, attrs }) => {
+    if (type.name === 'date') dates.push(attrs)
+  })
+  return dates
+}
+
+test.each([
+  [
+    'in place of what is selected',
+    '<p>a <b>|b|</b> c</p>',
+    true,
+    /^<p>a <span .*>Wed, Jan 15, 2031<\/span>\u00a0\| c<\/p>$/,
+  ],
+  ['but not in code', '<pre><code>a|b</code></pre>', false, /^<pre><code>a\|b<\/code><\/pre>$/],
+])('a date is inserted %s', (_where, before, isDone, after) => {
+  const memo = takeCaret(openMemo(before))
+  expect(memo.commands.insertDate({ timestamp: day })).toBe(isDone)
+  expect(withCaret(memo).replaceAll('&nbsp;', '\u00a0')).toMatch(after)
+})
+
+test('a copied date gets an id of its own, and a moved one keeps it', () => {
+  const memo = openMemo(`<p>${chip('first')}</p><p></p>`)
+  const slice = memo.state.doc.slice(1, 2)
+  memo.view.dispatch(memo.state.tr.insert(4, slice.content))
+  const [original, copy] = datesIn(memo)
+  expect(original.id).toBe('first')
+  expect(copy.id).not.toBe('first')
+  memo.commands.updateDateById({ id: copy.id, timestamp: '0' })
+  expect(datesIn(memo).map(({ timestamp }) => timestamp)).toEqual([day, '0'])
+
+  memo.view.dispatch(memo.state.tr.delete(1, 2).insert(2, slice.content))
+  expect(datesIn(memo).map(({ id }) => id)).toEqual(['first', copy.id])
+})
+
+test('a day is stored so that it is the same day everywhere, and what is no date has no label', () => {
+  expect(timestampOfDay(new Date(2031, 0, 15, 23, 59))).toBe(day)
+  expect(['', ' ', 'soon', '9e99'].map(formatDateLabel)).toEqual(['', '', '', ''])
+})

@@ -1,0 +1,43 @@
+import type { Editor } from '@tiptap/core'
+import { type ReactNode, useMemo } from 'react'
+import { caretRect, editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
+import { FloatingBox } from '../../ui/overlays/FloatingBox.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import boxStyles from './typedMenu.css?inline'
+import type { TypedMenu } from './typedMenu.ts'
+
+addStyles(boxStyles)
+
+interface TypedMenuBoxProps {
+  editor: Editor
+  menu: Pick<TypedMenu<never>, 'rangeIn'>
+  label: string
+  className: string
+  /** Stays below the list when it scrolls. */
+  footer?: ReactNode
+  children: ReactNode
+}
+
+/** The box of a typed menu, below the sign that opened it. */
+export function TypedMenuBox({ editor, menu, label, className, footer, children }: TypedMenuBoxProps) {
+  const anchor = useMemo(
+    () =>
+      editorAnchor(editor, () =>
+        caretRect(editor, menu.rangeIn(editor)?.from ?? editor.state.selection.from),
+      ),
+    [editor, menu],
+  )
+  const subscribe = useMemo(() => followEditor(editor), [editor])
+  return (
+    <FloatingBox
+      anchor={anchor}
+      subscribe={subscribe}
+      className={`richkit-panel memo-typed-menu ${className}`}
+    >
+      <div role="listbox" aria-label={label} className="memo-typed-menu__list">
+        {children}
+      </div>
+      {footer}
+    </FloatingBox>
+  )
+}
