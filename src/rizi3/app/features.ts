@@ -1,4 +1,6 @@
 import { cards } from '../blocks/cards/feature.ts'
+import { images } from '../blocks/image/feature.ts'
+import { uploads } from '../blocks/uploads/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { tables } from '../tables/feature.ts'
 import { bubbleToolbar } from '../tools/bubbleToolbar/feature.ts'
@@ -10,4 +12,4 @@ import { slash } from '../tools/slashMenu/feature.ts'
  * Every feature of the memo editor, one line each. In each editor kit, the extensions stand in this order: of two
  * parse rules that match the same HTML the upper one wins, of two that bind the same key the lower one.
  */
-registerFeatures([cards, tables, slash, bubbleToolbar, links, dates])
+registerFeatures([cards, images, uploads, tables, slash, bubbleToolbar, links, dates])

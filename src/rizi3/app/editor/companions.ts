@@ -1,12 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import { type OpenMemo, registeredFeatures } from '../../editing/features.ts'
 import { setEditorEditable } from '../../editing/focus/setEditorEditable.ts'
-import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { followEditGrant } from '../hostCommands/editGrant.ts'
-import { handleInsertMedia } from '../hostCommands/insertMedia.ts'
 import { offerSelfTests } from '../hostCommands/selfTests.ts'
 import { followStore } from './followStore.ts'
 import { fillMemo } from './initialContent.ts'
@@ -25,8 +23,6 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   focusGrant: ({ editor }) => refuseFocus(editor),
   selection: ({ editor }) => reportSelection(editor),
   focus: ({ editor }) => reportFocus(editor),
-  insertMedia: ({ editor }) =>
-    hostBus.on('editor.insert.file', ({ files }) => handleInsertMedia(editor, files)),
   initialContent: ({ editor, yDoc }) => fillMemo(editor, yDoc),
   height: followHeight,
 }

@@ -1,11 +1,10 @@
 import { OnToolbarBlockCommand } from './commands.ts'
 import { OnHostEditable } from './editGrant.ts'
 import { listenForQuestions } from './questions.ts'
-import { listenForUploadRequests } from './uploadRequest.ts'
 
 /** Lets the host steer and read the open memo until the returned function is called. */
 export function listenToHost(): () => void {
-  const ends = [OnToolbarBlockCommand(), listenForQuestions(), OnHostEditable(), listenForUploadRequests()]
+  const ends = [OnToolbarBlockCommand(), listenForQuestions(), OnHostEditable()]
   return () => {
     for (const end of ends) end()
   }

@@ -31,7 +31,7 @@ export interface HostUploadNotice {
   fileId: string
   /** In per cent. */
   progress?: number
-  /** At the end: "success", or anything else for a failure. */
+  /** At the end: "success", "cancelled" when the user chose no file, or anything else for a failure. */
   status?: string
   url?: string
   fileName?: string

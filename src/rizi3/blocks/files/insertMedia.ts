@@ -1,11 +1,12 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { getFileKind } from '../../../common/getFileKind.ts'
+import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
+import { MEDIA_TYPE } from './requestMediaPreview.ts'
 
-/** A file that the person chose in the host, which has already uploaded it. */
+/** A file that the host has stored. */
 export interface HostFile {
-  /** A word such as "image", or the host's number for it. */
+  /** A word such as "image", the host's number for it, or a MIME type. */
   type?: string | number
   fileType?: string | number
   url: string
@@ -41,17 +42,14 @@ export function mediaNode(file: HostFile): JSONContent {
   // Several files may come within the same millisecond.
   const idFor = (kind: string) => file.fileId || `${kind}-${Date.now()}-${randomId().slice(0, 8)}`
 
-  switch (file.type || file.fileType || getFileKind(fileName)) {
+  switch (kindOf(file)) {
     case 'file':
-    case 5:
       return { type: 'fileCard', attrs: { url, fileName, fileSize, fileId: idFor('file') } }
-    case 'video':
-    case 3: {
+    case 'video': {
       const thumbnailUrl = file.previewUrl || file.thumbnailUrl || ''
       return { type: 'video', attrs: { url, fileName, fileSize, fileId: idFor('video'), thumbnailUrl } }
     }
     case 'audio':
-    case 4:
       return {
         type: 'audioBlot',
         attrs: {
@@ -69,6 +67,13 @@ export function mediaNode(file: HostFile): JSONContent {
       return { type: 'image', attrs: { src: url, fileId: idFor('image'), alt: title, title } }
     }
   }
+}
+
+/** Uploads name the kind in the host's words or numbers, or as a MIME type. */
+function kindOf({ type, fileType, fileName }: HostFile): FileKind {
+  const given = type || fileType
+  const named = Object.entries(MEDIA_TYPE).find(([kind, number]) => given === kind || given === number)
+  return (named?.[0] as FileKind) ?? getFileKind(fileName, typeof given === 'string' ? given : undefined)
 }
 
 /** What only a voice message has is empty. */

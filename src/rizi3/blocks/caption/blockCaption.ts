@@ -1,0 +1,165 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { followEditable } from '../../editing/focus/followEditable.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { translate } from '../../shell/i18n.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { onCardToolbarAction } from '../cards/cardElement.ts'
+import captionStyles from './blockCaption.css?inline'
+import { continueAfterBlock } from './continueAfterBlock.ts'
+
+addStyles(captionStyles, 'blocks')
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.record.focus': Record<string, never>
+    'editor.record.blur': Record<string, never>
+  }
+}
+
+/** A caption is kept after so many ms without another letter. */
+const COMMIT_DELAY = 5000
+
+interface CaptionOptions {
+  editor: Editor
+  getPos: () => number | undefined
+  /** The element that gets the text field. */
+  host: HTMLElement
+  /** The card's element: its action "caption" opens an empty caption. */
+  card: HTMLElement
+}
+
+export interface BlockCaption {
+  /** Shows the caption that the block has now. Call it whenever the block changed, and at first. */
+  sync(node: Node): void
+  destroy(): void
+}
+
+/**
+ * The caption below a block, kept in the attribute `desc`. What is being written is never overwritten, and is written
+ * by block id: a view whose block was dragged or scrolled away has no position any more.
+ */
+export function createBlockCaption({ editor, getPos, host, card }: CaptionOptions): BlockCaption {
+  let id: string | undefined
+  let stored = ''
+  let field: HTMLTextAreaElement | undefined
+  let committed = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let goesOn = false
+
+  function commit() {
+    clearTimeout(timer)
+    const text = field?.value ?? committed
+    if (text === committed || editor.isDestroyed || !editor.isEditable) return
+    const block = id ? findBlock(editor.state.doc, id) : null
+    if (!block || !('desc' in block.node.attrs)) return
+    committed = text
+    if (text === (block.node.attrs.desc ?? '')) return
+    const transaction = editor.state.tr.setNodeAttribute(block.position, 'desc', text || null)
+    asOneUndoStep(editor, () => editor.view.dispatch(transaction))
+  }
+
+  function fitHeight() {
+    if (!field) return
+    field.style.height = 'auto'
+    field.style.height = `${field.scrollHeight}px`
+  }
+
+  function open(): HTMLTextAreaElement {
+    if (field) return field
+    field = document.createElement('textarea')
+    field.className = 'block-caption'
+    field.rows = 1
+    host.append(field)
+    field.addEventListener('mousedown', event => event.stopPropagation())
+    field.addEventListener('input', () => {
+      fitHeight()
+      clearTimeout(timer)
+      timer = setTimeout(commit, COMMIT_DELAY)
+    })
+    field.addEventListener('keydown', press)
+    field.addEventListener('focus', () => {
+      if (field?.readOnly) return
+      hostBus.emit('editor.record.focus', {})
+      field?.scrollIntoView({ block: 'nearest' })
+    })
+    field.addEventListener('blur', () => {
+      commit()
+      if (!goesOn) hostBus.emit('editor.record.blur', {})
+      if (!field?.value) close()
+    })
+    committed = ''
+    refresh()
+    requestAnimationFrame(fitHeight)
+    return field
+  }
+
+  function press(event: KeyboardEvent) {
+    event.stopPropagation()
+    const isEnter = event.key === 'Enter' && !event.shiftKey && !event.isComposing && event.keyCode !== 229
+    if (event.key !== 'Escape' && !(isEnter && editor.isEditable)) return
+    event.preventDefault()
+    if (isEnter) {
+      commit()
+      goesOn = true
+      continueAfterBlock(editor, getPos)
+      goesOn = false
+    }
+    field?.blur()
+  }
+
+  function close() {
+    field?.remove()
+    field = undefined
+    committed = ''
+  }
+
+  /** What is being written stays until it is committed. */
+  function refresh() {
+    if (!field) return
+    field.readOnly = !editor.isEditable
+    field.placeholder = translate('memo.blockcaption.placeholder')
+    field.ariaLabel = translate('memo.blockcaption.label')
+    if (field.value !== committed) return
+    committed = stored
+    if (field.value === stored) return
+    field.value = stored
+    fitHeight()
+  }
+
+  const hasFocus = () => field !== undefined && field === (field.getRootNode() as Document).activeElement
+
+  const ends = [
+    onCardToolbarAction(card, action => {
+      if (action !== 'caption' || !editor.isEditable) return
+      const caption = open()
+      caption.focus()
+      caption.setSelectionRange(caption.value.length, caption.value.length)
+    }),
+    followEditable(editor, refresh),
+  ]
+  // The last moments in which a change still reaches the shared document.
+  editor.on('destroy', commit)
+  addEventListener('pagehide', commit)
+
+  return {
+    sync({ attrs }) {
+      id = attrs.id
+      stored = attrs.desc ?? ''
+      if (stored) open()
+      refresh()
+      if (field && !field.value && !hasFocus()) close()
+    },
+    destroy() {
+      for (const end of ends) end()
+      clearTimeout(timer)
+      editor.off('destroy', commit)
+      removeEventListener('pagehide', commit)
+      if (hasFocus()) hostBus.emit('editor.record.blur', {})
+      // The editor is in the middle of a change, perhaps somebody else's.
+      if (field && field.value !== committed) queueMicrotask(commit)
+    },
+  }
+}

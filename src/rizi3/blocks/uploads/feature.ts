@@ -1,0 +1,56 @@
+import type { Editor } from '@tiptap/core'
+import type { Feature } from '../../editing/features.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { handleInsertMedia } from '../files/insertMedia.ts'
+import { ImageUpload } from './imageUpload.ts'
+import { uploadImageFile } from './uploadImageFile.ts'
+import uploadStyles from './uploads.css?inline'
+
+addStyles(uploadStyles, 'blocks')
+
+interface UploadRequest {
+  /** File types, as a file field takes them. */
+  accept?: string
+  /** How many files. */
+  limit?: number
+  /** In bytes. */
+  maxSize?: number
+}
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToPage {
+    HostRequestUpload: UploadRequest
+  }
+}
+
+export const uploads: Feature = {
+  extensions: {
+    document: ({ isPreview = false }) => [
+      isPreview ? ImageUpload : ImageUpload.configure({ upload: uploadImageFile, isPlaced: true }),
+    ],
+    display: () => [ImageUpload],
+  },
+  blocksWithId: ['imageUpload'],
+  readHtml: { attributes: ['data-accept', 'data-limit', 'data-max-size', 'data-file-id', 'data-node-id'] },
+  companions: {
+    insertMedia: ({ editor }) =>
+      hostBus.on('editor.insert.file', ({ files }) => handleInsertMedia(editor, files)),
+    uploadRequest: ({ editor }) => hostBus.on('HostRequestUpload', request => beginUpload(editor, request)),
+  },
+}
+
+/** Lets the host begin an upload at the selection. */
+function beginUpload(editor: Editor, { accept = '', limit, maxSize }: UploadRequest) {
+  if (editor.isDestroyed || !editor.isEditable) return
+  console.log('[useHostUploadRequest] 收到主项目上传请求')
+  if (editor.view.dom.querySelector('.richkit-image-upload-previews')) {
+    console.warn('[useHostUploadRequest] Upload in progress, please try again later')
+    return
+  }
+  editor
+    .chain()
+    .focus()
+    .setImageUploadNode({ accept, limit: limit || 1, maxSize })
+    .run()
+}

@@ -1,0 +1,155 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { createBlockId } from '../../editing/blockIds.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { translate } from '../../shell/i18n.ts'
+import { Platform } from '../../shell/platform.ts'
+import { showToast } from '../../ui/overlays/showToast.ts'
+import { deleteBlocks } from '../actions/blockRange.ts'
+import { mediaNode } from '../files/insertMedia.ts'
+import { createFileUpload, type FileUpload, type FileUploadOptions } from './fileUpload.ts'
+import { onFileUploadProgress, onFileUploadStart, onUploadResult, requestFileSelect } from './hostUploads.ts'
+import { MAX_UPLOAD_SIZE } from './maxUploadSize.ts'
+
+export interface PlaceholderAttributes {
+  /** File types, as a file field takes them. */
+  accept: string
+  limit: number
+  /** In bytes; 0 stands for the usual limit. */
+  maxSize: number
+  fileId: string | null
+  /** The host reports its uploads under it. */
+  nodeId: string | null
+}
+
+/** The uploads of this page by node id. They wait here while their placeholder is out of reach. */
+const uploads = new Map<string, FileUpload>()
+/** The last block that an upload has become, by node id. Files that the host reports later go behind it. */
+const lastBlocks = new Map<string, string>()
+/** The node ids for which the user chose nothing in the host. */
+const dismissed = new Set<string>()
+const listeners = new Set<() => void>()
+
+/** The upload that a placeholder stands for. */
+export function placeholderUpload(
+  { nodeId, limit, maxSize }: PlaceholderAttributes,
+  send: FileUploadOptions['upload'],
+): FileUpload {
+  const known = uploads.get(nodeId ?? '')
+  if (known) return known
+  const upload = createFileUpload({
+    limit,
+    maxSize: maxSize || MAX_UPLOAD_SIZE,
+    upload: send,
+    onError(error) {
+      console.error('Upload failed:', error)
+      showToast(explain(error), 'error')
+    },
+  })
+  if (!nodeId) return upload
+  uploads.set(nodeId, upload)
+  const tell = () => {
+    for (const listener of [...listeners]) listener()
+  }
+  upload.subscribe(tell)
+  onFileUploadStart(nodeId, upload.hear)
+  onFileUploadProgress(nodeId, upload.hear)
+  onUploadResult(nodeId, notice => {
+    if (notice.status !== 'cancelled') return upload.hear(notice)
+    upload.removeFileItem(notice.fileId)
+    if (!upload.getItems().length) dismissed.add(nodeId)
+    tell()
+  })
+  return upload
+}
+
+/** Says in the user's language what went wrong. */
+function explain({ message }: Error): string {
+  const [, size] = /^File size exceeds .*\(([\d.]+)MB\)/.exec(message) ?? []
+  if (size) return translate('memo.upload.too.large', { size: Math.round(Number(size) * 10) / 10 })
+  const [, count] = /^Maximum (\d+) files? allowed/.exec(message) ?? []
+  if (count) return translate('memo.upload.too.many', { count: Number(count) })
+  return translate('share.toast.upload.failed')
+}
+
+/** Lets the user choose the files of a placeholder. Without any, it goes away again. */
+export function chooseFiles(editor: Editor, attributes: PlaceholderAttributes, upload: FileUpload) {
+  const { accept, limit, maxSize, nodeId } = attributes
+  if (Platform.isApp()) {
+    requestFileSelect({ nodeId: nodeId ?? '', accept, limit, multiple: limit !== 1, maxSize })
+    return
+  }
+  const field = document.createElement('input')
+  Object.assign(field, { type: 'file', accept, multiple: limit !== 1 })
+  field.onchange = () => void upload.uploadFiles([...(field.files ?? [])])
+  field.oncancel = () => {
+    if (!upload.getItems().length) removePlaceholder(editor, nodeId)
+  }
+  field.click()
+}
+
+/** Puts the cards of files that have arrived in the place of their placeholder. */
+export function placeUploads(editor: Editor): Plugin {
+  let isPlacing = false
+
+  function place() {
+    if (isPlacing || editor.isDestroyed || !editor.isEditable || editor.view.composing) return
+    isPlacing = true
+    for (const [nodeId, upload] of uploads) placeUpload(editor, nodeId, upload)
+    isPlacing = false
+  }
+
+  return new Plugin({
+    view() {
+      // Never inside of the change that the editor or the host is in the middle of.
+      const later = () => queueMicrotask(place)
+      listeners.add(later)
+      return {
+        update() {
+          if ([...uploads.values()].some(upload => upload.getItems().length)) later()
+        },
+        destroy: () => void listeners.delete(later),
+      }
+    },
+  })
+}
+
+function placeUpload(editor: Editor, nodeId: string, upload: FileUpload) {
+  const items = upload.getItems()
+  if (!items.length && dismissed.delete(nodeId)) return removePlaceholder(editor, nodeId)
+  if (!items.length || items.some(({ status }) => status === 'uploading')) return
+  const arrived = items.filter(({ uploaded }) => uploaded)
+  const { state, schema } = editor
+  const placeholder = findPlaceholder(state.doc, nodeId)
+  const last = findBlock(state.doc, lastBlocks.get(nodeId) ?? '')
+  const position = placeholder ?? (last && last.position + last.node.nodeSize)
+  if (!arrived.length || position === null) return
+
+  const blocks = arrived.map(({ uploaded }) => {
+    const { type, attrs } = mediaNode(uploaded!)
+    return schema.nodes[type!].create({ ...attrs, id: createBlockId() })
+  })
+  lastBlocks.set(nodeId, blocks.at(-1)!.attrs.id)
+  asOneUndoStep(editor, () => editor.view.dispatch(state.tr.insert(position, blocks)))
+  for (const { id } of arrived) upload.removeFileItem(id)
+  // What failed stays in sight. The placeholder is no step of its own: undo would bring it back empty.
+  if (!upload.getItems().length) removePlaceholder(editor, nodeId)
+}
+
+export function removePlaceholder(editor: Editor, nodeId: string | null) {
+  const position = nodeId && editor.isEditable ? findPlaceholder(editor.state.doc, nodeId) : null
+  if (typeof position !== 'number') return
+  const transaction = deleteBlocks(editor.state.tr, { from: position, to: position + 1 })
+  editor.view.dispatch(transaction.setMeta('addToHistory', false))
+}
+
+function findPlaceholder(doc: Node, nodeId: string): number | null {
+  let found: number | null = null
+  doc.descendants((node, position) => {
+    if (node.type.name === 'imageUpload' && node.attrs.nodeId === nodeId) found ??= position
+    return found === null && !node.isTextblock
+  })
+  return found
+}
