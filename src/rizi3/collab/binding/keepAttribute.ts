@@ -1,11 +1,12 @@
 import type { MarkType, NodeType } from '@tiptap/pm/model'
 
-/** How the schema stores an attribute that may be missing. */
+/** The form of an optional attribute in `NodeType.attrs`. */
 const OPTIONAL = { hasDefault: true, default: null, isRequired: false }
 
 /**
- * Lets nodes or marks of a type carry an attribute that the schema doesn't declare, wherever they are moved or copied to.
- * The editing framework has no way to declare attributes later, so this reaches into how it keeps them.
+ * Adds an attribute to a node or mark type of an existing schema, so that edits, moves and copies keep what a newer build
+ * wrote. ProseMirror has no API for that: this writes the private `attrs` and `defaultAttrs` of the type. Check when
+ * upgrading prosemirror-model.
  */
 export function keepAttribute(type: NodeType | MarkType, name: string) {
   const inner = type as unknown as {
@@ -16,13 +17,13 @@ export function keepAttribute(type: NodeType | MarkType, name: string) {
   if (name in inner.attrs) return
   inner.attrs[name] = OPTIONAL
   if (!('rank' in type)) {
-    // What the framework makes by itself, as the empty line in an emptied memo, would differ from what others see there.
+    // Nodes that ProseMirror creates by itself, such as the paragraph of an emptied memo, use these.
     if (inner.defaultAttrs) inner.defaultAttrs = { ...inner.defaultAttrs, [name]: null }
     return
   }
 
-  // A mark is written to the shared text with all its attributes, the empty ones too. Where a newer build left this one
-  // out, it must stay out.
+  // y-tiptap writes a mark with all its attributes, null included. Where a newer build left this one out, it must stay
+  // out.
   const create = inner.create.bind(type)
   inner.create = attrs => {
     const mark = create(attrs)

@@ -4,17 +4,17 @@ import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
 import { keepAttribute } from './keepAttribute.ts'
 import { markName } from './markName.ts'
 
-/** Something in a shared document that a newer build knows and this one's schema lacks. */
+/** A node type, mark type or attribute that a newer build wrote into the Y.Doc and this schema lacks. */
 export type NewerContent =
   | ({ kind: 'node' | 'mark' } & UnknownTypeInfo)
   | { kind: 'attribute'; name: string; owner: NodeType | MarkType }
 
 type SharedType = Y.XmlFragment | Y.XmlElement | Y.XmlText | Y.XmlHook
 
-/** Written by the comparison of versions, never part of a memo. */
+/** y-tiptap adds it between two snapshots. It is never part of a memo. */
 const CHANGE_MARK = 'ychange'
 
-/** Finds what is newer than the schema, depth first. The inside of an unknown element is not visited. */
+/** Finds what the schema lacks, depth first. The inside of an unknown element is not visited. */
 export function* newerContentIn(shared: SharedType, schema: Schema): Generator<NewerContent> {
   if (shared instanceof Y.XmlText) {
     for (const run of shared.toDelta()) yield* newerMarks(run.attributes, schema)
@@ -47,23 +47,23 @@ function* newerAttributes(owner: NodeType | MarkType, attributes: object | null)
 
 const writeBackBlockedDocs = new WeakSet<Y.Doc>()
 
-/** Whether the document held a type that this build lacks. It stays so for as long as the document is open. */
+/** Whether the Y.Doc ever held a node or mark type that this build lacks. */
 export function isWriteBackBlocked(yDoc: Y.Doc): boolean {
   return writeBackBlockedDocs.has(yDoc)
 }
 
-/** The event is this system's own, so the document's type doesn't know it. */
+/** An event of our own, which the types of Y.Doc don't list. */
 const UNKNOWN_TYPE = 'unknownNode' as 'update'
 
-/** Tells of every type found in the document that this build lacks. Gives back what ends that. */
+/** Calls the listener for every type found that this build lacks. Returns the unsubscribe function. */
 export function onUnknownType(yDoc: Y.Doc, listener: (info: UnknownTypeInfo) => void): () => void {
   yDoc.on(UNKNOWN_TYPE, listener as never)
   return () => yDoc.off(UNKNOWN_TYPE, listener as never)
 }
 
 /**
- * Prepares the schema for what newer builds wrote into a memo, now and with every change that arrives. Unknown types
- * block writing back and are told with "unknownNode" on the document. Gives back what ends the watch.
+ * Adds unknown attributes to the schema, now and with every remote change, before y-tiptap renders them. Unknown node and
+ * mark types block writing back, and the Y.Doc emits "unknownNode". Returns the unsubscribe function.
  */
 export function watchForNewerContent(content: Y.XmlFragment, schema: Schema): () => void {
   const yDoc = content.doc!
@@ -75,14 +75,14 @@ export function watchForNewerContent(content: Y.XmlFragment, schema: Schema): ()
     yDoc.emit(UNKNOWN_TYPE, [{ name, kind } satisfies UnknownTypeInfo] as never)
   }
 
-  function lookAtChanges(events: Y.YEvent<Y.XmlText | Y.XmlFragment>[], transaction: Y.Transaction) {
+  function checkRemoteChange(events: Y.YEvent<Y.XmlText | Y.XmlFragment>[], transaction: Y.Transaction) {
     if (transaction.local) return
     for (const event of events) for (const found of newerInEvent(event, schema)) prepareFor(found)
   }
 
   for (const found of newerContentIn(content, schema)) prepareFor(found)
-  content.observeDeep(lookAtChanges as Parameters<Y.XmlFragment['observeDeep']>[0])
-  return () => content.unobserveDeep(lookAtChanges as Parameters<Y.XmlFragment['observeDeep']>[0])
+  content.observeDeep(checkRemoteChange as Parameters<Y.XmlFragment['observeDeep']>[0])
+  return () => content.unobserveDeep(checkRemoteChange as Parameters<Y.XmlFragment['observeDeep']>[0])
 }
 
 function* newerInEvent(event: Y.YEvent<Y.XmlText | Y.XmlFragment>, schema: Schema): Generator<NewerContent> {

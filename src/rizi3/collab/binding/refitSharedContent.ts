@@ -4,17 +4,17 @@ import { markName } from './markName.ts'
 import { writeAsEveryone } from './writeAsEveryone.ts'
 
 /**
- * Makes shared content fit the schema again after edits that crossed: two people who each deleted half of a table cell
- * leave it empty, which no editor can show. What lacks required content gets it; an emptied table goes.
+ * Makes the Y.XmlFragment fit the schema again after concurrent edits: two users who each delete half of a table cell leave
+ * it empty, which ProseMirror can't build. Elements get the content that they require; an emptied table is removed.
  */
 export function refitSharedContent(content: Y.XmlFragment, schema: Schema) {
-  // One change for all of it, so that no editor sees a half-mended memo.
+  // One Y.Transaction, so that no editor renders a half-repaired memo.
   content.doc!.transact(() => {
     refit(content, schema.topNodeType)
   })
 }
 
-/** Gives back the element's node, or null when the element had to go. */
+/** Returns the element's node, or null when the element was removed. */
 function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
   const children: Node[] = []
   for (const child of shared.toArray()) {
@@ -30,7 +30,7 @@ function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
   const missing = missingAround(type, children)
   const nodes = missing && [...missing.before, ...children, ...missing.after]
   const isRoot = !(shared instanceof Y.XmlElement)
-  if (nodes && (isRoot || type.isLeaf || children.length || nodes.some(holdsTextPlace))) {
+  if (nodes && (isRoot || type.isLeaf || children.length || nodes.some(holdsTextblock))) {
     insertMissing(shared, missing)
     return type.create(isRoot ? null : shared.getAttributes(), nodes)
   }
@@ -38,7 +38,7 @@ function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
   return null
 }
 
-/** What has to stand before and after the children; null when nothing helps. */
+/** The nodes that the schema requires before and after the children, or null when none help. */
 function missingAround(type: NodeType, children: readonly Node[]) {
   const content = Fragment.from(children)
   const before = type.contentMatch.fillBefore(content)
@@ -47,9 +47,9 @@ function missingAround(type: NodeType, children: readonly Node[]) {
   return after ? { before: before.content, after: after.content } : null
 }
 
-/** An emptied element stays when somebody can write in what fills it. */
-function holdsTextPlace(node: Node): boolean {
-  return node.isTextblock || node.content.content.some(holdsTextPlace)
+/** An emptied element stays when its required content has a textblock to type in. */
+function holdsTextblock(node: Node): boolean {
+  return node.isTextblock || node.content.content.some(holdsTextblock)
 }
 
 function insertMissing(
@@ -60,7 +60,7 @@ function insertMissing(
   if (after.length) writeAsEveryone(shared, () => shared.insert(shared.length, after.map(sharedElement)))
 }
 
-/** The shared form of a block, for content that is written past the editor. */
+/** The Y.XmlElement of a block without text, for content that is written past the editor. */
 export function sharedElement(node: Node): Y.XmlElement {
   const element = new Y.XmlElement(node.type.name)
   for (const [name, value] of Object.entries(node.attrs))

@@ -3,24 +3,21 @@ import type { EditorView } from '@tiptap/pm/view'
 import { ySyncPluginKey, yUndoPluginKey } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
 
-/** Lets the published undo plugin put the selection back to where it was before the change that is undone. */
+/** Makes y-tiptap's undo plugin restore the selection from before the undone change, and leave the undo manager alive. */
 export function keepSelections({ spec }: Plugin) {
   const published = spec.state!
   spec.view = selectionsInHistory
   spec.state = {
     ...published,
     apply(transaction, before, ...states) {
-      const now = published.apply.call(this, transaction, before, ...states)
-      // By the time of an appended transaction, the selection has moved already.
-      return transaction.getMeta('appendedTransaction') ? { ...now, prevSel: before.prevSel } : now
+      const next = published.apply.call(this, transaction, before, ...states)
+      // For an appended transaction, the state before it has the selection from after the change.
+      return transaction.getMeta('appendedTransaction') ? { ...next, prevSel: before.prevSel } : next
     },
   }
 }
 
-/**
- * Keeps with each step of the history where the selection was, for the editor that is open. Stands in for the part of
- * the published undo plugin that ends the history together with its editor.
- */
+/** Stores the selection in each stack item. Replaces the plugin view of y-tiptap, which destroys the undo manager with its editor. */
 function selectionsInHistory(view: EditorView) {
   const { binding } = ySyncPluginKey.getState(view.state)!
   const { undoManager } = yUndoPluginKey.getState(view.state)!

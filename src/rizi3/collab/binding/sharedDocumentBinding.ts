@@ -16,8 +16,8 @@ import { keepSelections } from './selectionsInHistory.ts'
 import { undoManagerOf } from './undoManager.ts'
 
 /**
- * Binds an editor to a memo's shared document, both ways. What a newer build wrote stays whole: types that this build
- * lacks are only missing from the view, and from then on the editor writes nothing back.
+ * Tiptap's Collaboration extension, for memos that newer builds write in too: node and mark types that this build lacks
+ * stay in the Y.Doc and are only missing from the view, and from then on the editor writes nothing back.
  */
 export function sharedDocumentBinding(yDoc: Y.Doc) {
   return Collaboration.extend({
@@ -27,7 +27,7 @@ export function sharedDocumentBinding(yDoc: Y.Doc) {
   }).configure({ document: yDoc })
 }
 
-/** The editor plugins behind `sharedDocumentBinding`, in their order. */
+/** The ProseMirror plugins of `sharedDocumentBinding`, in their order. */
 export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
   const content = yDoc.getXmlFragment('default')
   const sync = ySyncPlugin(content, {
@@ -39,7 +39,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
   keepSelections(history)
 
   return [
-    // Stands before the binding, which must not meet newer content unprepared.
+    // Before the sync plugin: its observer must have extended the schema when y-tiptap renders a change.
     new Plugin({
       view(view) {
         blockWriteBack(ySyncPluginKey.getState(view.state)!.binding)
@@ -56,7 +56,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       view: view => ({ destroy: keepCaretInText(ySyncPluginKey.getState(view.state)!.binding) }),
     }),
     history,
-    // What an input rule replaced comes back with one undo, without the text typed before it.
+    // An input rule is an undo step of its own, as in the published extension.
     new Plugin({
       filterTransaction(transaction, state) {
         if (transaction.getMeta('inputRule')) yUndoPluginKey.getState(state)?.undoManager.stopCapturing()

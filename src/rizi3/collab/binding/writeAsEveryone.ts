@@ -2,13 +2,14 @@ import type * as Y from 'yjs'
 import { hashText } from '../../../common/hashText.ts'
 
 /**
- * Writes a repair that every client makes by itself, so that it is there once and not once for each of them. What is
- * written gets an author that follows from the place alone: to a shared document, the same author's same item is one.
+ * Writes a repair that every client makes by itself, so that it exists once and not once per client. During the write the
+ * Y.Doc has a client id that follows from the parent's content alone: all clients then create items with the same ids, and
+ * Yjs takes these for one.
  */
-export function writeAsEveryone(place: Y.XmlFragment, write: () => void) {
-  const yDoc = place.doc!
+export function writeAsEveryone(parent: Y.XmlFragment, write: () => void) {
+  const yDoc = parent.doc!
   const own = yDoc.clientID
-  yDoc.clientID = hashText(describe(place))
+  yDoc.clientID = hashText(describe(parent))
   try {
     yDoc.transact(write)
   } finally {
@@ -16,11 +17,11 @@ export function writeAsEveryone(place: Y.XmlFragment, write: () => void) {
   }
 }
 
-/** Names the place with everything that ever stood in it: a new item refers to its neighbours, deleted ones too. */
-function describe(place: Y.XmlFragment): string {
-  const words = [place._item ? nameOf(place._item) : 'root']
-  for (let item = place._start; item; item = item.right) {
-    // Clients join deleted neighbours into one item at different times.
+/** Lists all items that the parent ever had: a new item refers to its neighbours, deleted ones included. */
+function describe(parent: Y.XmlFragment): string {
+  const words = [parent._item ? nameOf(parent._item) : 'root']
+  for (let item = parent._start; item; item = item.right) {
+    // Clients merge neighbouring deleted items at different times.
     for (let unit = 0; unit < item.length; unit++) words.push(nameOf(item, unit), item.deleted ? '-' : '+')
   }
   return words.join(' ')

@@ -9,12 +9,12 @@ interface SyncClientOptions {
   yDoc: Y.Doc
   /** Asked at every authentication. */
   token: () => string
-  /** Leaves it to the caller to attach the client to its socket and to connect. */
+  /** Leaves it to the caller to attach the provider and to connect. */
   deferred?: boolean
   resyncEvery?: number
 }
 
-/** Makes the client that keeps a document the same as the server's, over a socket of its own. */
+/** Creates the provider that syncs a Y.Doc with the collaboration server, over a WebSocket of its own. */
 export function createSyncClient(options: SyncClientOptions): HocuspocusProvider {
   const client = new HocuspocusProvider({
     websocketProvider: new SyncSocket({
@@ -32,21 +32,21 @@ export function createSyncClient(options: SyncClientOptions): HocuspocusProvider
     forceSyncInterval: options.resyncEvery ?? false,
     awareness: null,
   })
-  // The client ends its socket together with itself.
+  // Makes `destroy` close the socket too.
   client.manageSocket = true
-  joinPresence(client)
+  joinAwareness(client)
   if (!options.deferred) client.attach()
   return client
 }
 
-export function isOnline(client: HocuspocusProvider): boolean {
-  return client.configuration.websocketProvider.status === WebSocketStatus.Connected
+export function isOnline(provider: HocuspocusProvider): boolean {
+  return provider.configuration.websocketProvider.status === WebSocketStatus.Connected
 }
 
 /**
- * What is written without a link reaches the server when both compare their documents after connecting. The published
- * socket also keeps every such message and sends it on top, and the answers to those make the client count changes as
- * stored that are still under way.
+ * Drops messages while the socket is closed: after reconnecting, the sync protocol compares the state vectors and sends
+ * what is missing. The published socket also queues each message and sends it on top, and the server's answers to those
+ * make the provider count changes as stored that are still under way.
  */
 class SyncSocket extends HocuspocusProviderWebsocket {
   override send(message: unknown) {
@@ -54,19 +54,17 @@ class SyncSocket extends HocuspocusProviderWebsocket {
   }
 }
 
-/**
- * Connects the client with the document's presence, which outlives it. Set up by itself, the client would leave listeners
- * there that nothing removes.
- */
-function joinPresence(client: HocuspocusProvider) {
-  const presence = awarenessOf(client.document)
-  client.configuration.awareness = presence
-  presence.on('update', client.boundAwarenessUpdateHandler)
+/** Gives the provider the awareness of the Y.Doc, which outlives it. The provider would leave listeners there if it did this. */
+function joinAwareness(provider: HocuspocusProvider) {
+  const awareness = awarenessOf(provider.document)
+  provider.configuration.awareness = awareness
+  awareness.on('update', provider.boundAwarenessUpdateHandler)
 
-  // People are told apart by a count of their changes. After a lost link, what the other side remembers of it would make
-  // it take everybody's unchanged state for old news, for up to 15 seconds.
-  client.on('open', () => presence.setLocalState(presence.getLocalState()))
-  client.on('close', () => {
-    for (const person of presence.meta.keys()) if (person !== presence.clientID) presence.meta.delete(person)
+  // Awareness ignores a state whose clock it has seen. After a reconnect both sides would ignore everybody's unchanged
+  // state, for up to 15 seconds.
+  provider.on('open', () => awareness.setLocalState(awareness.getLocalState()))
+  provider.on('close', () => {
+    for (const client of awareness.meta.keys())
+      if (client !== awareness.clientID) awareness.meta.delete(client)
   })
 }

@@ -1,31 +1,31 @@
 import * as Y from 'yjs'
 
 /**
- * Where deleted text is that somebody has brought back with undo. It comes as new letters, and only the page in which
- * that was done knows which ones they are; to all others, places in the old text would be lost. Null when the letter is
- * still there or gone for good.
+ * The id of a deleted character after somebody restored it with undo. Yjs restores content as new items, and only the
+ * client that did so links the old item to them (`Item.redone`), so relative positions in the old text are lost to everybody
+ * else. Null when the character was not deleted, or not restored.
  */
-export function findRedone(yDoc: Y.Doc, letter: Y.ID): Y.ID | null {
-  if (Y.getState(yDoc.store, letter.client) <= letter.clock) return null
-  const deleted = Y.getItem(yDoc.store, letter)
+export function findRedone(yDoc: Y.Doc, character: Y.ID): Y.ID | null {
+  if (Y.getState(yDoc.store, character.client) <= character.clock) return null
+  const deleted = Y.getItem(yDoc.store, character)
   if (!(deleted instanceof Y.Item) || !deleted.deleted) return null
   let lastKnown: Y.ID | null = null
-  for (const id of copiesOf(yDoc, deleted, letter)) {
+  for (const id of copiesOf(yDoc, deleted, character)) {
     const found = findRedone(yDoc, id) ?? id
-    // What only looked like a copy, as a word that was typed in place of the old one, may be gone again.
+    // Text that was typed in place of the old one can look like a restored copy, and may be deleted again.
     if (!Y.getItem(yDoc.store, found).deleted) return found
     lastKnown ??= found
   }
   return lastKnown
 }
 
-/** This page's own copy comes first. Where two people brought the letter back, the other one's may be the one that stays. */
-function* copiesOf(yDoc: Y.Doc, deleted: Y.Item, letter: Y.ID): Generator<Y.ID> {
+/** All restored copies, first the one that this client made: two users may both have undone the deletion. */
+function* copiesOf(yDoc: Y.Doc, deleted: Y.Item, character: Y.ID): Generator<Y.ID> {
   const { id, redone } = deleted
-  if (redone) yield Y.createID(redone.client, redone.clock + letter.clock - id.clock)
-  for (const copy of runsPutBefore(deleted, letter)) {
-    const offset = letter.clock - copy.original
-    if (offset < copy.length && isDeleted(yDoc, letter.client, copy.original, copy.length))
+  if (redone) yield Y.createID(redone.client, redone.clock + character.clock - id.clock)
+  for (const copy of runsPutBefore(deleted, character)) {
+    const offset = character.clock - copy.original
+    if (offset < copy.length && isDeleted(yDoc, character.client, copy.original, copy.length))
       yield Y.createID(copy.client, copy.clock + offset)
   }
 }
@@ -34,16 +34,16 @@ interface Run {
   client: number
   clock: number
   length: number
-  /** The letter before which it was put. */
+  /** The clock of the deleted character that it was inserted before. */
   original: number
 }
 
-/** Undo puts text back right before the deleted one. Letters deleted or typed in the copy since have not changed its ids. */
-function runsPutBefore({ parent }: Y.Item, letter: Y.ID): Run[] {
+/** Undo inserts the copy right before the deleted text. Edits inside the copy don't change the ids of the rest. */
+function runsPutBefore({ parent }: Y.Item, character: Y.ID): Run[] {
   const runs: Run[] = []
   for (let item = (parent as Y.AbstractType<unknown>)._start; item; item = item.right) {
     const { id, length, rightOrigin } = item
-    if (rightOrigin?.client !== letter.client || rightOrigin.clock > letter.clock) continue
+    if (rightOrigin?.client !== character.client || rightOrigin.clock > character.clock) continue
     const run = runs.find(
       ({ client, clock, length, original }) =>
         original === rightOrigin.clock && client === id.client && clock + length === id.clock,
@@ -54,7 +54,7 @@ function runsPutBefore({ parent }: Y.Item, letter: Y.ID): Run[] {
   return runs
 }
 
-/** A copy is made of nothing but deleted letters. Text that somebody typed there seldom is that short. */
+/** Whether all these characters are deleted, as those of a restored copy are. */
 function isDeleted(yDoc: Y.Doc, client: number, clock: number, length: number): boolean {
   const end = clock + length
   if (Y.getState(yDoc.store, client) < end) return false

@@ -2,8 +2,8 @@ import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 
 /**
- * Whether this person changed the shared document: by editing, or by undo and redo. What others wrote, what the host
- * put in and what the editor mended on its own account are not.
+ * Whether a Y.Transaction is this user's own edit, undo or redo. Remote changes, writes of the host and automatic repairs
+ * ("addToHistory" false) are not.
  */
 export function isLocalUserChange(transaction: Y.Transaction): boolean {
   const { local, origin, meta } = transaction

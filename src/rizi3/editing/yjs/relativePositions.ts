@@ -10,7 +10,7 @@ import { findRedone } from './findRedone.ts'
  * position in them.
  */
 export function relativePositionAt(state: EditorState, position: number): Y.RelativePosition | null {
-  return keep(state, position, 0)
+  return relativeAt(state, position, 0)
 }
 
 /**
@@ -18,19 +18,19 @@ export function relativePositionAt(state: EditorState, position: number): Y.Rela
  * there, too, the place stays with the last thing inside, or it would swallow the next line when somebody joins the two.
  */
 export function relativeEndAt(state: EditorState, position: number): Y.RelativePosition | null {
-  return keep(state, position, -1)
+  return relativeAt(state, position, -1)
 }
 
 /** The ProseMirror position of a relative position, or null when its content was deleted. */
 export function resolveRelativePosition(
   state: EditorState,
-  place: Y.RelativePosition,
+  relative: Y.RelativePosition,
   doc = state.doc,
 ): number | null {
   const binding = ySyncPluginKey.getState(state)?.binding
   if (!binding) return null
-  const item = place.item && (findRedone(binding.doc, place.item) ?? place.item)
-  const current = new Y.RelativePosition(place.type, place.tname, item, place.assoc)
+  const item = relative.item && (findRedone(binding.doc, relative.item) ?? relative.item)
+  const current = new Y.RelativePosition(relative.type, relative.tname, item, relative.assoc)
   const found = Y.createAbsolutePositionFromRelativePosition(current, binding.doc)
   if (!found) return null
 
@@ -83,7 +83,7 @@ export function xmlTextsIn(
   return texts
 }
 
-function keep(state: EditorState, position: number, atEnd: 0 | -1): Y.RelativePosition | null {
+function relativeAt(state: EditorState, position: number, assocAtEnd: 0 | -1): Y.RelativePosition | null {
   const binding = ySyncPluginKey.getState(state)?.binding
   if (!binding || !(position >= 0 && position <= state.doc.content.size)) return null
   let shared = binding.type
@@ -95,11 +95,11 @@ function keep(state: EditorState, position: number, atEnd: 0 | -1): Y.RelativePo
       last = child
       return offset < child.to
     })
-    if (next?.child instanceof Y.XmlText) return placeIn(next.child, offset - next.from, 0)
-    if (next?.from === offset) return placeIn(shared, next.index, 0)
+    if (next?.child instanceof Y.XmlText) return createIn(next.child, offset - next.from, 0)
+    if (next?.from === offset) return createIn(shared, next.index, 0)
     if (!next) {
-      if (last?.child instanceof Y.XmlText) return placeIn(last.child, last.child.length, atEnd)
-      return placeIn(shared, shared.length, atEnd)
+      if (last?.child instanceof Y.XmlText) return createIn(last.child, last.child.length, assocAtEnd)
+      return createIn(shared, shared.length, assocAtEnd)
     }
     shared = next.child as Y.XmlElement
     node = next.node!
@@ -112,24 +112,25 @@ function first<Item>(items: Iterable<Item>, isWanted: (item: Item) => boolean): 
   return undefined
 }
 
-const placeIn = Y.createRelativePositionFromTypeIndex as (
+/** The published types allow only `assoc` 0. */
+const createIn = Y.createRelativePositionFromTypeIndex as (
   type: Y.XmlFragment | Y.XmlText,
   index: number,
-  association: 0 | -1,
+  assoc: 0 | -1,
 ) => Y.RelativePosition
 
 interface ShownChild {
   child: Y.XmlElement | Y.XmlText
-  /** Its place among the shared children. */
+  /** Its index among the Yjs children. */
   index: number
-  /** Where it begins and ends in the node's content. */
+  /** Its offsets in the ProseMirror node's content. */
   from: number
   to: number
-  /** A block's node. A text may be shown as several. */
+  /** The node of a Y.XmlElement. A Y.XmlText has one for each run of marks. */
   node?: Node
 }
 
-/** What a node shows of the shared children behind it. Content of a newer build is there, but not shown. */
+/** The Yjs children that a ProseMirror node shows, with their offsets in it. Content of types that this build lacks has none. */
 function* shownChildren(
   shared: Y.XmlFragment,
   node: Node,

@@ -5,29 +5,30 @@ import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Doc } from 'yjs'
 import { awarenessStatesOf } from './sharedDocument.ts'
 
-/** What a local change touched, for repairs that need not look further. */
+/** The ranges that a local change touched: a repair need not look further. */
 export interface LocalChange {
   before: Node
   ranges: ChangedRange[]
 }
 
-/** Answers with the transaction that puts the document right, or null. Without `change` it looks everywhere. */
+/** Returns the transaction that repairs the document, or null. Without `change` it checks the whole document. */
 export type Repair = (state: EditorState, change?: LocalChange) => Transaction | null | undefined
 
-/** How long each person present waits for those before them to make a repair, in ms. */
+/** How long each client present waits for those with lower client ids to make a repair, in ms. */
 const TURN = 1000
 
 interface Progress {
-  /** Counts the changes that came from outside this editor. */
+  /** Counts the transactions that came from the Y.Doc. */
   foreign: number
-  /** The latest of them was this person's own undo or redo. */
+  /** The latest of them was this user's own undo or redo. */
   isOwn: boolean
 }
 
 /**
- * A plugin that mends the document. After a local change the repair is part of that change, and one undo takes both
- * back. After a change of somebody else it must not be: it would stay out of the shared document until the next local
- * edit, and then everybody present would write a copy of it. So it follows later, on its own, and one person does it.
+ * A plugin that repairs the document. After a local change the repair is appended to it, and one undo reverts both. After
+ * a remote change it must not be appended: y-tiptap writes nothing back for a transaction of its own, so the repair would
+ * stay out of the Y.Doc until the next local edit, and then every client would write a copy of it. There it is dispatched
+ * later, on its own, and by one client.
  */
 export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
   const key = new PluginKey<Progress>(name)
@@ -79,7 +80,7 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
   })
 }
 
-/** Keeps an edit out of the history, or in it, when something is appended: the sync plugin goes by the last transaction. */
+/** Gives an appended transaction the "addToHistory" of the edit: y-tiptap goes by the last transaction. */
 export function inHistoryWith(edit: Transaction, appended: Transaction): Transaction {
   const addToHistory = rootOf(edit).getMeta('addToHistory')
   return addToHistory === undefined ? appended : appended.setMeta('addToHistory', addToHistory)
@@ -95,14 +96,14 @@ function changedRanges(before: Node, changes: Transaction[]): ChangedRange[] {
   return [{ oldRange: { from, to: a + overlap }, newRange: { from, to: b + overlap } }]
 }
 
-/** Whether to tell the steps of a change apart takes longer than to look through all that lies between them. */
+/** Whether it takes longer to map the steps one by one than to check everything between the first and the last. */
 export function hasManySteps(changes: readonly Transaction[]): boolean {
   return changes.reduce((sum, { steps }) => sum + steps.length, 0) > 50
 }
 
 /**
- * Whether a transaction of the editor, or the one that another plugin appended it to, shows what changed in the shared
- * document: an edit of somebody else, or an undo.
+ * Whether a transaction, or the one that it was appended to, applies a change of the Y.Doc: a remote edit, or an undo or
+ * redo.
  */
 export function comesFromSharedDocument(transaction: Transaction): boolean {
   return rootOf(transaction).getMeta(ySyncPluginKey)?.isChangeOrigin === true
@@ -112,12 +113,12 @@ function rootOf(transaction: Transaction): Transaction {
   return transaction.getMeta('appendedTransaction') ?? transaction
 }
 
-/** The editor shows an empty paragraph of its own until the shared document has content. It must not be written there. */
+/** Until the Y.Doc has content, the editor shows an empty paragraph of its own, which must not be written there. */
 export function isWaitingForContent(state: EditorState): boolean {
   return ySyncPluginKey.getState(state)?.type.length === 0
 }
 
-/** This person's place in the order in which those present make repairs, 0 when alone. */
+/** How many of the clients present have a lower client id. */
 function rankAmongPresent(state: EditorState): number {
   const shared: Doc | undefined = ySyncPluginKey.getState(state)?.doc
   return shared ? [...awarenessStatesOf(shared).keys()].filter(client => client < shared.clientID).length : 0

@@ -6,14 +6,14 @@ import type * as Y from 'yjs'
  * Awareness would start its clock at 0, and the others would ignore its states until that has caught up.
  */
 export function awarenessOf(yDoc: Y.Doc): Awareness {
-  const presence = keptFor(yDoc, presences, () => new DocumentPresence(yDoc))
-  presence.comeBack()
-  return presence
+  const awareness = keptFor(yDoc, awarenesses, () => new DocumentAwareness(yDoc))
+  awareness.restoreState()
+  return awareness
 }
 
 /** The awareness states of everybody present, by client id. */
 export function awarenessStatesOf(yDoc: Y.Doc): Awareness['states'] {
-  return presences.get(yDoc)?.getStates() ?? new Map()
+  return awarenesses.get(yDoc)?.getStates() ?? new Map()
 }
 
 /** Records the local id of the memo that the Y.Doc holds. The first one stays. */
@@ -25,7 +25,7 @@ export function localIdOf(yDoc: Y.Doc): string | undefined {
   return localIds.get(yDoc)
 }
 
-const presences = new WeakMap<Y.Doc, DocumentPresence>()
+const awarenesses = new WeakMap<Y.Doc, DocumentAwareness>()
 const localIds = new WeakMap<Y.Doc, string>()
 
 function keptFor<Kept>(yDoc: Y.Doc, all: WeakMap<Y.Doc, Kept>, create: () => Kept): Kept {
@@ -34,7 +34,7 @@ function keptFor<Kept>(yDoc: Y.Doc, all: WeakMap<Y.Doc, Kept>, create: () => Kep
   return kept
 }
 
-class DocumentPresence extends Awareness {
+class DocumentAwareness extends Awareness {
   private last: Record<string, unknown> = {}
 
   constructor(yDoc: Y.Doc) {
@@ -48,7 +48,7 @@ class DocumentPresence extends Awareness {
   }
 
   /** Sets the local state again after a closed connection removed it. */
-  comeBack() {
+  restoreState() {
     if (!this.getLocalState()) this.setLocalState(this.last)
   }
 

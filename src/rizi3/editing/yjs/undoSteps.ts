@@ -5,26 +5,27 @@ import { startUndoStep } from './asOneUndoStep.ts'
 import { comesFromSharedDocument } from './repairDocument.ts'
 
 /**
- * Makes one undo take back what people take for one thing, where the clock would part or join it: a word of an input
- * method, however long somebody chose, and what was pasted, cut or dropped.
+ * Corrects the undo steps that Y.UndoManager forms by time: an IME composition is one step however long it takes, and a
+ * paste, cut or drop never merges with the typing around it.
  */
 export const UndoSteps = Extension.create({
   name: 'undoSteps',
 
   addProseMirrorPlugins() {
-    let lastWord: number | undefined
+    let lastComposition: number | undefined
     return [
       new Plugin({
-        // Told of each change before it is written into the shared document, and which ones are only its consequences.
+        // Runs before y-tiptap writes the change into the Y.Doc, which happens in the view update.
         appendTransaction(transactions, _before, state) {
           for (const transaction of transactions) {
             if (!transaction.docChanged || transaction.getMeta('appendedTransaction')) continue
             if (comesFromSharedDocument(transaction)) continue
-            const word: number | undefined = transaction.getMeta('composition')
+            const composition: number | undefined = transaction.getMeta('composition')
             const history = yUndoPluginKey.getState(state)?.undoManager
             if (transaction.getMeta('uiEvent')) startUndoStep(state)
-            else if (history?.lastChange && word && word === lastWord) history.lastChange = Date.now()
-            lastWord = word
+            else if (history?.lastChange && composition && composition === lastComposition)
+              history.lastChange = Date.now()
+            lastComposition = composition
           }
           return null
         },
