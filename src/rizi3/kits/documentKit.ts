@@ -2,6 +2,7 @@ import type { Extensions } from '@tiptap/core'
 import { Selection } from '@tiptap/extensions'
 import { BlockIds } from '../editing/blockIds.ts'
 import { CopyAsJson } from '../editing/content/copyAsJson.ts'
+import { BlockDrag } from '../editing/drag/blockDrag.ts'
 import { featureExtensions, registeredFeatures } from '../editing/features.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
@@ -51,6 +52,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     SearchAndReplace,
     ...featureExtensions('document', options),
     SteadyBlocks,
+    BlockDrag,
     UndoSteps,
     CopyAsJson,
     AnchorFlash,

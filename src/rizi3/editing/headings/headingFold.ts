@@ -13,7 +13,7 @@ import {
 import { loadFolded, saveFolded } from './foldStorage.ts'
 import { followChange, startFolds } from './followChange.ts'
 import styles from './headingFold.css?inline'
-import { dragSelectedSection, dropSection } from './sectionDrag.ts'
+import { dropSection } from './sectionDrag.ts'
 import { unfoldsAfter } from './unfoldsAfter.ts'
 import { visibleSelection } from './visibleSelection.ts'
 
@@ -53,7 +53,6 @@ export function createHeadingFoldPlugin(docKey: string | null): Plugin<FoldState
     },
     props: {
       decorations: state => getFoldState(state)?.decos,
-      handleDOMEvents: { dragstart: dragSelectedSection },
       handleDrop: (view, event, _slice, isMove) => dropSection(view, event, isMove),
     },
     view: () => ({

@@ -1,0 +1,87 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import { dragBlock } from './blockDrag.ts'
+import { draggedRange } from './heldBlocks.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+function open() {
+  const memo = openSharedMemo(
+    2,
+    '<p>one</p><p data-id="two">two</p><ul><li><p>three</p></li></ul><p>four</p>',
+  )
+  const [anna, mei] = memo.editors
+  const edit = (change: (editor: Editor) => void) => {
+    change(mei)
+    memo.synchronise()
+  }
+  return { anna, mei, edit }
+}
+
+/** Drops what is dragged at the end of the block with this text. */
+function dropAtEndOf({ view }: Editor, text: string, keys: DragEventInit = {}) {
+  const block = [...view.dom.querySelectorAll('p')].find(each => each.textContent === text)!
+  const { right, top, height } = block.getBoundingClientRect()
+  const at = { clientX: right - 5, clientY: top + height - 2, bubbles: true, cancelable: true }
+  view.dom.dispatchEvent(new DragEvent('drop', { dataTransfer: new DataTransfer(), ...at, ...keys }))
+  document.dispatchEvent(new DragEvent('dragend'))
+}
+
+const lines = ({ state }: Editor) => state.doc.textBetween(0, state.doc.content.size, ' ')
+
+/** Drags a block by itself, as ProseMirror lets people do with a selected one. */
+function dragSelected({ view, commands }: Editor, position: number) {
+  commands.setNodeSelection(position)
+  const block = view.nodeDOM(position) as HTMLElement
+  const { left, top } = block.getBoundingClientRect()
+  const at = { clientX: left + 3, clientY: top + 3, bubbles: true }
+  block.dispatchEvent(new DragEvent('dragstart', { dataTransfer: new DataTransfer(), ...at }))
+  return Promise.resolve()
+}
+
+test.each<[string, (editor: Editor) => unknown]>([
+  ['by a handle', editor => dragBlock(editor.view, 5)],
+  ['by itself', editor => dragSelected(editor, 5)],
+])('a block dragged %s moves with what a colleague writes in it', async (_how, start) => {
+  const { anna, mei, edit } = open()
+  await start(anna)
+  edit(editor => editor.commands.insertContentAt(8, ' and a half'))
+  edit(editor => editor.commands.insertContentAt(0, '<p>zero</p>'))
+  expect(anna.state.doc.slice(draggedRange(anna.view)!.from).content.firstChild?.textContent).toBe(
+    'tw and a halfo',
+  )
+  dropAtEndOf(anna, 'four')
+  expect(lines(anna)).toBe('zero one three four tw and a halfo')
+  edit(() => {})
+  expect(mei.getJSON()).toEqual(anna.getJSON())
+  expect([anna.view.dragging, draggedRange(anna.view)]).toEqual([null, null])
+})
+
+test('the handle decides whether a block moves or is copied, not the keys', () => {
+  const { anna } = open()
+  dragBlock(anna.view, 5)
+  dropAtEndOf(anna, 'four', { ctrlKey: true, altKey: true })
+  expect(lines(anna)).toBe('one three four two')
+  const { size } = anna.state.doc.content
+  dragBlock(anna.view, size - 5, { isCopy: true })
+  dropAtEndOf(anna, 'one')
+  expect(lines(anna)).toBe('one two three four two')
+  const ids = anna.state.doc.content.content.map(block => block.attrs.id)
+  expect(ids.filter(id => id === 'two')).toHaveLength(1)
+})
+
+test('a block that a colleague deletes meanwhile stays deleted', () => {
+  const { anna, edit } = open()
+  dragBlock(anna.view, 5)
+  edit(editor => editor.commands.deleteRange({ from: 5, to: 10 }))
+  dropAtEndOf(anna, 'four')
+  expect(lines(anna)).toBe('one three four')
+})
+
+test('a drag that ends without a drop is forgotten', () => {
+  const { anna } = open()
+  dragBlock(anna.view, 5)
+  document.dispatchEvent(new DragEvent('dragend'))
+  expect([anna.view.dragging, draggedRange(anna.view)]).toEqual([null, null])
+})

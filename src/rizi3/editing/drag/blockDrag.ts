@@ -1,0 +1,79 @@
+import { Extension } from '@tiptap/core'
+import type { Slice } from '@tiptap/pm/model'
+import { NodeSelection, Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { holdSection } from '../headings/sectionDrag.ts'
+import { draggedRange, heldBlocks, holdBlocks } from './heldBlocks.ts'
+
+interface BlockDragOptions {
+  /** Leaves the block in its place and drops a copy. Without it the block moves, whatever keys are held at the drop. */
+  isCopy?: boolean
+  /** What to drop in place of the block, for a node view that drags something of its own. */
+  slice?: Slice
+}
+
+/**
+ * Call it at the `dragstart` of a handle outside the text. It sets `view.dragging` to the block at a position, with its
+ * hidden section when that is a folded heading, and returns the slice for the drag data. The drop moves what the block
+ * holds by then. Null without a block there.
+ */
+export function dragBlock(view: EditorView, position: number, options: BlockDragOptions = {}): Slice | null {
+  const { isCopy = false, slice: ownSlice } = options
+  if (!view.state.doc.nodeAt(position)) return null
+  holdBlock(view, position, { isCopy, hasOwnSlice: ownSlice !== undefined })
+  const { from, to } = draggedRange(view)!
+  const slice = ownSlice ?? view.state.doc.slice(from, to)
+  const selection = NodeSelection.create(view.state.doc, position)
+  view.dragging = Object.assign({ slice, move: !isCopy }, { node: selection })
+  return slice
+}
+
+function holdBlock(view: EditorView, position: number, how: { isCopy?: boolean; hasOwnSlice?: boolean }) {
+  if (holdSection(view, position, how)) return
+  const dragged = view.state.doc.nodeAt(position)!
+  const { id } = dragged.attrs
+  holdBlocks(view, {
+    ...how,
+    range({ doc }) {
+      let from = -1
+      // A block without an id is found for as long as nobody changes it.
+      doc.descendants((node, at) => {
+        if (from < 0 && (id ? node.attrs.id === id : node === dragged)) from = at
+        return from < 0 && !node.isTextblock
+      })
+      return from < 0 ? null : { from, to: from + doc.nodeAt(from)!.nodeSize }
+    },
+  })
+}
+
+/** Lets whole blocks be dragged safely while others write, also those that are dragged by themselves. */
+export const BlockDrag = Extension.create({
+  name: 'blockDrag',
+
+  addProseMirrorPlugins() {
+    const { editor } = this
+    return [
+      new Plugin({
+        props: {
+          // ProseMirror ignores `dragging.move` at the drop and asks here. Undefined leaves it to the keys.
+          dragCopies: () => heldBlocks(editor.view)?.isCopy as boolean,
+          handleDOMEvents: {
+            dragstart(view) {
+              // After ProseMirror's own handler, which decides what is dragged.
+              queueMicrotask(() => holdSelectedBlock(view))
+              return false
+            },
+          },
+        },
+      }),
+    ]
+  },
+})
+
+function holdSelectedBlock(view: EditorView) {
+  if (view.isDestroyed || !view.dragging) return
+  const { node = view.state.selection } = view.dragging as { node?: unknown }
+  const { dragging } = view
+  if (node instanceof NodeSelection) holdBlock(view, node.from, {})
+  view.dragging = dragging
+}

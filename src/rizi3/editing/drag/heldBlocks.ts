@@ -1,0 +1,92 @@
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
+import type { Mappable } from '@tiptap/pm/transform'
+import type { EditorView } from '@tiptap/pm/view'
+
+interface BlockRange {
+  from: number
+  to: number
+}
+
+export interface HeldBlocks {
+  /** Where the dragged blocks are in this state; null when somebody has deleted them. */
+  range(state: EditorState): BlockRange | null
+  /** Whether the drop copies them. Without it, the keys held at the drop decide. */
+  isCopy?: boolean
+  /** Whether `view.dragging.slice` is to be dropped as it is, in place of what the range holds at the drop. */
+  hasOwnSlice?: boolean
+  /** Called once, when the drag is over in whatever way. */
+  onEnd?(): void
+}
+
+const drags = new WeakMap<EditorView, HeldBlocks & { end(): void }>()
+
+/**
+ * Remembers what is dragged out of an editor until the drag ends. ProseMirror copies the blocks when the drag begins
+ * and forgets their place (`view.dragging.node`) when a remote edit reaches them: dropped like that, they would undo
+ * the edit, and the drop would delete the selection instead of them.
+ */
+export function holdBlocks(view: EditorView, held: HeldBlocks) {
+  drags.get(view)?.end()
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const end = () => {
+    listening.abort()
+    drags.delete(view)
+    if (view.isDestroyed) return
+    view.dragging = null
+    held.onEnd?.()
+  }
+  drags.set(view, { ...held, end })
+  // On the window, ahead of everybody who takes the drop.
+  window.addEventListener('drop', event => renewDragging(view, event), options)
+  document.addEventListener('dragend', end, options)
+  // No dragend comes when a remote edit has replaced the element that the drag began on.
+  document.addEventListener('mousedown', end, options)
+}
+
+/** Where the blocks are that are being dragged out of this editor; null without such a drag. */
+export function draggedRange(view: EditorView): BlockRange | null {
+  return drags.get(view)?.range(view.state) ?? null
+}
+
+export function heldBlocks(view: EditorView): HeldBlocks | undefined {
+  return drags.get(view)
+}
+
+export function releaseBlocks(view: EditorView) {
+  drags.get(view)?.end()
+}
+
+/** Takes the dragged blocks anew from the document, right before they are dropped. */
+function renewDragging(view: EditorView, event: DragEvent) {
+  const drag = drags.get(view)
+  if (!drag || view.isDestroyed || !view.dragging) return
+  const types = event.dataTransfer?.types ?? []
+  // A file from outside: the drag was given up unnoticed.
+  if (types.includes('Files') && !types.includes('text/html')) return drag.end()
+  const range = drag.range(view.state)
+  if (!range) {
+    event.preventDefault()
+    event.stopPropagation()
+    return drag.end()
+  }
+  const node = selectionOf(view.state.doc, range)
+  const slice = drag.hasOwnSlice ? view.dragging.slice : node.content()
+  view.dragging = Object.assign({ slice, move: view.dragging.move }, { node })
+}
+
+function selectionOf(doc: Node, { from, to }: BlockRange): Selection {
+  const isOneBlock = doc.nodeAt(from)?.nodeSize === to - from
+  return isOneBlock ? NodeSelection.create(doc, from) : new DraggedBlocks(doc, from, to)
+}
+
+/** What a drop takes away from its old place, for everybody who handles drops. It never is the editor's selection. */
+class DraggedBlocks extends Selection {
+  constructor(doc: Node, from: number, to: number) {
+    super(doc.resolve(from), doc.resolve(to))
+  }
+  map = (doc: Node, mapping: Mappable) => Selection.near(doc.resolve(mapping.map(this.from)))
+  eq = (other: Selection) => other.from === this.from && other.to === this.to
+  toJSON = () => ({ type: 'text', anchor: this.from, head: this.to })
+}
