@@ -1,6 +1,7 @@
+import { createEmitter } from '../../common/createEmitter.ts'
 import themeStyles from './theme.css?inline'
 
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 /** Whether the page is dark: the document root's class "dark" says so, else the system's setting. */
 export function isDark(): boolean {
@@ -8,10 +9,7 @@ export function isDark(): boolean {
 }
 
 /** Calls the listener whenever the page turns dark or light, until the returned function is called. */
-export function watchTheme(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const watchTheme = changes.subscribe
 
 /** Gives an element, and all below it, shadow roots included, the theme's variables for the life of the page. */
 export function applyTheme(element: HTMLElement): void {
@@ -23,7 +21,7 @@ export function applyTheme(element: HTMLElement): void {
     const theme = isDark() ? 'dark' : 'light'
     if (element.dataset.richkitTheme === theme) return
     element.dataset.richkitTheme = theme
-    for (const listener of listeners) listener()
+    changes.emit()
   }
   show()
   darkSystem().addEventListener('change', show)

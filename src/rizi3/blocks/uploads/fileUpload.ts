@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
 import type { HostFile } from '../files/insertMedia.ts'
@@ -38,11 +39,11 @@ export type FileUpload = ReturnType<typeof createFileUpload>
 /** Uploads files and tells how far they are. It belongs to no view: an upload goes on while nobody looks. */
 export function createFileUpload({ maxSize, limit, upload, onError }: FileUploadOptions) {
   let items: readonly FileUploadItem[] = []
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
 
   function set(next: readonly FileUploadItem[]) {
     items = next
-    for (const listener of [...listeners]) listener()
+    changes.emit()
   }
   const find = (id: string) => items.find(item => item.id === id)
   const patch = (id: string, change: Partial<FileUploadItem>) =>
@@ -87,10 +88,7 @@ export function createFileUpload({ maxSize, limit, upload, onError }: FileUpload
 
   return {
     getItems: () => items,
-    subscribe(changed: () => void) {
-      listeners.add(changed)
-      return () => void listeners.delete(changed)
-    },
+    subscribe: changes.subscribe,
     /** Uploads all files at the same time. Answers with those that arrived, in order. */
     async uploadFiles(files: readonly File[]): Promise<HostFile[]> {
       if (!files.length) {

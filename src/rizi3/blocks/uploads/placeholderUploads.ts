@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { createBlockId } from '../../editing/blockIds.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
@@ -30,7 +31,7 @@ const uploads = new Map<string, FileUpload>()
 const lastBlocks = new Map<string, string>()
 /** The node ids for which the user chose nothing in the host. */
 const dismissed = new Set<string>()
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 /** The upload that a placeholder stands for. */
 export function placeholderUpload(
@@ -50,17 +51,14 @@ export function placeholderUpload(
   })
   if (!nodeId) return upload
   uploads.set(nodeId, upload)
-  const tell = () => {
-    for (const listener of [...listeners]) listener()
-  }
-  upload.subscribe(tell)
+  upload.subscribe(changes.emit)
   onFileUploadStart(nodeId, upload.hear)
   onFileUploadProgress(nodeId, upload.hear)
   onUploadResult(nodeId, notice => {
     if (notice.status !== 'cancelled') return upload.hear(notice)
     upload.removeFileItem(notice.fileId)
     if (!upload.getItems().length) dismissed.add(nodeId)
-    tell()
+    changes.emit()
   })
   return upload
 }
@@ -105,12 +103,12 @@ export function placeUploads(editor: Editor): Plugin {
     view() {
       // Never inside of the change that the editor or the host is in the middle of.
       const later = () => queueMicrotask(place)
-      listeners.add(later)
+      const leave = changes.subscribe(later)
       return {
         update() {
           if ([...uploads.values()].some(upload => upload.getItems().length)) later()
         },
-        destroy: () => void listeners.delete(later),
+        destroy: leave,
       }
     },
   })

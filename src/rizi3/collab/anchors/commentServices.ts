@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useCallback, useSyncExternalStore } from 'react'
+import { createEmitter } from '../../../common/createEmitter.ts'
 import type { CommentAnchor } from './commentAnchor.ts'
 
 /** What blocks, menus and toolbars use of the comments. */
@@ -17,14 +18,12 @@ export interface CommentServices {
 }
 
 let services: CommentServices | undefined
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 /** Called once by the comments. Until then, nothing can be commented on. */
 export function registerCommentServices(comments: CommentServices) {
   services = comments
-  comments.subscribe(() => {
-    for (const listener of [...listeners]) listener()
-  })
+  comments.subscribe(changes.emit)
 }
 
 export const isCommentAvailable = (editor: Editor) => services?.isCommentAvailable(editor) ?? false
@@ -37,10 +36,7 @@ export const openBlockComment: CommentServices['openBlockComment'] = (...block) 
 export const startComment: CommentServices['startComment'] = (...comment) =>
   services?.startComment(...comment)
 
-export function subscribeCommentServices(changed: () => void): () => void {
-  listeners.add(changed)
-  return () => void listeners.delete(changed)
-}
+export const subscribeCommentServices = changes.subscribe
 
 export function useCommentAvailable(editor: Editor): boolean {
   return useSyncExternalStore(

@@ -1,6 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 import type { Awareness } from 'y-protocols/awareness'
 import * as Y from 'yjs'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import type { CaretState } from './caretDecorations.ts'
 import { getLocalTableCellSelection } from './tableSelections.ts'
@@ -13,8 +14,7 @@ export function publishCaret(view: EditorView, awareness: Awareness) {
     if (!state || view.composing) return
     const { cursor = null, tableCellSelection = null } = state
     const next = view.hasFocus() ? whereabouts(view) : { cursor: null, tableCellSelection: null }
-    const isSame = JSON.stringify({ cursor, tableCellSelection }) === JSON.stringify(next)
-    if (!isSame) awareness.setLocalState({ ...state, ...next })
+    if (!isEqualJson({ cursor, tableCellSelection }, next)) awareness.setLocalState({ ...state, ...next })
   }
   const { dom } = view
   const events = ['focusin', 'focusout', 'compositionend'] as const

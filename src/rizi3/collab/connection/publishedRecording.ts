@@ -1,5 +1,6 @@
 import * as Y from 'yjs'
 import { base64ToBytes } from '../../../common/base64.ts'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
 
 const MEETING_CARD = 'aiMeetingNote'
 
@@ -60,5 +61,5 @@ function carryNotesOver(local: Card, remote: Card, confirmedNotes: unknown) {
 }
 
 function isSameJson(one: unknown, other: unknown): boolean {
-  return JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+  return isEqualJson(one ?? null, other ?? null)
 }

@@ -1,5 +1,6 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { throttle } from '../../../common/throttle.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
@@ -47,10 +48,10 @@ export class WebSocketConnectionManager {
 
   /** The same for every connection of the page. */
   private readonly clientId = randomId()
-  private readonly subscribers = new Set<(event: ConnectionEvent) => void>()
-  private readonly stateCallbacks = new Set<(state: ConnectionState) => void>()
-  private readonly errorCallbacks = new Set<(error: unknown) => void>()
-  private readonly notificationCallbacks = new Set<(notification: MemoNotification) => void>()
+  private readonly subscribers = createEmitter<ConnectionEvent>()
+  private readonly stateCallbacks = createEmitter<ConnectionState>()
+  private readonly errorCallbacks = createEmitter<unknown>()
+  private readonly notificationCallbacks = createEmitter<MemoNotification>()
   /** Renewing a connection ends the old one first. The host hears how that turned out, not of a loss. */
   private readonly notifyHostWsStatus = throttle(() => queueMicrotask(() => this.emitWsStatusNow()), 300)
 
@@ -82,14 +83,14 @@ export class WebSocketConnectionManager {
       putAway: () => this.putAway(),
       broughtBack: () => this.bringBack(),
     })
-    this.emit({ type: 'document:attached', localId: config.name, yDoc, provider })
+    this.subscribers.emit({ type: 'document:attached', localId: config.name, yDoc, provider })
     return provider
   }
 
   /** Ends the connection and forgets the stored token, unless the next connection uses that one. */
   destroy(nextToken?: string) {
     const localId = this.currentConfig?.name ?? ''
-    this.emit({ type: 'beforeDestroy', localId })
+    this.subscribers.emit({ type: 'beforeDestroy', localId })
     const { yDoc } = this
     this.provider?.destroy()
     this.provider = null
@@ -99,7 +100,7 @@ export class WebSocketConnectionManager {
     this.authRecoveryNeeded = false
     if (getStoredToken() !== nextToken) resetStoredToken()
     this.updateState(NOTHING)
-    this.emit({ type: 'detached', localId, yDoc })
+    this.subscribers.emit({ type: 'detached', localId, yDoc })
   }
 
   /** Merges the published state of a meeting into the memo that waits for it, and lets that connect. */
@@ -130,31 +131,27 @@ export class WebSocketConnectionManager {
   }
 
   subscribe(subscriber: (event: ConnectionEvent) => void): () => void {
-    return listen(this.subscribers, subscriber)
-  }
-
-  onStateChange(callback: (state: ConnectionState) => void): () => void {
-    callback(this.currentState)
-    return listen(this.stateCallbacks, callback)
-  }
-
-  onError(callback: (error: unknown) => void): () => void {
-    return listen(this.errorCallbacks, callback)
-  }
-
-  /** Hands over what the server tells everybody in the open memo, such as a new comment; not what this device caused. */
-  onNotification(callback: (notification: MemoNotification) => void): () => void {
-    return listen(this.notificationCallbacks, callback)
-  }
-
-  private emit(event: ConnectionEvent) {
-    for (const subscriber of this.subscribers) {
+    return this.subscribers.subscribe(event => {
       try {
         subscriber(event)
       } catch (error) {
         console.warn('[ws] subscriber error', error)
       }
-    }
+    })
+  }
+
+  onStateChange(callback: (state: ConnectionState) => void): () => void {
+    callback(this.currentState)
+    return this.stateCallbacks.subscribe(callback)
+  }
+
+  onError(callback: (error: unknown) => void): () => void {
+    return this.errorCallbacks.subscribe(callback)
+  }
+
+  /** Hands over what the server tells everybody in the open memo, such as a new comment; not what this device caused. */
+  onNotification(callback: (notification: MemoNotification) => void): () => void {
+    return this.notificationCallbacks.subscribe(callback)
   }
 
   private setupEventListeners(provider: HocuspocusProvider) {
@@ -174,7 +171,7 @@ export class WebSocketConnectionManager {
     provider.on('authenticationFailed', () => void this.handleAuthError())
     let hasGivenUp = false
     provider.on('unsyncedChanges', ({ number }: { number: number }) => {
-      this.emit({ type: 'unsyncedChanges', localId: this.currentConfig?.name ?? '', number })
+      this.subscribers.emit({ type: 'unsyncedChanges', localId: this.currentConfig?.name ?? '', number })
       // Somebody who goes on writing is worth another round of attempts.
       if (hasGivenUp) this.reconnect()
       hasGivenUp = false
@@ -185,7 +182,7 @@ export class WebSocketConnectionManager {
       hasGivenUp = true
       this.updateState({ isConnecting: false, error: 'Connection failed' })
       this.reportException('ws-reconnect-failed', error)
-      for (const callback of this.errorCallbacks) callback(error)
+      this.errorCallbacks.emit(error)
     })
   }
 
@@ -204,7 +201,7 @@ export class WebSocketConnectionManager {
   private receiveNotification(text: string) {
     const notification = parseNotification(text)
     if (!notification || !shouldHandleCommentPush(notification, this.currentConfig?.name)) return
-    for (const callback of this.notificationCallbacks) callback(notification)
+    this.notificationCallbacks.emit(notification)
   }
 
   private ensureHostTokenPushSubscribed() {
@@ -302,7 +299,7 @@ export class WebSocketConnectionManager {
 
   private updateState(change: Partial<ConnectionState>) {
     this.currentState = { ...this.currentState, ...change }
-    for (const callback of this.stateCallbacks) callback(this.currentState)
+    this.stateCallbacks.emit(this.currentState)
     this.notifyHostWsStatus()
   }
 
@@ -343,8 +340,3 @@ export class WebSocketConnectionManager {
 
 /** The page's only one. */
 export const connectionManager = new WebSocketConnectionManager()
-
-function listen<Callback>(callbacks: Set<Callback>, callback: Callback): () => void {
-  callbacks.add(callback)
-  return () => callbacks.delete(callback)
-}

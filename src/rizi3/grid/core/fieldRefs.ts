@@ -1,9 +1,10 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { type FieldImplementation, getRuntime } from './runtime.ts'
 
 // Kept by implementation: when the host configures another one, its records are loaded anew.
 const loaded = new WeakMap<FieldImplementation, readonly unknown[]>()
 const loading = new WeakMap<FieldImplementation, Promise<void>>()
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 /** The implementation that the host gave a field type, such as persons and attachments. */
 export function fieldImpl(uidt: string): FieldImplementation | undefined {
@@ -25,7 +26,7 @@ export function ensureFieldRefs(uidt: string): Promise<void> {
   const load = implementation.refs.load().then(
     refs => {
       loaded.set(implementation, refs)
-      for (const listener of listeners) listener()
+      changes.emit()
     },
     error => {
       loading.delete(implementation)
@@ -36,7 +37,4 @@ export function ensureFieldRefs(uidt: string): Promise<void> {
   return load
 }
 
-export function subscribeFieldRefs(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const subscribeFieldRefs = changes.subscribe

@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { getContainer, listenInContainer, scopedEvent } from '../container.ts'
 import type { RemoteMessage, RemoteTransport } from './remoteBridge.ts'
@@ -9,18 +10,15 @@ export const REMOTE_BRIDGE_EVENT = 'remote-bridge'
 export function openContainerChannel(channel: string): RemoteTransport & { close(): void } {
   const sender = randomId()
   const event = scopedEvent(REMOTE_BRIDGE_EVENT, channel)
-  const listeners = new Set<(message: RemoteMessage) => void>()
+  const messages = createEmitter<RemoteMessage>()
   const close = listenInContainer(event, received => {
     const message = received as RemoteMessage & { sender?: string }
     if (message?.channel !== channel || message.sender === sender) return
-    for (const listener of [...listeners]) listener(message)
+    messages.emit(message)
   })
   return {
     send: message => getContainer()?.bus?.emit(event, { ...message, sender }),
-    on(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    on: messages.subscribe,
     close,
   }
 }

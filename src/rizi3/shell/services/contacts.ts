@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { hostBus } from '../bus/hostBus.ts'
 
 /** Somebody who can be mentioned. */
@@ -46,19 +47,16 @@ interface HostContact {
 }
 
 let contacts: readonly Contact[] = []
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 export const getContacts = (): readonly Contact[] => contacts
 
 /** Calls the listener after each change of the list, until the returned function is called. */
-export function subscribeContacts(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const subscribeContacts = changes.subscribe
 
 export function setContacts(list: readonly Contact[]): void {
   contacts = list
-  for (const listener of listeners) listener()
+  changes.emit()
 }
 
 /** Takes over the contacts of the host. */

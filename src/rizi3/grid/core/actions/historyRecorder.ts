@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import { type HistoryStep, remapStepField, remapStepRow } from './historyStep.ts'
 
 /** What one action of a person changed; it is undone as a whole. */
@@ -25,22 +26,18 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
   let batch: { label: string; entries: HistoryEntry[] } | undefined
   const rows = new Map<string, string>()
   const fields = new Map<string, string>()
-  const listeners = new Set<() => void>()
-
-  function notify() {
-    for (const listener of [...listeners]) listener()
-  }
+  const changes = createEmitter()
 
   function push(label: string, entries: readonly HistoryEntry[]) {
     const group = { label, steps: entries.map(entry => entry.step), opIds: entries.map(entry => entry.opId) }
     undo = [...undo, group].slice(-limit)
     redo = []
-    notify()
+    changes.emit()
   }
 
   function pop(stack: HistoryGroup[]): HistoryGroup | undefined {
     const group = stack.pop()
-    if (group) notify()
+    if (group) changes.emit()
     return group
   }
 
@@ -77,7 +74,7 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
       if (undo.every(isKept) && redo.every(isKept)) return
       undo = undo.filter(isKept)
       redo = redo.filter(isKept)
-      notify()
+      changes.emit()
     },
     remapRow: (from: string, to: string) => remap(rows, from, to),
     remapField: (from: string, to: string) => remap(fields, from, to),
@@ -87,11 +84,11 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
     popRedo: () => pop(redo),
     pushUndo(group: HistoryGroup) {
       undo.push(group)
-      notify()
+      changes.emit()
     },
     pushRedo(group: HistoryGroup) {
       redo.push(group)
-      notify()
+      changes.emit()
     },
     /** What the next undo and redo would take back or do again. */
     labels: () => ({
@@ -106,15 +103,12 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
           id => fields.get(id) ?? id,
         ),
       ),
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
     clear() {
       undo = []
       redo = []
       rows.clear()
-      notify()
+      changes.emit()
     },
   }
 }

@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import type { GridField } from '../model/field.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import type { ActionContext } from './actionContext.ts'
@@ -96,5 +97,5 @@ export async function replayStep(
 }
 
 function isSame(a: CellValue, b: CellValue): boolean {
-  return JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
+  return isEqualJson(a ?? null, b ?? null)
 }

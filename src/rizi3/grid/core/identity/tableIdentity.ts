@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import { RETRY_DELAYS_MS } from '../model/contract.ts'
 import { generateObjectId } from '../model/ids.ts'
 import { getRuntime } from '../runtime.ts'
@@ -28,7 +29,7 @@ interface Effort {
 const LONGEST_EFFORT_MS = 24 * 60 * 60 * 1000
 
 const efforts = new Map<string, Effort>()
-const listeners = new Set<(result: IdentityResult) => void>()
+const results = createEmitter<IdentityResult>()
 const madeHere = new Set<string>()
 
 export const newGridLocalId = (): string => generateObjectId()
@@ -50,10 +51,7 @@ export function stopTableIdentity(localId: string): void {
   efforts.delete(localId)
 }
 
-export function subscribeTableIdentity(listener: (result: IdentityResult) => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const subscribeTableIdentity = results.subscribe
 
 /** Whether somebody still asks for a block's table; nothing when nobody ever did. */
 export function tableIdentityStatus(localId: string): { terminal: boolean; pending: boolean } | undefined {
@@ -79,7 +77,7 @@ export async function ensureTableId(localId: string): Promise<void> {
   if (efforts.get(localId) !== effort) return
   if (tableId) {
     efforts.delete(localId)
-    publish({ localId, tableId, terminal: false })
+    results.emit({ localId, tableId, terminal: false })
   } else if (identityFailureOf(localId) === 'terminal') {
     gridTrace('ensure: 终态失败，不再自动重试', { localId })
     giveUp(localId, effort)
@@ -102,9 +100,5 @@ function plan(localId: string, effort: Effort) {
 
 function giveUp(localId: string, effort: Effort) {
   effort.terminal = true
-  publish({ localId, tableId: '', terminal: true })
-}
-
-function publish(result: IdentityResult) {
-  for (const listener of [...listeners]) listener(result)
+  results.emit({ localId, tableId: '', terminal: true })
 }

@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import { getRuntime } from '../runtime.ts'
 
 type TableIds = Readonly<Record<string, string>>
@@ -5,7 +6,7 @@ type TableIds = Readonly<Record<string, string>>
 const keyOf = (account: string) => `orvik_grid_table_ids_${account}`
 
 let current: { account: string; ids: TableIds } = { account: '', ids: {} }
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 /** The server's id of a block's table; empty while this device doesn't know it. */
 export const lookupTableId = (localId: string): string => ofAccount()[localId] ?? ''
@@ -14,14 +15,11 @@ export const lookupTableId = (localId: string): string => ofAccount()[localId] ?
 export function rememberTableId(localId: string, tableId: string): void {
   if (!localId || !tableId || lookupTableId(localId) === tableId) return
   keep({ [localId]: tableId })
-  tell()
+  changes.emit()
 }
 
 /** Calls the listener whenever tables may have got their ids. */
-export function subscribeTableIds(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const subscribeTableIds = changes.subscribe
 
 /** The ids of the signed-in account. What was learnt before the account was known joins them. */
 function ofAccount(): TableIds {
@@ -31,7 +29,7 @@ function ofAccount(): TableIds {
   current = { account, ids: account ? stored(account) : {} }
   const news = Object.entries(early).filter(([localId]) => !(localId in current.ids))
   if (news.length) keep(Object.fromEntries(news))
-  tell()
+  changes.emit()
   return current.ids
 }
 
@@ -55,8 +53,4 @@ function stored(account: string): TableIds {
   } catch {
     return {}
   }
-}
-
-function tell() {
-  for (const listener of [...listeners]) listener()
 }

@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { RETRY_DELAYS_MS } from '../model/contract.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest } from '../model/request.ts'
@@ -92,7 +93,7 @@ function isDue({ status, nextRetryAt = 0 }: JournalEntry, time: number): boolean
 }
 
 export function isSame(entry: JournalEntry, before: JournalEntry): boolean {
-  return entry === before || JSON.stringify(entry) === JSON.stringify(before)
+  return isEqualJson(entry, before)
 }
 
 const rowNamed = (rowId: string) => `row ${rowId}`

@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import type { GridField } from '../model/field.ts'
 import { hasSpec, specOf } from '../model/fieldTypes.ts'
 import type {
@@ -122,10 +123,10 @@ export function diffViewQuery(
 ): { patches: ViewConfigPatch[]; deferredGrouping: boolean } {
   const patches: ViewConfigPatch[] = []
   const filters = encodeFilters(next.filter)
-  if (!isSame(encodeFilters(previous.filter), filters)) {
+  if (!isEqualJson(encodeFilters(previous.filter), filters)) {
     patches.push({ viewId, updateMask: ['filters'], filters })
   }
-  if (!isSame(previous.sorts ?? [], next.sorts ?? [])) {
+  if (!isEqualJson(previous.sorts ?? [], next.sorts ?? [])) {
     patches.push({ viewId, updateMask: ['sorts'], sorts: wireSorts(next.sorts) })
   }
 
@@ -134,7 +135,7 @@ export function diffViewQuery(
   const [before, after] = [previous.groups?.[0], next.groups?.[0]]
   const deferredGrouping = after !== undefined && !isShared(after)
   const neverReachedServer = !after && before !== undefined && !isShared(before)
-  if (!deferredGrouping && !neverReachedServer && !isSame(groupParts(before), groupParts(after))) {
+  if (!deferredGrouping && !neverReachedServer && !isEqualJson(groupParts(before), groupParts(after))) {
     patches.push({ viewId, updateMask: ['grouping'], grouping: wireGrouping(after) })
   }
   return { patches, deferredGrouping }
@@ -219,8 +220,4 @@ function inOrder(columns: readonly ViewColumn[]): ViewColumn[] {
 
 function groupParts(group: ViewGroup | undefined) {
   return group && [group.fieldId, group.direction, group.manualOrder, group.dateGranularity]
-}
-
-function isSame(a: unknown, b: unknown): boolean {
-  return JSON.stringify(a) === JSON.stringify(b)
 }

@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { blocked, isConfirmed, TARGET_REMOVED } from '../journal/blocked.ts'
 import { changesLeft, isCellWrite } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
@@ -24,7 +25,7 @@ export function mergeSnapshot(
 
 function isSameRow(a: GridRow, b: GridRow): boolean {
   const isSame = a.rev === b.rev && a.sortKey === b.sortKey && !a.deleted
-  return isSame && JSON.stringify(a.data) === JSON.stringify(b.data)
+  return isSame && isEqualJson(a.data, b.data)
 }
 
 /** Every live row has to have its place. */
@@ -55,7 +56,7 @@ function isVisible(entry: JournalEntry, rows: ReadonlyMap<string, GridRow>): boo
   return changesLeft(entry).every(({ rowId, values }) => {
     const row = rows.get(rowId)
     const holds = ([fieldId, value]: [string, unknown]) =>
-      JSON.stringify(row?.data[fieldId] ?? null) === JSON.stringify(value ?? null)
+      isEqualJson(row?.data[fieldId] ?? null, value ?? null)
     return row && !row.deleted && Object.entries(values).every(holds)
   })
 }

@@ -1,3 +1,5 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import type { GridField } from '../model/field.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRecord } from '../model/row.ts'
@@ -37,14 +39,14 @@ const NO_CELLS: ReadonlySet<string> = new Set()
 /** One table as people see it, with every edit shown at once. Tells its readers after each change. */
 export function createGridStore(tableId: string, options: GridStoreOptions = {}) {
   const table = createLayeredTable(tableId)
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
   const shownRows = createShownRows(options.textOf)
   let query: ViewQuery | null = null
   let current: GridSnapshot | null = null
 
   function changed() {
     current = null
-    for (const listener of [...listeners]) listener()
+    changes.emit()
   }
 
   function snapshot(): GridSnapshot {
@@ -71,13 +73,10 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
 
   return {
     snapshot,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
     getViewConfig: (): ViewQuery | null => query,
     setViewConfig(next: ViewQuery | null): void {
-      if (JSON.stringify(query) === JSON.stringify(next)) return
+      if (isEqualJson(query, next)) return
       query = next
       changed()
     },

@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import type { GridRecord } from '../model/row.ts'
 import { compareRows } from '../model/sortKeys.ts'
 
@@ -192,5 +193,5 @@ function isSameRecord(a: GridRecord, b: GridRecord): boolean {
 
 export function isSameValue(a: unknown, b: unknown): boolean {
   if (a === b) return true
-  return typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b)
+  return isEqualJson(a, b)
 }

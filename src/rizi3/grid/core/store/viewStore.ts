@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import type { GridField } from '../model/field.ts'
 import type { ViewColumn, ViewQuery } from '../model/view.ts'
 import { orderFieldsByColumns } from '../query/columns.ts'
@@ -68,7 +69,7 @@ export function createViewStore(store: GridStore, options: { viewId?: string; te
     },
     getViewConfig: (): ViewQuery | null => query,
     setViewConfig(next: ViewQuery | null): void {
-      if (JSON.stringify(query) === JSON.stringify(next)) return
+      if (isEqualJson(query, next)) return
       query = structuredClone(next)
       changed()
     },
@@ -79,7 +80,7 @@ export function createViewStore(store: GridStore, options: { viewId?: string; te
     },
     getColumns: (): readonly ViewColumn[] | undefined => columns,
     setColumns(next: readonly ViewColumn[] | undefined): void {
-      if (JSON.stringify(columns) === JSON.stringify(next)) return
+      if (isEqualJson(columns, next)) return
       columns = structuredClone(next)
       changed()
     },

@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { lastPlace, QUEUE_COUNTER, readCounter } from '../journal/queueCounter.ts'
 import { fieldIdsOf, renameInView } from '../journal/remapRequest.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
@@ -90,7 +91,7 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
         return {
           ...(!isSameList(queue, ops) && { ops: queue }),
           commands: new Map<string, unknown>([
-            [VIEW_WORK_STATE, JSON.stringify(stored) === JSON.stringify(value) ? stored : value],
+            [VIEW_WORK_STATE, isEqualJson(stored, value) ? stored : value],
             ...(last > counter.seq ? [[QUEUE_COUNTER, { ...counter, seq: last }] as const] : []),
           ]),
           result: structuredClone(result),

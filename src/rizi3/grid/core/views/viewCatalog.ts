@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import { defaultViewId } from '../model/defaultView.ts'
 import type { GridView } from '../model/view.ts'
 import { createSerialQueue } from '../serialQueue.ts'
@@ -42,13 +43,13 @@ export function createViewCatalog(options: ViewCatalogOptions) {
   const deleted = new Set<string>()
   /** What commands of this page returned; for a while it wins over a list that doesn't show it yet. */
   const confirmedViews = new Map<string, { view: GridView; until: number }>()
-  const listeners = new Set<(event: ViewEvent) => void>()
+  const changes = createEmitter<ViewEvent>()
   const metadata = createSerialQueue()
   const { opened, refreshShown, discard, ...configs } = createViewConfigs(options, id => deleted.has(id))
   let metadataVersion = 0
 
   function tell(viewId: string, action: string) {
-    for (const listener of [...listeners]) listener({ viewId, action })
+    changes.emit({ viewId, action })
   }
 
   /** False when the view is known to be deleted. */
@@ -162,10 +163,7 @@ export function createViewCatalog(options: ViewCatalogOptions) {
     async waitForViewSends(viewId: string): Promise<void> {
       await (options.waitForViewSends ? options.waitForViewSends(viewId) : options.flush?.())
     },
-    subscribe(listener: (event: ViewEvent) => void): () => void {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
   }
 }
 

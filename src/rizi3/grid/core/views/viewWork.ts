@@ -1,3 +1,4 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { MAX_OPERATION_AGE_MS } from '../model/contract.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest } from '../model/request.ts'
@@ -146,7 +147,7 @@ export function entryOf(
       ...(result && { result }),
     },
   }
-  return before && JSON.stringify(before) === JSON.stringify(entry) ? before : entry
+  return before && isEqualJson(before, entry) ? before : entry
 }
 
 function statusOf({ state, error, delivery }: ViewOperation): JournalEntry['status'] {
