@@ -9,6 +9,7 @@ import {
   yUndoPluginKey,
 } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
+import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
 import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
@@ -52,6 +53,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       props: { editable: () => !isWriteBackBlocked(yDoc) },
     }),
     sync,
+    registerForComposition(yDoc),
     new Plugin({
       view: view => ({ destroy: keepCaretInText(ySyncPluginKey.getState(view.state)!.binding) }),
     }),

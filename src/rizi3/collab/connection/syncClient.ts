@@ -1,6 +1,13 @@
-import { HocuspocusProvider, HocuspocusProviderWebsocket, WebSocketStatus } from '@hocuspocus/provider'
+import {
+  HocuspocusProvider,
+  HocuspocusProviderWebsocket,
+  MessageType,
+  WebSocketStatus,
+} from '@hocuspocus/provider'
+import { createDecoder, readVarString, readVarUint } from 'lib0/decoding'
 import type * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
+import { createCompositionHold } from '../binding/compositionHold.ts'
 
 interface SyncClientOptions {
   address: string
@@ -16,7 +23,7 @@ interface SyncClientOptions {
 
 /** Creates the provider that syncs a Y.Doc with the collaboration server, over a WebSocket of its own. */
 export function createSyncClient(options: SyncClientOptions): HocuspocusProvider {
-  const client = new HocuspocusProvider({
+  const client = new SyncProvider({
     websocketProvider: new SyncSocket({
       url: options.address,
       autoConnect: !options.deferred,
@@ -51,6 +58,28 @@ export function isOnline(provider: HocuspocusProvider): boolean {
 class SyncSocket extends HocuspocusProviderWebsocket {
   override send(message: unknown) {
     if (this.webSocket?.readyState === WebSocket.OPEN) super.send(message)
+  }
+}
+
+/** Holds sync messages back while the user composes with an IME. */
+class SyncProvider extends HocuspocusProvider {
+  private readonly hold = createCompositionHold(this.document)
+
+  override onMessage(event: MessageEvent) {
+    const message = createDecoder(new Uint8Array(event.data))
+    readVarString(message)
+    if (readVarUint(message) === MessageType.Sync) this.hold.receive(() => super.onMessage(event))
+    else super.onMessage(event)
+  }
+
+  override onClose() {
+    this.hold.clear()
+    super.onClose()
+  }
+
+  override destroy() {
+    this.hold.clear()
+    super.destroy()
   }
 }
 
