@@ -81,6 +81,24 @@ test('what the app sends before the editor is there is not lost', async () => {
   expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret-1')
 })
 
+test('versions of another memo are shown without the content of the one before', () => {
+  const versions = {
+    prevSnapshot: { snapshotBase64: 'AA==', version: 1 },
+    snapshot: { snapshotBase64: 'AQ==', version: 2 },
+  }
+  command('editor.config', { docLocalId: 'memo-a', documentId: '7', stateBase64: 'Ag==', userId: 'anna' })
+  command('diff.show', { localId: 'memo-a', ...versions })
+  expect(getHostProps()).toMatchObject({ docLocalId: 'memo-a', documentId: '7', stateBase64: 'Ag==' })
+  command('diff.show', { localId: 'memo-b', ...versions })
+  expect(getHostProps()).toMatchObject({
+    docLocalId: 'memo-b',
+    documentId: '',
+    userId: 'anna',
+    snapshot: 'AQ==',
+  })
+  expect(getHostProps()).not.toHaveProperty('stateBase64')
+})
+
 test('a command reaches every listener of its event, with the id that its answer needs', () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const heard = vi.fn()

@@ -12,6 +12,7 @@ import { reportTelemetry } from '../services/telemetry.ts'
 import { readDevUrlHostProps } from './devUrlHostProps.ts'
 import { validateDiffInput } from './diffInput.ts'
 import { forgetHostProps, getHostProps, subscribeHostProps, updateHostProps } from './hostConfiguration.ts'
+import type { HostProps } from './hostProps.ts'
 
 type RawProps = Record<string, unknown>
 
@@ -100,7 +101,7 @@ function followNativeApp(): () => void {
       route: '/diff',
     }
     const current = getHostProps()
-    if (current) updateHostProps({ ...current, ...versions })
+    if (current) updateHostProps({ ...withoutOtherMemo(current, data.localId), ...versions })
     else early = versions
   })
   setupNativeHandler()
@@ -108,6 +109,31 @@ function followNativeApp(): () => void {
     endConfig()
     endDiff()
   }
+}
+
+/** The fields that describe one memo or hold its content. */
+const MEMO_FIELDS = [
+  'documentId',
+  'cardId',
+  'docName',
+  'fromType',
+  'auth',
+  'stateBase64',
+  'stateBase64SourceLocalId',
+  'currentStateBase64',
+  'appendHtml',
+  'displayHtml',
+  'initComponents',
+  'pendingMeetingPublish',
+  'publishedMeetingStateBase64',
+  'confirmedRecordingNotes',
+  'anchor',
+]
+
+/** The configuration without the content of another memo, which would be written into this one. */
+function withoutOtherMemo(props: HostProps, localId: string): RawProps {
+  if (props.docLocalId === localId) return props
+  return Object.fromEntries(Object.entries(props).filter(([field]) => !MEMO_FIELDS.includes(field)))
 }
 
 const OFFLINE_SCOPE = ['gridOfflineScope', 'documentId', 'docLocalId', '_deactivated'] as const
