@@ -5,6 +5,7 @@ import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
 import { handleInsertMedia } from '../../blocks/files/insertMedia.ts'
 import { undoManagerOf } from '../../collab/binding/undoManager.ts'
+import { resumeFocusEffects, suppressFocusEffects } from '../../editing/focus/focusGuards.ts'
 import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
@@ -223,4 +224,20 @@ test('while the host grants no writing, the focus stays out of the memo', () => 
   useEditorStore.setState({ editGranted: true })
   editor.view.focus()
   expect(editor.isFocused).toBe(true)
+})
+
+test('the host hears of the focus once a touch on a card is over', async () => {
+  const editor = open({ auth: 2 })
+  const reports = () => host.emitted.filter(({ event }) => event === 'editor.active.change')
+  await expect.poll(() => reports().length).toBeGreaterThan(0)
+  host.emitted.length = 0
+  vi.useFakeTimers()
+  suppressFocusEffects(5000)
+  editor.view.focus()
+  vi.advanceTimersByTime(4000)
+  expect(reports()).toEqual([])
+  resumeFocusEffects(100)
+  vi.advanceTimersByTime(300)
+  expect(reports()).toMatchObject([{ payload: { active: true } }])
+  vi.useRealTimers()
 })

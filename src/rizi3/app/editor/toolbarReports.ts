@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { reportSelectionChange } from '../../collab/selectionReport.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
+import { areFocusEffectsSuppressed, onFocusEffectsResumed } from '../../editing/focus/focusGuards.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
@@ -20,7 +21,9 @@ export function reportSelection(editor: Editor): () => void {
   const report = ({ transaction }: { transaction: Transaction }) =>
     reportSelectionChange(editor, transaction, 'onSelectionUpdate')
   const reportWord = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
-  const reportOnFocus = () => reportSelectionChange(editor, undefined, 'onFocus')
+  const reportOnFocus = () => {
+    if (!areFocusEffectsSuppressed()) reportSelectionChange(editor, undefined, 'onFocus')
+  }
   // The selection stays when its text gets another format, or the next letter will have one.
   const reportFormat = (change: { transaction: Transaction }) => {
     if (change.transaction.docChanged || change.transaction.storedMarksSet) report(change)
@@ -63,12 +66,15 @@ export function reportFocus(editor: Editor): () => void {
   const isWriting = () => editor.isFocused && editor.view.dom.contentEditable === 'true'
   const report = () => {
     clearTimeout(timer)
+    if (areFocusEffectsSuppressed()) return
     timer = setTimeout(() => hostBus.emit('editor.active.change', { active: isWriting() }), FOCUS_SETTLES)
   }
   const endFollowing = followStore(state => mayEditNow(state) && state.editGranted, report)
+  const endResuming = onFocusEffectsResumed(report)
   editor.on('focus', report)
   editor.on('blur', report)
   return () => {
+    endResuming()
     editor.off('focus', report)
     editor.off('blur', report)
     endFollowing()

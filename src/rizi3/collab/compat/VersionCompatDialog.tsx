@@ -1,5 +1,6 @@
 import { Info } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { i18n, useTranslate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -49,7 +50,7 @@ export function VersionCompatDialog({
   const names = nodes.map(({ name }) => name).join(i18n.language === 'en' ? ', ' : '、')
   const [chosen, setChosen] = useState<Choice | null>(null)
   const seconds = useCountdown(availability.state === 'checking')
-  useEffect(() => useEditorStore.getState().editor?.view.dom.blur(), [])
+  useEffect(dismissEditorFocus, [])
 
   const isReported = useRef(false)
   useEffect(() => {

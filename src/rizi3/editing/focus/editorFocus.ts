@@ -1,6 +1,6 @@
 import type { Editor, FocusPosition } from '@tiptap/core'
 import { collapseSelection } from './clearEditorSelection.ts'
-import { suppressKeyboard } from './suppressKeyboard.ts'
+import { beginFocusGuard } from './focusGuards.ts'
 
 declare module '@tiptap/core' {
   interface EditorEvents {
@@ -12,12 +12,12 @@ declare module '@tiptap/core' {
 /** Puts the focus into the memo. Selecting all of it is for copying: no keyboard comes, and nothing scrolls. */
 export function focusEditor(editor: Editor, position: FocusPosition = 'end') {
   const isAll = position === 'all'
-  if (isAll) suppressKeyboard(1000)
+  if (isAll) beginFocusGuard(1000)
   editor.commands.focus(position, { scrollIntoView: !isAll })
 }
 
 export function blurEditor(editor: Editor) {
-  suppressKeyboard(1000)
+  beginFocusGuard(1000)
   collapseSelection(editor)
   editor.commands.blur()
   editor.emit('contentBlur')

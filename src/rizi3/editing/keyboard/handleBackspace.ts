@@ -3,7 +3,7 @@ import { GapCursor } from '@tiptap/pm/gapcursor'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, TableMap } from '@tiptap/pm/tables'
 import { Platform } from '../../shell/platform.ts'
-import { suppressKeyboard } from '../focus/suppressKeyboard.ts'
+import { beginFocusGuard } from '../focus/focusGuards.ts'
 import { eraseBesideFold } from '../headings/foldKeys.ts'
 import { isCaretAtBlockStart, isEmptyBlock, isEmptyParagraph } from './caretPlace.ts'
 import { placeGapCursor, placeGapCursorIfValid } from './gapCursor.ts'
@@ -119,7 +119,7 @@ function placeCaret(transaction: Transaction, place: number, bias: 1 | -1): bool
 
 /** Where no caret can stand, the memo loses the focus, and the phone's keyboard stays down. */
 function dispatch({ view }: Editor, transaction: Transaction, hasCaret: boolean) {
-  if (!hasCaret) suppressKeyboard(400)
+  if (!hasCaret) beginFocusGuard()
   view.dispatch(transaction)
   if (!hasCaret) view.dom.blur()
 }

@@ -1,3 +1,5 @@
+import type { Editor } from '@tiptap/core'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { Awareness } from 'y-protocols/awareness'
 import type * as Y from 'yjs'
 
@@ -23,6 +25,11 @@ export function recordLocalId(yDoc: Y.Doc, localId: string) {
 
 export function localIdOf(yDoc: Y.Doc): string | undefined {
   return localIds.get(yDoc)
+}
+
+/** The Y.Doc that an editor is bound to; nothing without a collaboration binding. */
+export function getEditorSharedDoc({ state }: Editor): Y.Doc | undefined {
+  return ySyncPluginKey.getState(state)?.doc
 }
 
 const awarenesses = new WeakMap<Y.Doc, DocumentAwareness>()

@@ -1,6 +1,7 @@
 import { useEditorStore } from '../editorStore.ts'
 import { Platform } from '../platform.ts'
 import { getHostProps, useHostProps } from './hostConfiguration.ts'
+import { stacksColumns } from './viewScene.ts'
 
 /** Whether the host draws the menus of cards itself. It gets what a card offers, and sends commands back. */
 export function usesNativeCardMenu(): boolean {
@@ -14,6 +15,15 @@ export function isQuickMode(): boolean {
 
 export function useIsQuickMode(): boolean {
   return useHostProps()?.editMode === 'quickCreate'
+}
+
+/** Whether the memo has a phone's layout: no tools beside the text, no columns side by side. */
+export function isCompactLayout(): boolean {
+  return stacksColumns(getHostProps())
+}
+
+export function useMobileColumnStack(): boolean {
+  return stacksColumns(useHostProps())
 }
 
 /** The server's id of the open memo; empty while it has none. */

@@ -3,8 +3,7 @@ import type { Selection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { type ActionName, runAction } from '../../editing/actions.ts'
 import { isListItem } from '../../editing/commands/listItemAround.ts'
-import { getHostProps } from '../../shell/config/hostConfiguration.ts'
-import { stacksColumns } from '../../shell/config/viewScene.ts'
+import { isCompactLayout } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { createTypedMenu, type TypedText } from '../typedMenu/typedMenu.ts'
@@ -24,7 +23,7 @@ export const slashMenu = createTypedMenu({
   },
   clearsOnEscape: true,
   // On a phone, the app's own toolbar offers the same.
-  isOff: () => stacksColumns(getHostProps()),
+  isOff: isCompactLayout,
   decorations(state, { range, query }) {
     const look = {
       class: 'slash-command-active',

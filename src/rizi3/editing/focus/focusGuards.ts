@@ -1,0 +1,58 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
+import { getLiveEditor } from '../../shell/editorStore.ts'
+
+let endGuard = () => {}
+
+/** Call it before code focuses the memo or changes its selection: for so many ms no phone brings up its keyboard. */
+export function beginFocusGuard(duration = 400) {
+  endGuard()
+  const dom = getLiveEditor()?.editor.view.dom
+  if (!dom) return
+  dom.inputMode = 'none'
+  const timer = setTimeout(() => endGuard(), duration)
+  endGuard = () => {
+    clearTimeout(timer)
+    dom.inputMode = ''
+    endGuard = () => {}
+  }
+}
+
+/** Takes the focus from the memo, for an overlay that opens above it. Its selection stays. */
+export function dismissEditorFocus() {
+  getLiveEditor()?.editor.view.dom.blur()
+}
+
+/** Closes the phone's keyboard, wherever in the memo the focus is: a caption or a formula has a field of its own. */
+export function dismissSoftKeyboard() {
+  const dom = getLiveEditor()?.editor.view.dom
+  const { activeElement } = (dom?.getRootNode() ?? document) as Document | ShadowRoot
+  if (activeElement instanceof HTMLElement && dom?.contains(activeElement)) activeElement.blur()
+}
+
+let isSuppressed = false
+let timer: ReturnType<typeof setTimeout> | undefined
+const ends = createEmitter()
+
+/** For so many ms the host isn't told that the memo got or lost the focus: a touch on a card is no writing. */
+export function suppressFocusEffects(duration: number) {
+  isSuppressed = true
+  endSuppressionIn(duration)
+}
+
+/** Ends the suppression after so many ms. */
+export function resumeFocusEffects(delay: number) {
+  if (isSuppressed) endSuppressionIn(delay)
+}
+
+export const areFocusEffectsSuppressed = () => isSuppressed
+
+/** Calls back when a suppression has ended, until the returned function is called. */
+export const onFocusEffectsResumed = ends.subscribe
+
+function endSuppressionIn(delay: number) {
+  clearTimeout(timer)
+  timer = setTimeout(() => {
+    isSuppressed = false
+    ends.emit()
+  }, delay)
+}
