@@ -6,6 +6,7 @@ import type { NativeMessage, NativeResult } from '../../bridge/messages.ts'
 import { hostBus } from './bus/hostBus.ts'
 import { HostPropsProvider } from './config/HostPropsProvider.tsx'
 import { getHostProps, useHostProps } from './config/hostConfiguration.ts'
+import { followHostProps } from './config/hostPropsSources.ts'
 import { useEditorStore } from './editorStore.ts'
 import { i18n } from './i18n.ts'
 import { getContacts, subscribeContacts } from './services/contacts.ts'
@@ -86,6 +87,7 @@ test('versions of another memo are shown without the content of the one before',
     prevSnapshot: { snapshotBase64: 'AA==', version: 1 },
     snapshot: { snapshotBase64: 'AQ==', version: 2 },
   }
+  const end = followHostProps()
   command('editor.config', { docLocalId: 'memo-a', documentId: '7', stateBase64: 'Ag==', userId: 'anna' })
   command('diff.show', { localId: 'memo-a', ...versions })
   expect(getHostProps()).toMatchObject({ docLocalId: 'memo-a', documentId: '7', stateBase64: 'Ag==' })
@@ -97,6 +99,7 @@ test('versions of another memo are shown without the content of the one before',
     snapshot: 'AQ==',
   })
   expect(getHostProps()).not.toHaveProperty('stateBase64')
+  end()
 })
 
 test('a command reaches every listener of its event, with the id that its answer needs', () => {
