@@ -9,7 +9,11 @@ const sources = ['src', 'devhost', 'scripts', 'bench']
   .flatMap(filesIn)
   .filter(file => /\.[cm]?tsx?$/.test(file) && !/\.(test|bench)\./.test(file))
 const tools = [run('biome', 'check', '--error-on-warnings'), run('tsc')]
-const faults = [...importFaults(readImports()), ...textFaults(readTexts(), readAskedKeys())]
+const faults = [
+  ...importFaults(readImports()),
+  ...textFaults(readTexts(), readAskedKeys()),
+  ...undeclaredTexts(),
+]
 for (const fault of faults) console.error(fault)
 process.exit(faults.length || tools.includes(false) ? 1 : 0)
 
@@ -51,6 +55,19 @@ function readTexts(): Record<string, Texts> {
   return Object.fromEntries(
     LANGUAGES.map(language => [language, Object.assign({}, ...tablesOf(language).map(read))]),
   )
+}
+
+/** TypeScript knows the keys of a feature's texts from a file beside them. */
+function undeclaredTexts(): string[] {
+  const folders = filesIn('src/rizi3')
+    .filter(file => file.endsWith('/texts/en.json'))
+    .map(dirname)
+  return folders
+    .filter(folder => !existsSync(join(folder, 'keys.ts')))
+    .map(
+      folder =>
+        `${folder}/keys.ts is missing: it declares the keys of en.json, as in src/rizi3/tools/links/texts`,
+    )
 }
 
 function readAskedKeys(): Map<string, string> {

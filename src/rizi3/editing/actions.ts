@@ -28,6 +28,7 @@ import {
   Underline,
   Undo2,
 } from 'lucide-react'
+import type { TextKey } from '../shell/i18n.ts'
 import { inEachCell, inEachRunOfLines } from './commands/inEachPart.ts'
 import { leaveSelection } from './commands/leaveSelection.ts'
 import { liftOutOfLists } from './commands/liftOutOfLists.ts'
@@ -40,13 +41,13 @@ import { asOneUndoStep } from './yjs/asOneUndoStep.ts'
 
 const HEADING_ICONS = [Heading1, Heading2, Heading3, Heading4]
 
-const heading = (level: 1 | 2 | 3 | 4, text: string): MemoAction => ({
+const heading = (level: 1 | 2 | 3 | 4, text: TextKey): MemoAction => ({
   text,
   icon: HEADING_ICONS[level - 1],
   run: chain => chain.command(liftOutOfLists).toggleHeading({ level }),
 })
 
-const mark = (name: string, text: string, icon: LucideIcon): MemoAction => ({
+const mark = (name: string, text: TextKey, icon: LucideIcon): MemoAction => ({
   text,
   icon,
   run: chain => chain.toggleMark(name),
@@ -58,7 +59,7 @@ const alignment = (side: 'left' | 'center' | 'right', icon: LucideIcon): MemoAct
   run: chain => chain.setTextAlign(side),
 })
 
-const list = (type: ListType, text: string, icon: LucideIcon): MemoAction => ({
+const list = (type: ListType, text: TextKey, icon: LucideIcon): MemoAction => ({
   text,
   icon,
   run: chain => chain.command(inEachRunOfLines(type, toggleList(type))),

@@ -3,6 +3,7 @@ import type { LucideIcon } from 'lucide-react'
 import type { ComponentType, RefObject } from 'react'
 import type * as Y from 'yjs'
 import type { ToolbarCommand } from '../shell/bus/hostEvents.ts'
+import type { TextKey } from '../shell/i18n.ts'
 
 /**
  * What one feature (a block, a menu, a panel) adds to the memo editor. Its folder exports one such record from
@@ -36,7 +37,7 @@ export interface FeatureActions {}
 /** Something that a user can do to a memo. Toolbars, menus, shortcuts and the host's buttons all read this record. */
 export interface MemoAction<Value = string> {
   /** The text key of its name. */
-  text: string
+  text: TextKey
   icon: LucideIcon
   /** What forbids it here although the schema would allow it. */
   isAllowed?(editor: Editor): boolean

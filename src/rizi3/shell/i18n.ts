@@ -7,6 +7,15 @@ export type AppLocale = 'en' | 'zh' | 'ja'
 
 const LANGUAGES: readonly AppLocale[] = ['en', 'zh', 'ja']
 
+/**
+ * The keys of all texts. Each folder with texts adds those of its English file by declaration merging, in `keys.ts`
+ * beside it.
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by each folder with texts
+export interface TextKeys {}
+
+export type TextKey = keyof TextKeys
+
 /** Every text table: `texts/LANGUAGE/AREA.json` here, `texts/LANGUAGE.json` in a feature's folder. */
 const TABLES = import.meta.glob<Record<string, string>>(['../texts/*/*.json', '../*/**/texts/*.json'], {
   eager: true,
@@ -59,7 +68,7 @@ export async function setLang(locale: AppLocale): Promise<void> {
 }
 
 /** A text in the current language, else in English, else its key. `values` fill its places. */
-export function translate(key: string, values?: Record<string, unknown>): string {
+export function translate(key: TextKey, values?: Record<string, unknown>): string {
   return i18n.t(key, values) as string
 }
 

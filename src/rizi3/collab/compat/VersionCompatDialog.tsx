@@ -2,7 +2,7 @@ import { Info } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { i18n, useTranslate } from '../../shell/i18n.ts'
+import { i18n, type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { Checkbox } from '../../ui/controls/Checkbox.tsx'
@@ -137,14 +137,14 @@ function CompatChoice({ choice, checked, onChoose }: ChoiceProps) {
   )
 }
 
-const LABELS: Record<Choice, string> = {
+const LABELS: Record<Choice, TextKey> = {
   continue: 'memo.compat.option.continue',
   upgrade: 'memo.compat.outdated.upgrade',
   current: 'memo.compat.option.current',
   all: 'memo.compat.option.all',
 }
 
-const TIPS: Partial<Record<Choice, string>> = {
+const TIPS: Partial<Record<Choice, TextKey>> = {
   continue: 'memo.compat.tip.continue',
   current: 'memo.compat.tip.current',
   all: 'memo.compat.tip.all',
@@ -156,7 +156,10 @@ function choicesFor(state: UpgradeAvailability['state']): Choice[] {
   return Platform.isApp() ? ['continue', 'upgrade'] : ['continue', 'current', 'all']
 }
 
-function textsFor(state: UpgradeAvailability['state'], timedOut: boolean) {
+function textsFor(
+  state: UpgradeAvailability['state'],
+  timedOut: boolean,
+): Record<'title' | 'description', TextKey> {
   if (timedOut) {
     const isDesktop = navigator.userAgent.includes('Electron')
     const host = Platform.isApp() ? 'app' : isDesktop ? 'desktop' : 'web'

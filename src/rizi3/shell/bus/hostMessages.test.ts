@@ -3,7 +3,7 @@ import { readDevUrlHostProps } from '../config/devUrlHostProps.ts'
 import { validateDiffInput } from '../config/diffInput.ts'
 import { normalizeHostProps } from '../config/hostProps.ts'
 import { detectEnv } from '../environment.ts'
-import { toAppLocale, translate } from '../i18n.ts'
+import { type TextKey, toAppLocale, translate } from '../i18n.ts'
 import { getEventTypeByCommandId } from './commandRouting.ts'
 import { readMessage } from './receivedMessage.ts'
 
@@ -150,4 +150,4 @@ test.each([
 )
 
 test('a text without a translation shows its key', () =>
-  expect(translate('memo.not.there', { count: 1 })).toBe('memo.not.there'))
+  expect(translate('memo.not.there' as TextKey, { count: 1 })).toBe('memo.not.there'))

@@ -4,7 +4,7 @@ import { ChevronDown, type LucideIcon } from 'lucide-react'
 import { type ReactNode, useMemo } from 'react'
 import { type ActionName, canRunAction, findAction, memoAction, runAction } from '../../editing/actions.ts'
 import { editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
-import { useTranslate } from '../../shell/i18n.ts'
+import { type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
@@ -125,7 +125,7 @@ function ActionButton({ editor, name, isOn, hasSeparator }: ActionButtonProps) {
 }
 
 interface DropdownProps {
-  title: string
+  title: TextKey
   icon: LucideIcon
   children: ReactNode
 }

@@ -6,15 +6,15 @@ import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.t
 import { selectedPart } from '../../editing/content/selectedPart.ts'
 import type { MemoAction } from '../../editing/features.ts'
 import { collapseSelection } from '../../editing/focus/clearEditorSelection.ts'
-import { translate } from '../../shell/i18n.ts'
+import { type TextKey, translate } from '../../shell/i18n.ts'
 import { showToast } from '../../ui/overlays/showToast.ts'
 
 /** Copies the selection in one form and leaves a caret at its end. */
-export function copySelectionAs(format: ContentFormat, text: string, done: string): MemoAction {
+export function copySelectionAs(format: ContentFormat, text: TextKey, done: TextKey): MemoAction {
   return { text, icon: Copy, forReaders: true, request: editor => void copy(editor, format, done) }
 }
 
-async function copy(editor: Editor, format: ContentFormat, done: string) {
+async function copy(editor: Editor, format: ContentFormat, done: TextKey) {
   const part = selectedPart(editor)
   const text = part && contentAs(editor, format, part.content)
   if (!text) return
