@@ -1,3 +1,5 @@
+import { chatHtml } from '../../src/rizi3/blocks/chatHtml/sample.ts'
+import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { uploads } from '../../src/rizi3/blocks/uploads/sample.ts'
 import type { Sample } from '../../src/rizi3/editing/content/sample.ts'
@@ -6,4 +8,4 @@ import { tables } from '../../src/rizi3/tables/sample.ts'
 import { dates } from '../../src/rizi3/tools/dates/sample.ts'
 
 /** What each feature shows in the sample memo and expects in the all-blocks test, one line each, in the memo's order. */
-export const samples: readonly Sample[] = [basics, images, uploads, tables, dates]
+export const samples: readonly Sample[] = [basics, images, uploads, files, chatHtml, tables, dates]

@@ -1,5 +1,7 @@
 import type { HostFeature } from '../feature.ts'
+import { cards } from './cards.ts'
+import { files } from './files.ts'
 import { tables } from './tables.ts'
 
 /** Each feature's part of the room "Memo", one line each, in the order of the panel. */
-export const features: readonly HostFeature[] = [tables]
+export const features: readonly HostFeature[] = [cards, files, tables]

@@ -1,4 +1,8 @@
+import { createReadStream, existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import type { HostService } from '../../service.ts'
 import { documents } from './documents.ts'
 
@@ -6,15 +10,23 @@ import { documents } from './documents.ts'
  * The app's file server. Everybody may read from it, also a page opened from a file address:
  * - `/files/pdf/NAME.pdf`: a document of the list, whole or in ranges;
  * - `/files/picture/WIDTHxHEIGHT/LABEL.svg`: a picture of this size;
+ * - `/files/stored/ID/NAME`: a file that somebody uploaded by posting it there;
+ * - `/files/slow/…`: the same as without `slow/`, after three seconds;
  * - `/files/missing/…` is never found, and `/files/hanging/…` never answers.
  */
 export const files: HostService = host => {
-  host.route('/files/', (request, response) => {
+  host.route('/files/', async (request, response) => {
     response.setHeader('access-control-allow-origin', '*')
     response.setHeader('access-control-allow-headers', 'range')
     response.setHeader('access-control-expose-headers', 'accept-ranges, content-length, content-range')
     if (request.method === 'OPTIONS') return void response.writeHead(204).end()
-    const [, , kind, ...rest] = decodeURI(request.url!.split('?')[0]).split('/')
+    const [, , ...path] = decodeURI(request.url!.split('?')[0]).split('/')
+    if (path[0] === 'slow') {
+      path.shift()
+      await new Promise(passed => setTimeout(passed, 3000))
+    }
+    const [kind, ...rest] = path
+    if (kind === 'stored') return answerStored(request, response, join(host.storageFolder, 'files'), rest)
     if (kind === 'hanging') return
     if (kind === 'picture') return sendPicture(response, rest)
     const document = kind === 'pdf' && documents[rest[0].replace('.pdf', '')]
@@ -22,6 +34,39 @@ export const files: HostService = host => {
     response.writeHead(404).end()
   })
   return () => {}
+}
+
+/** Keeps a file under its id alone, which names no other place. */
+async function answerStored(
+  request: IncomingMessage,
+  response: ServerResponse,
+  folder: string,
+  [id]: string[],
+) {
+  if (!/^[\w-]+$/.test(id)) return void response.writeHead(404).end()
+  const file = join(folder, id)
+  if (request.method === 'POST') {
+    await mkdir(folder, { recursive: true })
+    await writeFile(file, await buffer(request))
+    return void response.writeHead(200, { 'content-type': 'application/json' }).end('{"code":0}')
+  }
+  if (!existsSync(file)) return void response.writeHead(404).end()
+  const type = TYPES[request.url!.split('.').at(-1)!.toLowerCase()] ?? 'application/octet-stream'
+  // Somebody's drawing may hold scripts.
+  response.writeHead(200, { 'content-type': type, 'content-security-policy': "script-src 'none'" })
+  createReadStream(file).pipe(response)
+}
+
+const TYPES: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  mp4: 'video/mp4',
+  mp3: 'audio/mpeg',
+  pdf: 'application/pdf',
 }
 
 function sendPicture(response: ServerResponse, [size, label]: string[]) {

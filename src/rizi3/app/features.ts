@@ -1,4 +1,6 @@
 import { cards } from '../blocks/cards/feature.ts'
+import { chatHtml } from '../blocks/chatHtml/feature.ts'
+import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
@@ -12,4 +14,4 @@ import { slash } from '../tools/slashMenu/feature.ts'
  * Every feature of the memo editor, one line each. In each editor kit, the extensions stand in this order: of two
  * parse rules that match the same HTML the upper one wins, of two that bind the same key the lower one.
  */
-registerFeatures([cards, images, uploads, tables, slash, bubbleToolbar, links, dates])
+registerFeatures([cards, images, uploads, files, chatHtml, tables, slash, bubbleToolbar, links, dates])

@@ -1,5 +1,6 @@
 import { Image as TiptapImage } from '@tiptap/extension-image'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
+import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { drawImage } from './imageView.ts'
 import { reuploadImages } from './reuploadImages.ts'
 
@@ -59,6 +60,8 @@ export const MemoImage = TiptapImage.extend<MemoImageOptions>({
   parseHTML: () => [{ tag: 'img[src]' }],
 
   renderHTML: ({ HTMLAttributes }) => ['img', HTMLAttributes],
+
+  renderText: () => nodeTypePlainLabel('image'),
 
   renderMarkdown({ attrs = {} }) {
     const { src, alt, title, desc } = attrs

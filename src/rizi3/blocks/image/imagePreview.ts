@@ -37,32 +37,3 @@ export function ensureImageExtension(name: string, url: string): string {
   const lastPart = url.slice(url.lastIndexOf('/') + 1).split('?')[0]
   return name + (IMAGE_ENDING.exec(lastPart)?.[0].toLowerCase() ?? '.jpg')
 }
-
-/** Calls back when a reader taps a picture. A finger that moves or rests does something else. */
-export function bindImageTapPreview(element: HTMLElement, editor: Editor, open: () => void) {
-  let start: { x: number; y: number; time: number } | undefined
-  element.addEventListener(
-    'touchstart',
-    ({ touches: [{ clientX: x, clientY: y }] }) => {
-      start = { x, y, time: Date.now() }
-    },
-    { passive: true },
-  )
-  element.addEventListener(
-    'touchmove',
-    ({ touches: [{ clientX, clientY }] }) => {
-      if (start && Math.max(Math.abs(clientX - start.x), Math.abs(clientY - start.y)) > 10) start = undefined
-    },
-    { passive: true },
-  )
-  element.addEventListener(
-    'touchend',
-    event => {
-      if (!start || editor.isEditable || Date.now() - start.time >= 500) return
-      event.preventDefault()
-      event.stopPropagation()
-      open()
-    },
-    { passive: false },
-  )
-}

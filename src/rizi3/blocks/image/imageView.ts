@@ -7,10 +7,11 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { watchNearViewport } from '../../ui/scrolling/nearViewport.ts'
+import { bindTap } from '../../ui/touch/bindTap.ts'
 import { createBlockCaption } from '../caption/blockCaption.ts'
 import { cardToolbarActionsAttr } from '../cards/cardElement.ts'
 import { attachCardMenuHost } from '../cards/cardMenu.ts'
-import { bindImageTapPreview, openImagePreview } from './imagePreview.ts'
+import { openImagePreview } from './imagePreview.ts'
 import { addResizeHandles } from './resizeImage.ts'
 
 /** After how many ms a picture that failed to load is tried again by itself. */
@@ -74,15 +75,13 @@ export function drawImage(
   }
 
   const preview = () => openImagePreview(editor, node.attrs.src, getPos)
-  frame.addEventListener('click', () => {
-    if (!editor.isEditable) preview()
-  })
+  // A writer's click selects the picture.
+  bindTap(frame, preview, () => !editor.isEditable)
   frame.addEventListener('dblclick', event => {
     if (!editor.isEditable) return
     event.preventDefault()
     preview()
   })
-  bindImageTapPreview(frame, editor, preview)
 
   if (resizable) {
     addResizeHandles({

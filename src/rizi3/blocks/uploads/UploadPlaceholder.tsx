@@ -20,6 +20,7 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
   const attributes = node.attrs as PlaceholderAttributes
   const upload = placeholderUpload(attributes, extension.options.upload)
   const { fileItems, uploadFiles, removeFileItem } = useFileUpload(upload)
+  const isUploading = fileItems.some(({ status }) => status === 'uploading')
   const remove = (id: string) => {
     removeFileItem(id)
     if (!upload.getItems().length) removePlaceholder(editor, attributes.nodeId)
@@ -30,7 +31,8 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
       contentEditable={false}
     >
       {fileItems.length > 0 ? (
-        <div className="richkit-image-upload-previews">
+        // The host begins no other upload while this class is there.
+        <div className={isUploading ? 'richkit-image-upload-previews' : 'richkit-image-upload-ended'}>
           {fileItems.map(item => (
             <UploadItemPreview key={item.id} fileItem={item} onRemove={() => remove(item.id)} />
           ))}

@@ -46,7 +46,8 @@ export function placeholderUpload(
     upload: send,
     onError(error) {
       console.error('Upload failed:', error)
-      showToast(explain(error), 'error')
+      const refusal = explainRefusal(error)
+      if (refusal) showToast(refusal, 'error')
     },
   })
   if (!nodeId) return upload
@@ -63,13 +64,13 @@ export function placeholderUpload(
   return upload
 }
 
-/** Says in the user's language what went wrong. */
-function explain({ message }: Error): string {
+/** Why a file was not taken at all, for the user. One that failed on its way says so in its place. */
+function explainRefusal({ message }: Error): string | null {
   const [, size] = /^File size exceeds .*\(([\d.]+)MB\)/.exec(message) ?? []
   if (size) return translate('memo.upload.too.large', { size: Math.round(Number(size) * 10) / 10 })
   const [, count] = /^Maximum (\d+) files? allowed/.exec(message) ?? []
   if (count) return translate('memo.upload.too.many', { count: Number(count) })
-  return translate('share.toast.upload.failed')
+  return null
 }
 
 /** Lets the user choose the files of a placeholder. Without any, it goes away again. */

@@ -1,0 +1,79 @@
+import type { Editor, NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { i18n } from '../../shell/i18n.ts'
+import { attachCardMenuHost } from './cardMenu.ts'
+
+export interface CardContext {
+  editor: Editor
+  getPos: () => number | undefined
+  /** The card as it is now. */
+  node: () => Node
+  /** The card's outer element. */
+  card: HTMLElement
+}
+
+export interface CardDesign {
+  className: string
+  /** Whether the card has a toolbar and, in the app, the host's menu. */
+  hasToolbar?: boolean
+  /** Called once. What it returns ends what it began. */
+  start?(context: CardContext): (() => void) | undefined
+  /** What stands in the card. Called anew when the card's attributes or the language change. */
+  draw(attributes: Node['attrs'], context: CardContext): (globalThis.Node | string)[]
+}
+
+/** Draws a card without React: a memo may have hundreds, and each component costs the opening of the memo time. */
+export function cardView(design: CardDesign): NodeViewRenderer {
+  return props => createCardView(design, props)
+}
+
+function createCardView(design: CardDesign, { node: first, editor, getPos }: NodeViewRendererProps) {
+  let node = first
+  const card = document.createElement('div')
+  card.className = `node-${node.type.name} ${design.className}`
+  const context: CardContext = { editor, getPos, card, node: () => node }
+  const render = () => {
+    card.replaceChildren(...design.draw(node.attrs, context))
+    if (node.attrs.id) card.dataset.id = node.attrs.id
+  }
+  const ends = [design.start?.(context)]
+  render()
+  i18n.on('languageChanged', render)
+  if (design.hasToolbar) ends.push(attachCardMenuHost({ editor, getPos, card, nodeType: node.type.name }))
+
+  return {
+    dom: card,
+    update(next: Node) {
+      if (next.type !== node.type) return false
+      const isSame = next.sameMarkup(node)
+      node = next
+      if (!isSame) render()
+      return true
+    },
+    selectNode: () => card.classList.add('ProseMirror-selectednode', 'blot-selected'),
+    deselectNode: () => card.classList.remove('ProseMirror-selectednode', 'blot-selected'),
+    stopEvent: ({ target }: Event) =>
+      target instanceof Element && target.closest('textarea, button, a, input') !== null,
+    ignoreMutation: () => true,
+    destroy() {
+      i18n.off('languageChanged', render)
+      for (const end of ends) end?.()
+    },
+  }
+}
+
+/** Makes an element of a card, with its class, its attributes and what stands in it. Empty children are left out. */
+export function part(
+  tag: string,
+  className: string,
+  children: readonly (globalThis.Node | string | false | null | undefined)[] = [],
+  attributes: Readonly<Record<string, string>> = {},
+): HTMLElement {
+  const element = document.createElement(tag)
+  if (className) element.className = className
+  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value)
+  element.append(
+    ...(children.filter(child => child instanceof globalThis.Node || Boolean(child)) as string[]),
+  )
+  return element
+}

@@ -1,0 +1,139 @@
+import { Node } from '@tiptap/core'
+import { FileVideoCamera, Play } from 'lucide-react'
+import { formatFileSize } from '../../../common/formatFileSize.ts'
+import { followEditable } from '../../editing/focus/followEditable.ts'
+import { translate } from '../../shell/i18n.ts'
+import { iconElement } from '../../ui/iconElement.ts'
+import { watchNearViewport } from '../../ui/scrolling/nearViewport.ts'
+import { bindTap } from '../../ui/touch/bindTap.ts'
+import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
+import { type BlockCaption, createBlockCaption } from '../caption/blockCaption.ts'
+import { cardToolbarActionsAttr } from '../cards/cardElement.ts'
+import { type CardContext, cardView, part } from '../cards/cardView.ts'
+import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
+import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
+import { fileMarkdown } from './fileCard.ts'
+import { MEDIA_TYPE, requestMediaPreview } from './requestMediaPreview.ts'
+
+/** What a film's view keeps between its drawings. */
+interface VideoParts {
+  caption: BlockCaption
+  captionPlace: HTMLElement
+  isNear: boolean
+}
+
+const parts = new WeakMap<HTMLElement, VideoParts>()
+
+/** A film as its first picture. The host plays it. */
+export const Video = Node.create({
+  name: 'video',
+  group: 'block',
+  atom: true,
+  selectable: true,
+  draggable: true,
+
+  addAttributes: () =>
+    dataAttributes({
+      url: ['data-url'],
+      fileName: ['data-file-name'],
+      fileSize: ['data-file-size', 0, numberOr(0)],
+      fileId: ['data-file-id'],
+      expireTime: ['data-expire-time', 0, numberOr(0)],
+      thumbnailUrl: ['data-thumbnail-url'],
+      desc: ['data-desc'],
+    }),
+
+  parseHTML: () => [{ tag: 'div[data-type="video"]' }],
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'div',
+    { 'data-type': 'video', ...HTMLAttributes },
+    node.attrs.fileName || 'video',
+  ],
+  renderMarkdown: ({ attrs = {} }) => appendMarkdownDescription(fileMarkdown('🎬', attrs), attrs.desc),
+  renderText: () => nodeTypePlainLabel('video'),
+
+  addNodeView: () =>
+    cardView({ className: 'richkit-video-node', hasToolbar: true, start: startVideo, draw: drawVideo }),
+})
+
+function startVideo(context: CardContext) {
+  const { editor, getPos, card } = context
+  const captionPlace = part('div', 'block-caption-host')
+  const caption = createBlockCaption({ editor, getPos, host: captionPlace, card })
+  const video: VideoParts = { caption, captionPlace, isNear: false }
+  parts.set(card, video)
+  const offerActions = () => {
+    const actions = cardToolbarActionsAttr(editor.isEditable ? ['caption'] : [])
+    for (const [name, value] of Object.entries(actions)) card.setAttribute(name, value)
+  }
+  offerActions()
+  const ends = [
+    caption.destroy,
+    followEditable(editor, offerActions),
+    watchNearViewport(card, isNear => {
+      if (!isNear || video.isNear) return
+      video.isNear = true
+      showThumbnail(card)
+    }),
+  ]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+function drawVideo(
+  { fileName, fileSize, thumbnailUrl }: Record<string, string | null>,
+  context: CardContext,
+) {
+  const { card, node } = context
+  const { caption, captionPlace } = parts.get(card)!
+  const name = fileName || translate('memo.file.unnamed')
+  const container = part(
+    'div',
+    'richkit-video-node-container',
+    [
+      part('span', 'richkit-video-node-info', [
+        iconElement(FileVideoCamera),
+        part('strong', '', [name]),
+        part('small', '', [formatFileSize(Number(fileSize))]),
+      ]),
+      part('button', 'richkit-video-node-play', [iconElement(Play, 24)], {
+        type: 'button',
+        'aria-label': translate('memo.video.play', { name }),
+      }),
+    ],
+    { 'data-block-card': '', 'data-drag-preview': '' },
+  )
+  if (thumbnailUrl) {
+    const image = part('img', '', [], { alt: name, draggable: 'false', 'data-src': thumbnailUrl })
+    // The name and the size stand behind it.
+    image.onerror = () => image.remove()
+    container.prepend(image)
+  }
+  bindTap(container, () => play(context))
+  container.oncontextmenu = event => event.preventDefault()
+  caption.sync(node())
+  queueMicrotask(() => showThumbnail(card))
+  return [container, captionPlace]
+}
+
+function showThumbnail(card: HTMLElement) {
+  const image = card.querySelector<HTMLImageElement>('img[data-src]')
+  if (parts.get(card)?.isNear && image && !image.src) image.src = image.dataset.src!
+}
+
+function play({ node }: CardContext) {
+  const { url, fileName, fileSize, fileId, expireTime, thumbnailUrl } = node().attrs
+  if (!url) return
+  const type = MEDIA_TYPE.video
+  const entry = {
+    url,
+    fileName: fileName ?? '',
+    thumbnailUrl: thumbnailUrl ?? '',
+    expireTime: expireTime ?? 0,
+    fileId: fileId ?? '',
+    type,
+    fileSize: fileSize ?? 0,
+  }
+  requestMediaPreview({ index: 0, type, mediaList: [entry] })
+}
