@@ -1,4 +1,4 @@
-import { translate } from '../../shell/i18n.ts'
+import { type TextKey, translate } from '../../shell/i18n.ts'
 
 const MESSAGE_TYPES: Readonly<Record<string, number>> = {
   image: 2,
@@ -10,7 +10,7 @@ const MESSAGE_TYPES: Readonly<Record<string, number>> = {
   surveyBlot: 64,
 }
 
-const KEYS: Readonly<Record<string, string>> = {
+const KEYS: Readonly<Record<string, TextKey>> = {
   subpageIndex: 'memo.subpage.index.label',
   messageLinkBlot: 'memo.message.link.placeholder',
   mailBlot: 'memo.card.mail.placeholder',
