@@ -147,6 +147,8 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     userColor: person.color,
     avatar: avatarOf(person),
     orgId: 'orvik',
+    // May let others into the memo.
+    auth: 1,
     token: newToken(person),
     wsUrl: `${location.origin.replace('http', 'ws')}/collaboration`,
     lang: language,

@@ -4,4 +4,4 @@ import { files } from './files.ts'
 import { tables } from './tables.ts'
 
 /** Each feature's part of the room "Memo", one line each, in the order of the panel. */
-export const features: readonly HostFeature[] = [cards, files, tables]
+export const features: readonly HostFeature[] = [cards, files, tables, mentionsAndDates]

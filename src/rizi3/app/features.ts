@@ -8,10 +8,23 @@ import { tables } from '../tables/feature.ts'
 import { bubbleToolbar } from '../tools/bubbleToolbar/feature.ts'
 import { dates } from '../tools/dates/feature.ts'
 import { links } from '../tools/links/feature.ts'
+import { mentions } from '../tools/mentions/feature.ts'
 import { slash } from '../tools/slashMenu/feature.ts'
 
 /**
  * Every feature of the memo editor, one line each. In each editor kit, the extensions stand in this order: of two
  * parse rules that match the same HTML the upper one wins, of two that bind the same key the lower one.
  */
-registerFeatures([cards, images, uploads, files, chatHtml, tables, slash, bubbleToolbar, links, dates])
+registerFeatures([
+  cards,
+  images,
+  uploads,
+  files,
+  chatHtml,
+  tables,
+  slash,
+  bubbleToolbar,
+  links,
+  dates,
+  mentions,
+])

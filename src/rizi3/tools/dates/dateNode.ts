@@ -2,8 +2,8 @@ import { mergeAttributes, Node } from '@tiptap/core'
 import type { Node as ProseMirrorNode } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { randomId } from '../../../common/randomId.ts'
+import { chipClicks, insertChip } from '../../editing/chips.ts'
 import { formatDateLabel } from '../../editing/content/formatDateLabel.ts'
-import { insertChip } from '../../editing/insertChip.ts'
 import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { i18n } from '../../shell/i18n.ts'
@@ -79,22 +79,17 @@ export const DateChip = Node.create({
     const { editor, type } = this
     return [
       uniqueInlineIds(type),
+      chipClicks(type, ({ attrs: { id, timestamp } }, chip) => {
+        if (!editor.isEditable) return
+        hostBus.emit('editor.date.click', { id, timestamp })
+        if (Platform.isApp()) return
+        openPicker({
+          anchorRect: chip.getBoundingClientRect(),
+          initialTimestamp: timestamp,
+          onPick: picked => void editor.commands.updateDateById({ id, timestamp: picked }),
+        })
+      }),
       new Plugin({
-        props: {
-          handleClickOn(_view, _position, node, _nodePosition, event, isDirect) {
-            if (!isDirect || node.type !== type) return false
-            if (!editor.isEditable) return true
-            const { id, timestamp } = node.attrs
-            hostBus.emit('editor.date.click', { id, timestamp })
-            if (!Platform.isApp())
-              openPicker({
-                anchorRect: (event.target as Element).closest('.date-chip')!.getBoundingClientRect(),
-                initialTimestamp: timestamp,
-                onPick: picked => void editor.commands.updateDateById({ id, timestamp: picked }),
-              })
-            return true
-          },
-        },
         view(view) {
           const relabel = () => {
             for (const chip of view.dom.querySelectorAll<HTMLElement>('.date-chip'))

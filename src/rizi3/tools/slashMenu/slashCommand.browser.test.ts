@@ -4,7 +4,10 @@ import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { slashMenu } from './slashCommand.ts'
 
-afterEach(() => document.body.replaceChildren())
+afterEach(() => {
+  document.body.replaceChildren()
+  slashMenu.useStore.setState({ editor: null, items: [] })
+})
 
 const shown = () => slashMenu.useStore.getState().items.map(({ key }) => key)
 

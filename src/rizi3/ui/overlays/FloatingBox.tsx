@@ -11,8 +11,12 @@ import {
   useMergeRefs,
 } from '@floating-ui/react'
 import { type ComponentProps, useLayoutEffect, useState } from 'react'
+import { addStyles } from '../styleRoot.ts'
 import { overlayLayer } from './overlayLayer.ts'
+import panelStyles from './Panel.css?inline'
 import type { Anchor } from './useFloatingPanel.ts'
+
+addStyles(panelStyles)
 
 export type FloatingBoxProps = ComponentProps<'div'> & {
   anchor: Anchor
@@ -73,7 +77,7 @@ export function FloatingBox({
         style={{ ...floating.floatingStyles, visibility: isHidden ? 'hidden' : undefined, ...style }}
         onMouseDown={event => {
           onMouseDown?.(event)
-          if (!(event.target as Element).closest('input, textarea')) event.preventDefault()
+          if (!(event.target as Element).closest('input, textarea, select')) event.preventDefault()
         }}
         {...props}
       />

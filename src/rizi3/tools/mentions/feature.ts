@@ -1,0 +1,49 @@
+import { AtSign } from 'lucide-react'
+import type { Feature, MemoAction } from '../../editing/features.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { CrossOrgInsertGuard } from './crossOrgInsertGuard.ts'
+import { MentionTools } from './MentionTools.tsx'
+import mentionStyles from './mention.css?inline'
+import { isInAddress } from './mentionMenu.ts'
+import { Mention } from './mentionNode.ts'
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    mention: MemoAction
+  }
+}
+
+addStyles(mentionStyles, 'blocks')
+
+export const mentions: Feature = {
+  extensions: {
+    document: () => [Mention, CrossOrgInsertGuard],
+    display: () => [Mention],
+    comment: () => [Mention.configure({ context: 'COMMENT' })],
+  },
+  readHtml: { attributes: ['data-mention-id', 'data-mention-label', 'data-mention-avatar'] },
+  actions: {
+    mention: {
+      text: 'editor.mention.label',
+      icon: AtSign,
+      isAllowed: editor => !editor.state.selection.$from.parent.type.spec.code,
+      // Types the sign for the user: that opens the list of people.
+      request({ view }) {
+        view.focus()
+        const { tr: transaction, selection } = view.state
+        view.dispatch(transaction.insertText(isInAddress(selection.$from) ? ' @' : '@').scrollIntoView())
+      },
+    },
+  },
+  hostCommands: {
+    'editor.insert.mention'(editor, { id, label, avatar }) {
+      if (!id || !editor.isEditable) return
+      editor.commands.insertMention({
+        id: String(id),
+        label: String(label ?? ''),
+        avatar: typeof avatar === 'string' ? avatar : '',
+      })
+    },
+  },
+  frame: { besideText: MentionTools },
+}

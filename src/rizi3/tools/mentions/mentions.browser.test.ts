@@ -1,0 +1,63 @@
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { setContacts } from '../../shell/services/contacts.ts'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+import { withoutReferences } from './crossOrgInsertGuard.ts'
+import { mentionMenu } from './mentionMenu.ts'
+import { followSpelledContacts } from './spelledContacts.ts'
+
+beforeAll(() => {
+  setContacts([
+    { id: 'anna', label: 'Anna', avatar: '' },
+    { id: 'ben', label: 'Ben', avatar: '' },
+  ])
+  followSpelledContacts(() => {})
+})
+afterEach(() => {
+  document.body.replaceChildren()
+  mentionMenu.useStore.setState({ editor: null, items: [] })
+})
+
+const shown = () => mentionMenu.useStore.getState().items.map(({ label }) => label)
+
+test.each([
+  ['at the start', '<p>|</p>', ['Anna']],
+  ['behind a blank', '<p>a |</p>', ['Anna']],
+  ['behind Chinese text', '<p>请问|</p>', ['Anna']],
+  ['but not in a mail address', '<p>info|</p>', []],
+  ['and not in code', '<pre><code>|</code></pre>', []],
+])('a typed "@" lists people %s', async (_where, content, people) => {
+  takeCaret(openMemo(content))
+  await userEvent.keyboard('@an')
+  expect(shown()).toEqual(people)
+})
+
+test('Enter mentions the chosen person; after Escape the "@" is plain text', async () => {
+  const memo = takeCaret(openMemo('<p>|</p>'))
+  await userEvent.keyboard('@{ArrowDown}{Enter}x')
+  expect(memo.getText()).toBe('@Ben\u00a0x')
+  await userEvent.keyboard(' @an{Escape}n')
+  expect(shown()).toEqual([])
+  await userEvent.keyboard('{Enter}')
+  expect(memo.getText({ blockSeparator: '|' })).toBe('@Ben\u00a0x @ann|')
+})
+
+test.each([
+  ['takes the place of a typed "@"', '<p>a @an|</p>', '<p>a @Cleo\u00a0|</p>'],
+  ['stands at the caret behind a mail address', '<p>a@b|</p>', '<p>a@b@Cleo\u00a0|</p>'],
+])('a mention from the host %s', (_what, before, after) => {
+  const memo = takeCaret(openMemo(before))
+  memo.commands.insertMention({ id: 'cleo', label: 'Cleo' })
+  const plain = withCaret(memo)
+    .replace(/<\/?span[^>]*>/g, '')
+    .replaceAll('&nbsp;', '\u00a0')
+  expect(plain).toBe(after)
+})
+
+test('where another organisation reads along, a pasted mention is plain text', () => {
+  const memo = openMemo(
+    '<p>a <span data-type="mention" data-mention-id="x" data-mention-label="Cleo"></span></p>',
+  )
+  expect(withoutReferences(memo.state.doc.content).firstChild!.textContent).toBe('a @Cleo')
+})
