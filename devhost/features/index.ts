@@ -1,6 +1,7 @@
 import type { HostFeature } from '../feature.ts'
 import { cards } from './cards.ts'
 import { files } from './files.ts'
+import { mentionsAndDates } from './mentionsAndDates.ts'
 import { tables } from './tables.ts'
 
 /** Each feature's part of the room "Memo", one line each, in the order of the panel. */
