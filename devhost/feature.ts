@@ -12,6 +12,8 @@ import type { Person } from './people.ts'
 export interface HostFeature {
   /** The heading of its group in the panel. */
   title: string
+  /** What the host's configuration says for it. */
+  configuration?(memo: MemoAddress, person: Person): Record<string, unknown>
   /** Its buttons there. `send` reaches everybody's page. */
   buttons?(memo: MemoAddress, send: Send): readonly PanelButton[]
   /** Its buttons in the host's toolbar. */

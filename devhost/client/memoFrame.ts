@@ -32,7 +32,8 @@ export function openMemoFrame(
 ): MemoFrame {
   const { view, language } = address
   const isWeb = view === 'web' || view === 'shadow'
-  let configuration = firstConfiguration(address, person)
+  let configuration: Fields & ReturnType<typeof firstConfiguration> = firstConfiguration(address, person)
+  for (const feature of features) Object.assign(configuration, feature.configuration?.(address, person))
   if (person === guest) configuration = { ...configuration, ...ofPublicMemo(stateBase64) }
   const sendHere: Send = (command, payload) => host.send(command, payload)
   const toolbar = hostToolbar(language, sendHere)
@@ -142,6 +143,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     documentId: `server-${memo}`,
     device: isWeb ? 'PC' : view,
     deviceId: `${view}-${person.userId}`,
+    accountId: `account-${person.userId}`,
     userId: person.userId,
     userName: person.name,
     userColor: person.color,

@@ -4,9 +4,20 @@ import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { uploads } from '../../src/rizi3/blocks/uploads/sample.ts'
 import type { Sample } from '../../src/rizi3/editing/content/sample.ts'
 import { basics } from '../../src/rizi3/kits/sample.ts'
+import { recording } from '../../src/rizi3/recording/sample.ts'
 import { tables } from '../../src/rizi3/tables/sample.ts'
 import { dates } from '../../src/rizi3/tools/dates/sample.ts'
 import { mentions } from '../../src/rizi3/tools/mentions/sample.ts'
 
 /** What each feature shows in the sample memo and expects in the all-blocks test, one line each, in the memo's order. */
-export const samples: readonly Sample[] = [basics, images, uploads, files, chatHtml, tables, dates, mentions]
+export const samples: readonly Sample[] = [
+  basics,
+  images,
+  uploads,
+  files,
+  chatHtml,
+  tables,
+  recording,
+  dates,
+  mentions,
+]

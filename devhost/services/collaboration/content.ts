@@ -8,6 +8,26 @@ export function appendContent(memo: Y.Doc, blocks: readonly ContentNode[]) {
   memo.getXmlFragment('default').push(blocks.map(sharedElement))
 }
 
+/** What a service writes into a meeting card. */
+export interface CardChange {
+  cardId: string
+  attributes?: Attributes
+  sentence?: object
+}
+
+export function changeCard(memo: Y.Doc, { cardId, attributes = {}, sentence }: CardChange) {
+  const cards = memo.getXmlFragment('default').createTreeWalker(each => each instanceof Y.XmlElement)
+  for (const each of cards) {
+    const card = each as Y.XmlElement<Attributes>
+    if (card.getAttribute('cardId') !== cardId) continue
+    for (const [name, value] of Object.entries(attributes)) if (value !== null) card.setAttribute(name, value)
+  }
+  if (!sentence) return
+  const transcripts = memo.getMap<Y.Array<object>>('aiMeetingNotes')
+  if (!transcripts.has(cardId)) transcripts.set(cardId, new Y.Array<object>())
+  transcripts.get(cardId)!.push([sentence])
+}
+
 function sharedElement({ type, attrs = {}, content = [] }: ContentNode): Y.XmlElement {
   const element = new Y.XmlElement<Attributes>(type)
   for (const [name, value] of Object.entries(attrs)) if (value !== null) element.setAttribute(name, value)

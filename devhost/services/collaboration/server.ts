@@ -5,7 +5,7 @@ import * as Y from 'yjs'
 import type { ContentNode } from '../../../src/rizi3/editing/content/sample.ts'
 import { personOfToken } from '../../people.ts'
 import { createArchive, type Version } from './archive.ts'
-import { appendContent } from './content.ts'
+import { appendContent, type CardChange, changeCard } from './content.ts'
 import { type Holdable, Link } from './link.ts'
 
 /** How the server treats the people of one memo. */
@@ -173,6 +173,10 @@ export function createCollaborationServer(storageFolder: string) {
         if (seed.stateBase64) Y.applyUpdate(document, Buffer.from(seed.stateBase64, 'base64'))
         if (seed.content) appendContent(document, seed.content)
       }),
+
+    /** Writes into a meeting card, as the summary service does. */
+    writeCard: (memo: string, change: CardChange) =>
+      changeMemo(memo, document => changeCard(document, change)),
 
     /** Sends a notification to everybody who has the memo open. */
     notify(memo: string, notification: unknown) {

@@ -29,6 +29,7 @@ export const collaboration: HostService = host => {
     close: (memo, { reason }: { reason: string }) => server.close(memo, reason),
     notify: server.notify,
     version: server.keepVersion,
+    card: server.writeCard,
   }
 
   host.route(COLLABORATION_PATH, async (request, response) => {

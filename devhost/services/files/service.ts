@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import type { HostService } from '../../service.ts'
 import { documents } from './documents.ts'
+import { sendRange } from './sendRange.ts'
 
 /**
  * The app's file server. Everybody may read from it, also a page opened from a file address:
@@ -30,7 +31,7 @@ export const files: HostService = host => {
     if (kind === 'hanging') return
     if (kind === 'picture') return sendPicture(response, rest)
     const document = kind === 'pdf' && documents[rest[0].replace('.pdf', '')]
-    if (document) return sendRange(request, response, document())
+    if (document) return sendRange(request, response, document(), 'application/pdf')
     response.writeHead(404).end()
   })
   return () => {}
@@ -79,19 +80,4 @@ function sendPicture(response: ServerResponse, [size, label]: string[]) {
       <path d="M0 ${height * 0.7} Q${width * 0.3} ${height * 0.35} ${width * 0.6} ${height * 0.7} T${width} ${height * 0.6} V${height} H0Z" fill="#4d7a5d"/>
       <text x="50%" y="30%" text-anchor="middle" font-family="sans-serif" font-size="${height / 9}" fill="#23324a">${name}</text>
     </svg>`)
-}
-
-function sendRange(request: IncomingMessage, response: ServerResponse, file: Buffer) {
-  const wanted = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
-  const headers = { 'content-type': 'application/pdf', 'accept-ranges': 'bytes' }
-  if (!wanted) return void response.writeHead(200, { ...headers, 'content-length': file.length }).end(file)
-  const start = Number(wanted[1])
-  const end = Math.min(wanted[2] ? Number(wanted[2]) : file.length - 1, file.length - 1)
-  if (start > end) return void response.writeHead(416, { 'content-range': `bytes */${file.length}` }).end()
-  response.writeHead(206, {
-    ...headers,
-    'content-length': end - start + 1,
-    'content-range': `bytes ${start}-${end}/${file.length}`,
-  })
-  response.end(file.subarray(start, end + 1))
 }

@@ -42,7 +42,7 @@ test.each<[string, string, string[]]>([
     from: memo.state.doc.content.size - 3,
     to: memo.state.doc.content.size - 2,
   })
-  expect((reported(memo) as AppSelection).formatStyle).toEqual(words)
+  expect((reported(memo) as AppSelection).formatStyle).toEqual([...words, 'canInsertAIMeeting'])
 })
 
 test('a container gets every fact under its own key', () => {

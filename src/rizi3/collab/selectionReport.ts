@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
 import { throttle } from '../../common/throttle.ts'
 import { comesFromSharedDocument } from '../editing/yjs/repairDocument.ts'
+import { canInsertAIMeeting } from '../recording/block/meetingCards.ts'
 import { hostBus } from '../shell/bus/hostBus.ts'
 import { Platform } from '../shell/platform.ts'
 
@@ -73,7 +74,7 @@ function containerSelection(editor: Editor) {
     inTable: is('table'),
     canMergeCells: can('mergeCells'),
     canSplitCell: can('splitCell'),
-    canInsertAIMeeting: canInsert(editor, 'aiMeetingNote'),
+    canInsertAIMeeting: canInsertAIMeeting(editor),
     bold: is('bold'),
     italic: is('italic'),
     strike: is('strike'),

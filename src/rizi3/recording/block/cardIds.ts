@@ -1,0 +1,45 @@
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { randomId } from '../../../common/randomId.ts'
+import { RecordingStatus } from '../status.ts'
+import { cardIdOf } from './attributes.ts'
+
+/** How many blocks stand for a card: 0, 1, or 2 for several. */
+export function countCardsWithId(document: Node, typeName: string, cardId: string): number {
+  let count = 0
+  document.descendants(node => {
+    if (node.type.name === typeName && cardIdOf(node) === cardId) count++
+    return count < 2 && !node.isTextblock
+  })
+  return Math.min(2, count)
+}
+
+/**
+ * Gives each card of pasted content an id that no other card has, and lets none of them arrive recording. With `dropAll`
+ * the cards are left out.
+ */
+export function repairDuplicateCardIds(
+  content: Fragment,
+  typeName: string,
+  dropAll: boolean,
+  used: Set<string>,
+  isFree: (cardId: string) => boolean,
+): Fragment {
+  let isChanged = false
+  const nodes: Node[] = []
+  content.forEach(node => {
+    if (node.type.name !== typeName) {
+      const inside = repairDuplicateCardIds(node.content, typeName, dropAll, used, isFree)
+      isChanged ||= inside !== node.content
+      nodes.push(inside === node.content ? node : node.copy(inside))
+      return
+    }
+    isChanged = true
+    if (dropAll) return
+    const own = cardIdOf(node)
+    const cardId = own && !used.has(own) && isFree(own) ? own : randomId()
+    used.add(cardId)
+    const attributes = { ...node.attrs, cardId, recordingStatus: RecordingStatus.IDLE }
+    nodes.push(node.type.create(attributes, node.content, node.marks))
+  })
+  return isChanged ? Fragment.from(nodes) : content
+}

@@ -1,0 +1,83 @@
+import type * as Y from 'yjs'
+import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { awarenessOf, awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+import { SETTINGS } from '../settings.ts'
+
+/** What a client tells the others in the awareness field "aiMeeting" while it records. */
+interface RecordingClaim {
+  recordingCardId: string
+  /** The time of the last heartbeat, in ms. */
+  hb: number
+}
+
+/** Tells a running client from one that only left its last state behind: the heartbeat must keep changing. */
+export function createHeartbeatLiveness(window: number) {
+  const seen = new Map<number | string, { hb: number; seenAt: number }>()
+  return {
+    isAlive(key: number | string, hb: unknown, now = Date.now()): boolean {
+      if (typeof hb !== 'number') return true
+      const last = seen.get(key)
+      if (last?.hb === hb) return now - last.seenAt < window
+      seen.set(key, { hb, seenAt: now })
+      return true
+    },
+    prune(isKept: (key: number | string) => boolean) {
+      for (const key of [...seen.keys()]) if (!isKept(key)) seen.delete(key)
+    },
+  }
+}
+
+/** Tells everybody in the memo that this client records the card, until the returned function is called. */
+export function claimCard(document: Y.Doc, cardId: string): () => void {
+  const awareness = awarenessOf(document)
+  const beat = () =>
+    awareness.setLocalStateField('aiMeeting', { recordingCardId: cardId, hb: Date.now() } as RecordingClaim)
+  beat()
+  const timer = setInterval(beat, SETTINGS.heartbeat.interval)
+  return () => {
+    clearInterval(timer)
+    if (claimOf(awareness.getLocalState())?.recordingCardId === cardId)
+      awareness.setLocalStateField('aiMeeting', null)
+  }
+}
+
+/** When each card of a memo was last seen with a recorder. */
+interface ClaimHistory {
+  liveness: ReturnType<typeof createHeartbeatLiveness>
+  lastClaimed: Map<string, number>
+}
+
+const histories = new WeakMap<Y.Doc, ClaimHistory>()
+
+/** Whether a client that is present records the card at the moment. */
+export function isCardClaimed(document: Y.Doc, cardId: string, now = Date.now()): boolean {
+  const { liveness } = historyOf(document)
+  const people = awarenessStatesOf(document)
+  liveness.prune(client => people.has(client as number))
+  return [...people].some(([client, state]) => {
+    const claim = claimOf(state)
+    if (!claim || !liveness.isAlive(client, claim.hb, now)) return false
+    return claim.recordingCardId === cardId
+  })
+}
+
+/**
+ * Whether a card that says it is recording has been without a recorder for so long that it has probably broken off. It
+ * is still its recorder's: that one may only be offline.
+ */
+export function isCardInterrupted(document: Y.Doc, cardId: string, now = Date.now()): boolean {
+  const { lastClaimed } = historyOf(document)
+  if (isCardClaimed(document, cardId, now)) lastClaimed.set(cardId, now)
+  return now - getOrAdd(lastClaimed, cardId, () => now) >= SETTINGS.interruptedAfter
+}
+
+function historyOf(document: Y.Doc): ClaimHistory {
+  return getOrAdd(histories, document, () => ({
+    liveness: createHeartbeatLiveness(SETTINGS.heartbeat.stale),
+    lastClaimed: new Map(),
+  }))
+}
+
+function claimOf(state: Record<string, unknown> | null): RecordingClaim | undefined {
+  return (state?.aiMeeting as RecordingClaim | null | undefined) ?? undefined
+}

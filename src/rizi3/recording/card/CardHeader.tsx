@@ -1,0 +1,118 @@
+import { AudioLines, Ellipsis, Mic, Pause, Square } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { i18n, useTranslate } from '../../shell/i18n.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { Menu } from '../../ui/menu/Menu.tsx'
+import { MenuContent } from '../../ui/menu/MenuContent.tsx'
+import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { isUnderWay } from '../status.ts'
+import type { CardPhase } from './cardState.ts'
+import type { MeetingCardControl } from './control.ts'
+import { formatDuration, formatTimeRange } from './time.ts'
+import { useEverySecond } from './useMeetingCard.ts'
+import { LiveWaveform, SimulatedWaveform } from './waveforms.tsx'
+
+interface CardHeaderProps {
+  attributes: MeetingCardAttributes
+  phase: CardPhase
+  control: MeetingCardControl | null
+  /** Whether this page may record on the card. */
+  canRecord: boolean
+  isStarting: boolean
+  /** The entries of the menu, if there are any. */
+  menu: ReactNode
+  children?: ReactNode
+}
+
+/** What is going on, and what one can do about it. It has the same height in all phases. */
+export function CardHeader(props: CardHeaderProps) {
+  const { attributes, phase, control, canRecord, isStarting, menu, children } = props
+  const translate = useTranslate()
+  const isOwn = control !== null && isUnderWay(control.recorder.status)
+  const isLive = phase === 'recording' || phase === 'paused'
+  return (
+    <header className="meeting-header">
+      {isLive ? (
+        <RunningTime phase={phase} attributes={attributes} control={isOwn ? control : null} />
+      ) : (
+        <div className="meeting-title">
+          <Icon icon={AudioLines} />
+          <strong>{translate('memo.meeting.note')}</strong>
+          <time>{formatTimeRange(attributes.recordStartTime, attributes.recordEndTime, i18n.language)}</time>
+        </div>
+      )}
+      <div className="meeting-actions" data-card-content="">
+        {children}
+        {menu && (
+          <Menu
+            trigger={<IconButton icon={Ellipsis} label={translate('memo.meeting.more')} />}
+            placement="bottom-end"
+          >
+            <MenuContent>{menu}</MenuContent>
+          </Menu>
+        )}
+        {!isLive && canRecord && (phase === 'new' || phase === 'broken') && (
+          <Button data-style="primary" disabled={isStarting} onClick={() => void control?.handleStart()}>
+            <Icon icon={Mic} />
+            {translate(phase === 'broken' ? 'memo.meeting.continue' : 'memo.meeting.start')}
+          </Button>
+        )}
+        {isOwn && phase === 'recording' && (
+          <IconButton
+            icon={Pause}
+            label={translate('memo.meeting.pause')}
+            className="meeting-round"
+            onClick={() => control.handlePause()}
+          />
+        )}
+        {isOwn && phase === 'paused' && (
+          <Button
+            data-style="primary"
+            className="meeting-continue"
+            disabled={isStarting}
+            onClick={() => void control.handleResume()}
+          >
+            <Icon icon={Mic} />
+            {translate('memo.meeting.continue')}
+          </Button>
+        )}
+        {isOwn && (
+          <IconButton
+            icon={Square}
+            label={translate('memo.meeting.stop')}
+            className="meeting-round is-stop"
+            onClick={() => void control.handleStop()}
+          />
+        )}
+      </div>
+    </header>
+  )
+}
+
+function RunningTime({
+  phase,
+  attributes,
+  control,
+}: Pick<CardHeaderProps, 'phase' | 'attributes' | 'control'>) {
+  const translate = useTranslate()
+  const isPaused = phase === 'paused'
+  const seconds = useEverySecond(() => {
+    if (control) return control.recorder.duration
+    return Math.floor((Date.now() - (attributes.recordStartTime ?? Date.now())) / 1000)
+  }, !isPaused)
+  const state = translate(isPaused ? 'memo.meeting.state.paused' : 'memo.meeting.state.recording')
+  const analyser = control?.recorder.analyser ?? null
+  return (
+    <div className="meeting-running">
+      <span className={`meeting-dot ${isPaused ? 'is-paused' : ''}`} role="img" aria-label={state} />
+      {(control || !isPaused) && <time role="timer">{formatDuration(seconds)}</time>}
+      {analyser ? (
+        <LiveWaveform analyser={analyser} isPaused={isPaused} />
+      ) : (
+        <SimulatedWaveform isPaused={isPaused} />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,88 @@
+import { CircleAlert, CloudOff, type LucideIcon, MicOff, TriangleAlert } from 'lucide-react'
+import { type TextKey, useTranslate } from '../../shell/i18n.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import type { RecordingNoticeKind } from '../status.ts'
+import type { CardPhase } from './cardState.ts'
+import type { RecordingView } from './control.ts'
+import type { SummaryView } from './summary.ts'
+
+const NOTICES: Record<RecordingNoticeKind, TextKey> = {
+  SILENCE_PAUSED: 'memo.meeting.notice.silence',
+  NO_SPEECH_PAUSED: 'memo.meeting.notice.no.speech',
+  PAUSE_TIMEOUT: 'memo.meeting.notice.silence',
+  MEETING_TIMEOUT: 'memo.meeting.notice.silence',
+  MIC_INTERRUPTED: 'memo.meeting.notice.mic.interrupted',
+  MIC_DISCONNECTED: 'memo.meeting.notice.mic.disconnected',
+  CROSS_CARD_RECORDING: 'memo.meeting.notice.cross.card',
+  CROSS_TAB_RECORDING: 'memo.meeting.notice.cross.tab',
+  HTTPS_REQUIRED: 'memo.meeting.notice.https',
+  MIC_UNAVAILABLE: 'memo.meeting.notice.mic.unavailable',
+  MIC_PERMISSION_DENIED: 'memo.meeting.notice.mic.denied',
+  MIC_PERMISSION_ERROR: 'memo.meeting.notice.mic.error',
+  NO_RECORDING_DATA: 'memo.meeting.recording.data.missing',
+}
+
+interface CardStripProps {
+  phase: CardPhase
+  recording: RecordingView | null
+  summary: SummaryView | null
+  canRetry: boolean
+  onRetry(): void
+}
+
+/** The trouble of the card, with what is safe and the one button that helps. What mends itself is quiet. */
+export function CardStrip({ phase, recording, summary, canRetry, onRetry }: CardStripProps) {
+  const translate = useTranslate()
+  const retry = (key: TextKey) =>
+    canRetry && (
+      <Button data-size="small" onClick={onRetry}>
+        {translate(key)}
+      </Button>
+    )
+  if (recording?.notice) {
+    const isMicrophone = recording.notice.startsWith('MIC_')
+    return (
+      <Strip
+        icon={isMicrophone ? MicOff : CircleAlert}
+        isTrouble
+        text={translate(NOTICES[recording.notice])}
+      />
+    )
+  }
+  if (recording?.isConnectionLost)
+    return <Strip icon={CloudOff} text={translate('memo.meeting.connection.lost')} />
+  if (phase === 'interrupted' || (phase === 'broken' && !summary?.request))
+    return (
+      <Strip icon={TriangleAlert} isTrouble text={translate('memo.meeting.broken.off')}>
+        {retry('memo.meeting.write.summary')}
+      </Strip>
+    )
+  if (summary?.error)
+    return (
+      <Strip icon={TriangleAlert} isTrouble text={summary.error}>
+        {!summary.isFinal && retry('common.retry.label')}
+      </Strip>
+    )
+  return null
+}
+
+function Strip({
+  icon,
+  text,
+  isTrouble = false,
+  children,
+}: {
+  icon: LucideIcon
+  text: string
+  isTrouble?: boolean
+  children?: React.ReactNode
+}) {
+  return (
+    <div className={`meeting-strip ${isTrouble ? 'is-trouble' : ''}`} role={isTrouble ? 'alert' : 'status'}>
+      <Icon icon={icon} />
+      <p>{text}</p>
+      {children}
+    </div>
+  )
+}

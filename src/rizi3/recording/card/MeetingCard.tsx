@@ -1,0 +1,290 @@
+import { Copy, FileUp, RotateCcw, Sparkles } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
+import { i18n, type TextKey, useTranslate } from '../../shell/i18n.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
+import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
+import { Button } from '../../ui/controls/Button.tsx'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import type { MeetingCardAttributes } from '../block/attributes.ts'
+import type { CardViewProps } from '../block/sharedCardNodeView.ts'
+import { defaultTranscriptLanguage } from '../transcript/languages.ts'
+import type { TranscriptMessage } from '../transcript/messages.ts'
+import { CardHeader } from './CardHeader.tsx'
+import { CardStrip } from './CardStrip.tsx'
+import { CardText } from './CardText.tsx'
+import { ConsentMarquee } from './ConsentMarquee.tsx'
+import { type CardPhase, cardPhase, SUMMARY_WAIT } from './cardState.ts'
+import { copyRichText } from './copyRichText.ts'
+import { LanguagePicker } from './LanguagePicker.tsx'
+import cardStyles from './MeetingCard.css?inline'
+import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
+import { assignTranscriptSpeaker } from './speakerWork.ts'
+import { AUDIO_FILE_ACCEPT } from './summary.ts'
+import { summaryDocument, toMarkdown } from './summaryDocument.ts'
+import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
+import { transcriptAsText } from './transcriptCopy.ts'
+import { useCardSentences, useControlView, useIsInterrupted, useMeetingControl } from './useMeetingCard.ts'
+import { usePersonDirectory } from './usePersons.ts'
+
+addStyles(cardStyles, 'blocks')
+
+type Tab = 'summary' | 'transcript' | 'notes'
+
+const TABS: Record<Tab, TextKey> = {
+  summary: 'memo.meeting.tab.summary',
+  transcript: 'common.transcript.label',
+  notes: 'memo.meeting.tab.notes',
+}
+
+/** A tab is there when it can hold something. The first one opens. */
+function tabsOf(phase: CardPhase): readonly Tab[] {
+  if (phase === 'new') return ['notes']
+  return phase === 'finished' ? ['summary', 'transcript', 'notes'] : ['transcript', 'notes']
+}
+
+/** The block of a meeting: recorded, written down, summed up. */
+export default function MeetingCard({ editor, node, isStatic }: CardViewProps & { isStatic: boolean }) {
+  const translate = useTranslate()
+  const attributes = node.attrs as MeetingCardAttributes
+  const cardId = attributes.cardId ?? ''
+  const control = useMeetingControl(editor, cardId, isStatic)
+  const { recording, summary } = useControlView(control)
+  const sentences = useCardSentences(editor, cardId, attributes.transcriptContent)
+  const isInterrupted = useIsInterrupted(editor, cardId, attributes.recordingStatus)
+  const phase = cardPhase(attributes, recording, isInterrupted)
+  const isEditable = useEditorStore(mayEditNow) && !isStatic
+  const canRecord = isEditable && control !== null && isAiAvailable() && isFeatureEnabled('enableAiMeeting')
+  const info = useMeetingInfo(editor, cardId)
+
+  const tabs = tabsOf(phase)
+  const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
+  const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
+  const body = useRef<HTMLDivElement>(null)
+  const { personMap } = usePersonDirectory(false)
+
+  const copy = () => {
+    const html = body.current!.querySelector('.ProseMirror')?.innerHTML
+    const content = tab === 'transcript' ? { text: transcriptAsText(sentences, personMap) } : { html }
+    if (copyRichText(document, content)) showHostToast(translate('common.copied.label'), ToastType.SUCCESS)
+  }
+
+  const assign = useRef<AssignSpeaker>(null)
+  assign.current = (sentence, person, onlyThis) =>
+    control && assignTranscriptSpeaker(control.block, control.transcript(), sentence, person, onlyThis)
+  const assignSpeaker = useMemo<AssignSpeaker>(
+    () =>
+      (...picked) =>
+        assign.current!(...picked),
+    [],
+  )
+
+  const language = control?.language ?? attributes.lang ?? defaultTranscriptLanguage(i18n.language)
+  const picker = canRecord && (
+    <LanguagePicker language={language} onChange={code => control.setLanguage(code)} />
+  )
+  const isUnderWay = phase === 'recording' || phase === 'paused'
+  return (
+    <section
+      className="meeting-card"
+      data-phase={phase}
+      aria-label={translate('memo.meeting.note')}
+      contentEditable={false}
+    >
+      <CardHeader
+        attributes={attributes}
+        phase={phase}
+        control={control}
+        canRecord={canRecord}
+        isStarting={recording?.isStarting ?? false}
+        menu={canRecord && !isUnderWay && <CardMenu control={control} phase={phase} />}
+      >
+        {phase === 'new' && picker}
+      </CardHeader>
+      <CardStrip
+        phase={phase}
+        recording={recording}
+        summary={summary}
+        canRetry={canRecord && phase !== 'new'}
+        onRetry={() => void control?.summary.retrySummary()}
+      />
+      <div ref={body} className="meeting-body" data-card-content="">
+        {phase === 'new' && <MeetingInfoHeader info={info} />}
+        {tabs.length > 1 && (
+          <div className="meeting-tabs">
+            <div role="tablist">
+              {tabs.map(each => (
+                <button
+                  key={each}
+                  type="button"
+                  role="tab"
+                  aria-selected={each === tab}
+                  onClick={() => setChosen({ tab: each, of: tabs[0] })}
+                >
+                  {translate(TABS[each])}
+                </button>
+              ))}
+            </div>
+            {isUnderWay && picker}
+            {phase === 'finished' && tab !== 'notes' && (
+              <IconButton icon={Copy} label={translate('common.copy.label')} onClick={copy} />
+            )}
+          </div>
+        )}
+        {tab === 'summary' && (
+          <Summary
+            attributes={attributes}
+            isEditable={isEditable}
+            onChange={change => control?.block.write(change)}
+            isAsked={Boolean(summary?.request)}
+          >
+            {canRecord && !summary?.error && (
+              <Button data-size="small" onClick={() => void control.summary.retrySummary()}>
+                {translate('memo.meeting.write.summary')}
+              </Button>
+            )}
+          </Summary>
+        )}
+        {tab === 'transcript' && (
+          <Transcript
+            sentences={sentences}
+            interim={recording?.interim}
+            isActive={isUnderWay}
+            onAssignSpeaker={isEditable ? assignSpeaker : undefined}
+          />
+        )}
+        {tab === 'notes' && (
+          <CardText
+            content={attributes.notesContent}
+            editable={isEditable}
+            label={translate('memo.meeting.tab.notes')}
+            placeholder={() => translate('memo.meeting.notes.placeholder')}
+            onContentChange={(notesContent, { state }) =>
+              control?.block.write({
+                notesContent,
+                notesContentText: state.doc.textBetween(0, state.doc.content.size, '\n'),
+              })
+            }
+          />
+        )}
+      </div>
+      {(phase === 'new' || isUnderWay) && canRecord && (
+        <ConsentMarquee text={translate('memo.meeting.consent')} />
+      )}
+    </section>
+  )
+}
+
+type Control = NonNullable<ReturnType<typeof useMeetingControl>>
+
+function CardMenu({ control, phase }: { control: Control; phase: CardPhase }) {
+  const translate = useTranslate()
+  const { summary } = control
+  return (
+    <>
+      <MenuEntry disabled={summary.view.request !== null} onClick={() => chooseFile(summary)}>
+        <Icon icon={FileUp} />
+        {translate('memo.meeting.upload.audio')}
+      </MenuEntry>
+      {phase === 'finished' && (
+        <>
+          <MenuEntry disabled={summary.view.request !== null} onClick={() => void summary.retrySummary()}>
+            <Icon icon={Sparkles} />
+            {translate('memo.meeting.write.summary.again')}
+          </MenuEntry>
+          <MenuEntry onClick={() => void control.handleStart()}>
+            <Icon icon={RotateCcw} />
+            {translate('memo.meeting.record.again')}
+          </MenuEntry>
+        </>
+      )}
+    </>
+  )
+}
+
+function chooseFile(summary: Control['summary']) {
+  const input = Object.assign(document.createElement('input'), { type: 'file', accept: AUDIO_FILE_ACCEPT })
+  input.onchange = () => {
+    const [file] = input.files ?? []
+    if (file) void summary.uploadAudioFile(file)
+  }
+  input.click()
+}
+
+function Transcript({
+  sentences,
+  interim,
+  isActive,
+  onAssignSpeaker,
+}: {
+  sentences: readonly TranscriptMessage[]
+  interim?: readonly TranscriptMessage[]
+  isActive: boolean
+  onAssignSpeaker?: AssignSpeaker
+}) {
+  const translate = useTranslate()
+  if (!sentences.length && !interim?.length)
+    return (
+      <p className="meeting-quiet">
+        {translate(isActive ? 'memo.meeting.transcript.waiting' : 'memo.meeting.transcript.empty')}
+      </p>
+    )
+  return (
+    <TranscriptList
+      messages={sentences}
+      interim={interim}
+      active={isActive}
+      onAssignSpeaker={onAssignSpeaker}
+    />
+  )
+}
+
+interface SummaryProps {
+  attributes: MeetingCardAttributes
+  isEditable: boolean
+  onChange(attributes: Partial<MeetingCardAttributes>): void
+  /** This page waits for a summary. */
+  isAsked: boolean
+  /** Offered when there is none, and none is to be expected. */
+  children: React.ReactNode
+}
+
+function Summary({ attributes, isEditable, onChange, isAsked, children }: SummaryProps) {
+  const translate = useTranslate()
+  const { summaryContent, summaryContentJSON, recordEndTime } = attributes
+  const content = useMemo(
+    () => summaryDocument({ summaryContent, summaryContentJSON }),
+    [summaryContent, summaryContentJSON],
+  )
+  if (content)
+    return (
+      <CardText
+        content={content}
+        editable={isEditable}
+        label={translate('memo.meeting.tab.summary')}
+        placeholder={() => translate('memo.meeting.summary.placeholder')}
+        onContentChange={summaryContentJSON =>
+          onChange({ summaryContentJSON, summaryContent: toMarkdown(summaryContentJSON) })
+        }
+      />
+    )
+  const isExpected = recordEndTime !== null && Date.now() - recordEndTime < SUMMARY_WAIT
+  if (isAsked || isExpected)
+    return (
+      <div className="meeting-quiet">
+        <BusyIndicator />
+        <p>{translate('memo.meeting.summary.writing')}</p>
+      </div>
+    )
+  return (
+    <div className="meeting-quiet">
+      <p>{translate('memo.meeting.summary.none')}</p>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,174 @@
+import { ChevronDown } from 'lucide-react'
+import { type CSSProperties, memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import {
+  isInterim,
+  isSentence,
+  type TranscriptMessage,
+  UNIDENTIFIED_SPEAKER,
+} from '../transcript/messages.ts'
+import { SpeakerPicker } from './SpeakerPicker.tsx'
+import { type SpeakerPerson, speakerColor, speakerDisplayName, speakerKeyOf } from './speakers.ts'
+import { formatDuration } from './time.ts'
+import { usePersonDirectory } from './usePersons.ts'
+
+/** Sentences that are laid out together. The browser skips the groups that are out of view. */
+const GROUP = 50
+
+export type AssignSpeaker = (sentence: TranscriptMessage, person: SpeakerPerson, onlyThis: boolean) => void
+
+interface TranscriptListProps {
+  messages: readonly TranscriptMessage[]
+  /** What is being said and may still change. */
+  interim?: readonly TranscriptMessage[]
+  /** Follows the end while the reader hasn't scrolled up. */
+  active?: boolean
+  /** Without it, the names of the speakers are only shown. */
+  onAssignSpeaker?: AssignSpeaker
+}
+
+/** What was said, sentence by sentence, with who said it. */
+export function TranscriptList({
+  messages,
+  interim = [],
+  active = false,
+  onAssignSpeaker,
+}: TranscriptListProps) {
+  const list = useRef<HTMLDivElement>(null)
+  const followsEnd = useRef(true)
+  const [picked, setPicked] = useState<{ sentence: TranscriptMessage; anchor: Element } | null>(null)
+  const { persons, personMap } = usePersonDirectory()
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new words move the end
+  useLayoutEffect(() => {
+    const element = list.current
+    if (active && element && followsEnd.current) element.scrollTop = element.scrollHeight
+  }, [active, messages, interim])
+
+  const assign = useRef<(sentence: TranscriptMessage, anchor: Element) => void>(null)
+  assign.current = (sentence, anchor) =>
+    setPicked(current => (current?.sentence === sentence ? null : { sentence, anchor }))
+  const canAssign = onAssignSpeaker !== undefined
+  const choose = useMemo(
+    () =>
+      canAssign
+        ? (...picked: Parameters<NonNullable<typeof assign.current>>) => assign.current!(...picked)
+        : undefined,
+    [canAssign],
+  )
+
+  const groups = useMemo(() => {
+    const count = Math.ceil(messages.length / GROUP)
+    return Array.from({ length: count }, (_, index) => messages.slice(index * GROUP, (index + 1) * GROUP))
+  }, [messages])
+
+  return (
+    <div
+      ref={list}
+      className="meeting-transcript"
+      data-selectable-text=""
+      onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
+        followsEnd.current = scrollHeight - scrollTop - clientHeight < 24
+      }}
+    >
+      {groups.map((group, index) => (
+        <SentenceGroup
+          // biome-ignore lint/suspicious/noArrayIndexKey: sentences are only added at the end
+          key={index}
+          sentences={group}
+          persons={personMap}
+          onChoose={choose}
+          picked={picked?.sentence}
+        />
+      ))}
+      {interim.map((message, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: there is one at most
+        <Sentence key={index} sentence={message} persons={personMap} />
+      ))}
+      {picked && (
+        <SpeakerPicker
+          anchor={picked.anchor}
+          persons={persons}
+          selectedId={picked.sentence.userId}
+          offersScope={messages.every(message => !isSentence(message) || message.segmentId)}
+          onSelect={(person, onlyThis) => onAssignSpeaker?.(picked.sentence, person, onlyThis)}
+          onClose={() => setPicked(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+interface SentenceProps {
+  persons: ReadonlyMap<string, string>
+  onChoose?(sentence: TranscriptMessage, anchor: Element): void
+}
+
+const SentenceGroup = memo(
+  function SentenceGroup({
+    sentences,
+    picked,
+    ...props
+  }: SentenceProps & { sentences: readonly TranscriptMessage[]; picked?: TranscriptMessage }) {
+    return (
+      <div className="meeting-transcript-group">
+        {sentences.map((sentence, index) => (
+          <Sentence
+            // biome-ignore lint/suspicious/noArrayIndexKey: ids may be missing, and repeat after a reconnect
+            key={index}
+            sentence={sentence}
+            isPicked={sentence === picked}
+            {...props}
+          />
+        ))}
+      </div>
+    )
+  },
+  (before, now) =>
+    before.persons === now.persons &&
+    before.onChoose === now.onChoose &&
+    before.picked === now.picked &&
+    isSameList(before.sentences, now.sentences),
+)
+
+function isSameList(one: readonly unknown[], other: readonly unknown[]): boolean {
+  return one === other || (one.length === other.length && one.every((each, index) => each === other[index]))
+}
+
+function Sentence({
+  sentence,
+  persons,
+  onChoose,
+  isPicked = false,
+}: SentenceProps & { sentence: TranscriptMessage; isPicked?: boolean }) {
+  const translate = useTranslate()
+  const key = speakerKeyOf(sentence)
+  const known = speakerDisplayName({ ...sentence, speaker: key }, persons, key)
+  const isUnknown = known === UNIDENTIFIED_SPEAKER
+  const name = isUnknown ? translate('memo.meeting.speaker.unknown') : known
+  const style = { '--speaker': speakerColor(sentence) } as CSSProperties
+  return (
+    <div className="meeting-sentence">
+      <div className="meeting-sentence-speaker">
+        {onChoose ? (
+          <button
+            type="button"
+            style={style}
+            aria-haspopup="dialog"
+            aria-expanded={isPicked}
+            data-no-native-focus=""
+            onClick={event => onChoose(sentence, event.currentTarget)}
+          >
+            {name}
+            <Icon icon={ChevronDown} size={14} />
+          </button>
+        ) : (
+          !isUnknown && <span style={style}>{name}</span>
+        )}
+        <time>{formatDuration((sentence.speakAt ?? 0) / 1000)}</time>
+      </div>
+      <p className={isInterim(sentence) ? 'is-interim' : undefined}>{sentence.text}</p>
+    </div>
+  )
+}

@@ -1,0 +1,57 @@
+import type { Editor } from '@tiptap/core'
+import type * as Y from 'yjs'
+import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
+import { DEFAULT_ATTRIBUTES, findMeetingCard, type MeetingCardAttributes } from '../block/attributes.ts'
+import { isOtherCardRecording } from '../block/meetingCards.ts'
+import {
+  parseAudioEntries,
+  readCardAudioEntries,
+  toClientAudioEntries,
+  writeCardAudioEntries,
+} from '../storage/audioEntries.ts'
+
+/** The block of a card, wherever it stands in the memo, and the memo around it. */
+export interface CardBlock {
+  /** Empty while the block has none. */
+  readonly cardId: string
+  readonly document: Y.Doc | undefined
+  attributes(): MeetingCardAttributes
+  /** Stays out of the undo history: nobody can take a meeting back. */
+  write(attributes: Partial<MeetingCardAttributes>): void
+  isEditable(): boolean
+  isOtherCardRecording(): boolean
+}
+
+export function cardBlockIn(editor: Editor, cardId: string): CardBlock {
+  return {
+    cardId,
+    document: getEditorSharedDoc(editor),
+    attributes: () =>
+      (findMeetingCard(editor.state.doc, cardId)?.node.attrs as MeetingCardAttributes | undefined) ??
+      DEFAULT_ATTRIBUTES,
+    write(attributes) {
+      if (editor.isDestroyed) return
+      const card = findMeetingCard(editor.state.doc, cardId)
+      if (!card) return
+      const transaction = editor.state.tr.setNodeMarkup(card.pos, undefined, {
+        ...card.node.attrs,
+        ...attributes,
+      })
+      editor.view.dispatch(transaction.setMeta('addToHistory', false))
+    },
+    isEditable: () => editor.isEditable,
+    isOtherCardRecording: () => isOtherCardRecording(editor, cardId),
+  }
+}
+
+/** Adds uploaded recordings to what the card plays. */
+export function addRecordings(block: CardBlock, urls: readonly unknown[] | undefined): void {
+  const added = toClientAudioEntries(urls)
+  if (!added.length) return
+  const { cardId, document } = block
+  const known =
+    readCardAudioEntries(document, cardId) ?? parseAudioEntries(block.attributes().audioFiles) ?? []
+  const entries = [...known, ...added]
+  block.write({ audioFiles: document ? writeCardAudioEntries(document, cardId, entries) : entries })
+  console.log('[AIMeetingNote] 已写入录音地址', entries.length)
+}

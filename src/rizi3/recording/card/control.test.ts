@@ -1,0 +1,156 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { asRecorder, openTestBrowser, TestRecorder, TestSocket, testCard } from '../../testing/testMeeting.ts'
+import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { callOpfsWorker } from '../storage/workerChannel.ts'
+import { readSentences } from '../transcript/cardTranscript.ts'
+import { MeetingCardControl } from './control.ts'
+
+vi.mock('../storage/workerChannel.ts', () => ({ callOpfsWorker: vi.fn(async () => undefined) }))
+vi.mock('../storage/rememberedCards.ts', () => ({ rememberedCards: { remember: async () => {} } }))
+
+let control: MeetingCardControl | undefined
+let recorder: TestRecorder
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  openTestBrowser()
+})
+afterEach(async () => {
+  control?.dispose()
+  await vi.advanceTimersByTimeAsync(0)
+  vi.mocked(callOpfsWorker).mockReset().mockResolvedValue(undefined)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+function open(attributes?: Partial<MeetingCardAttributes>) {
+  const block = testCard(attributes)
+  control = new MeetingCardControl(block, options => {
+    recorder = new TestRecorder(options)
+    return asRecorder(recorder)
+  })
+  return {
+    card: control,
+    block,
+    texts: () => readSentences(block.document, 'card', null).map(({ text }) => text),
+  }
+}
+
+const sentence = (text: string, speakAt = 0) => ({ code: 102, segmentId: text, text, speakAt })
+
+/** How the recording was left on the device. */
+function finalState() {
+  const finish = vi.mocked(callOpfsWorker).mock.calls.find(([op]) => op === 'finish')
+  return (finish?.[1] as { meta: { state: string } } | undefined)?.meta.state
+}
+
+test('a meeting is written down as it is said, with its last words, and leaves only its sound to upload', async () => {
+  const { card, block, texts } = open()
+  await card.handleStart()
+  expect(block.attributes()).toMatchObject({ recordingStatus: 'RECORDING', recordEndTime: null })
+  recorder.hear(60)
+  TestSocket.current.say(sentence('one'))
+  TestSocket.current.say({ ...sentence('two and'), code: 101 })
+  expect(card.view.interim).toHaveLength(1)
+  await card.handleStop()
+  expect(texts()).toEqual(['one', 'two and'])
+  expect(TestSocket.current.closedWith).toEqual({ code: 1000, reason: 'generate' })
+  expect(block.attributes().recordingStatus).toBe('STOPPED')
+  expect(block.attributes().recordEndTime).not.toBeNull()
+  expect(finalState()).toBe('archive-pending')
+})
+
+test('what the live transcript misses has the summary written from the sound', async () => {
+  const { card } = open()
+  await card.handleStart()
+  recorder.hear(10)
+  TestSocket.opensAtOnce = false
+  TestSocket.current.drop(1006)
+  expect(card.view.isConnectionLost).toBe(true)
+  recorder.hear(2)
+  TestSocket.opensAtOnce = true
+  await vi.advanceTimersByTimeAsync(1000)
+  TestSocket.current.say({ code: 100 })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(card.view.isConnectionLost).toBe(false)
+  recorder.hear(10)
+  await card.handleStop()
+  expect(TestSocket.current.closedWith?.reason).toBe('end')
+  expect(finalState()).toBe('pending')
+})
+
+test('a start that fails takes nothing away, and frees the microphone for other tabs', async () => {
+  const before = { summaryContent: 'Old', recordStartTime: 1, recordEndTime: 2 }
+  const { card, block } = open({ ...before, transcriptContent: JSON.stringify([sentence('old')]) })
+  const start = card.handleStart()
+  recorder.failsWith = 'NotAllowedError'
+  expect(await start).toBe(false)
+  expect(block.attributes()).toMatchObject(before)
+  expect(readSentences(block.document, 'card', block.attributes().transcriptContent)).toHaveLength(1)
+  expect(card.view.notice).toBe('MIC_PERMISSION_DENIED')
+  expect(card.isRecording).toBe(false)
+  recorder.failsWith = null
+  expect(await card.handleStart()).toBe(true)
+  expect(block.attributes()).toMatchObject({ summaryContent: '', recordEndTime: null })
+})
+
+test('a recording that broke off is gone on with, and a finished one gives way', async () => {
+  for (const [recordEndTime, kept] of [
+    [null, ['old']],
+    [2, []],
+  ] as const) {
+    const transcriptContent = JSON.stringify([sentence('old')])
+    const { card, block, texts } = open({ recordStartTime: 1, recordEndTime, transcriptContent })
+    await card.handleStart()
+    expect(texts()).toEqual(kept)
+    expect(block.attributes().recordStartTime === 1).toBe(recordEndTime === null)
+    card.dispose()
+    await vi.advanceTimersByTimeAsync(0)
+  }
+})
+
+test('a stop during the start cancels it', async () => {
+  const { card } = open()
+  const start = card.handleStart()
+  card.applyHostRecordingStatus('STOPPED')
+  expect(await start).toBe(false)
+  expect(recorder.status).not.toBe('RECORDING')
+  expect(card.isRecording).toBe(false)
+})
+
+test('without the file store the sound is uploaded from memory, and stays there until it has arrived', async () => {
+  vi.mocked(callOpfsWorker).mockRejectedValue(new Error('refused'))
+  const emit = vi.spyOn(hostBus, 'emit')
+  const hear = vi.spyOn(hostBus, 'on')
+  const { card, block } = open()
+  await card.handleStart()
+  recorder.hear(5)
+  void card.handleStop()
+  await vi.advanceTimersByTimeAsync(2000)
+  const upload = emit.mock.calls.find(([event]) => event === 'editor.upload.audio')
+  expect(upload?.[1]).toMatchObject({ cardId: 'card', purpose: 'archive', audioBase64: ['AAAAAAA='] })
+  expect(recorder.sound).toHaveLength(1)
+  const receive = hear.mock.calls.find(([event]) => event === 'editor.meeting.generate.result')![1]
+  receive({ cardId: 'card', status: 'success', downloadUrl: ['https://a/1', '', 'https://a/1'] } as never)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(recorder.sound).toHaveLength(0)
+  expect(block.attributes().audioFiles).toEqual([{ url: 'https://a/1', source: 'client' }])
+})
+
+test('leaving the organisation stops the recording and deletes it', async () => {
+  const emit = vi.spyOn(hostBus, 'emit')
+  const { card, block } = open()
+  await card.handleStart()
+  recorder.hear(5)
+  card.applyHostRecordingStatus('ABORTED')
+  await vi.advanceTimersByTimeAsync(0)
+  const operations = vi.mocked(callOpfsWorker).mock.calls.map(([op]) => op)
+  expect(operations).toContain('discardRecording')
+  expect(block.attributes().recordingStatus).toBe('STOPPED')
+  expect(emit.mock.calls.at(-1)).toMatchObject([
+    'editor.record.aiMeetingStatus',
+    { status: 'STOPPED', duration: 0 },
+  ])
+})

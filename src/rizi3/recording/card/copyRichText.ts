@@ -1,0 +1,24 @@
+/** Copies HTML, or plain text, without the clipboard rights that embedded pages lack. Answers whether it was done. */
+export function copyRichText(document: Document, { html, text }: { html?: string; text?: string }): boolean {
+  const selection = document.getSelection()
+  const ranges = Array.from({ length: selection?.rangeCount ?? 0 }, (_, index) =>
+    selection!.getRangeAt(index),
+  )
+  const element = document.createElement('div')
+  element.contentEditable = 'true'
+  element.style.cssText = 'position: fixed; left: -99999px; top: 0; white-space: pre-wrap'
+  if (html) element.innerHTML = html
+  else element.textContent = text ?? ''
+  document.body.append(element)
+  selection?.selectAllChildren(element)
+  let isCopied = false
+  try {
+    isCopied = document.execCommand('copy')
+  } catch {
+    // Answered below.
+  }
+  selection?.removeAllRanges()
+  for (const range of ranges) selection?.addRange(range)
+  element.remove()
+  return isCopied
+}

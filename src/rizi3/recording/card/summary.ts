@@ -1,0 +1,300 @@
+import { isAiAvailable } from '../../shell/config/features.ts'
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { translate } from '../../shell/i18n.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
+import { emitRecordingDiagnostic } from '../diagnostics.ts'
+import { listLocalRecordings } from '../storage/localRecordings.ts'
+import { cardIdOfRecordingDir } from '../storage/recordingFiles.ts'
+import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
+import { type MeetingGenerateResult, mostUploadBytes, uploadMeetingSound } from '../upload/meetingUpload.ts'
+import { addRecordings, type CardBlock } from './cardBlock.ts'
+import { MeetingCardRegistry } from './registry.ts'
+import { requestSummaryRetry } from './serverRequests.ts'
+
+const ACCEPTED_AUDIO_EXTENSIONS = ['mp3', 'wav', 'mp4', 'm4a', 'aac', 'ogg', 'opus', 'webm', 'flac']
+
+/** The filter of the file picker. */
+export const AUDIO_FILE_ACCEPT = `${ACCEPTED_AUDIO_EXTENSIONS.map(each => `.${each}`).join()},audio/*`
+
+/** What the card shows of its summary, beside the summary itself. */
+export interface SummaryView {
+  /** What a summary was asked for by; null while none is on its way from here. */
+  request: 'sync' | 'uploadAudio' | 'retry' | null
+  error: string | null
+  /** Another attempt would end the same way. */
+  isFinal: boolean
+  /** The recording whose summary failed for good. */
+  failedDir: string | null
+}
+
+const NOTHING: SummaryView = { request: null, error: null, isFinal: false, failedDir: null }
+
+interface RecordedCard {
+  changed(): void
+  hasLeftOrganisation(): boolean
+  isRecording(): boolean
+  language(): string
+  /** What this page still holds of the recording. */
+  soundInMemory(): Blob[]
+  /** The sound is uploaded: nobody needs it here any more. */
+  soundIsSafe(): void
+}
+
+/** Gets the summary of a meeting: by uploading its sound, or by asking the server once more. */
+export class CardSummary {
+  view = NOTHING
+  /** Rises when whatever is on its way no longer counts. */
+  private edition = 0
+  private archives = 0
+  private readonly endListening: () => void
+
+  constructor(
+    private readonly block: CardBlock,
+    private readonly card: RecordedCard,
+  ) {
+    this.endListening = onRecoveryMessage(message => {
+      if (message.type === 'pending' || message.type === 'retry') return
+      if (cardIdOfRecordingDir(message.dir) === block.cardId) this.handleRecoveryStatus(message)
+    })
+  }
+
+  dispose() {
+    this.abandon()
+    this.endListening()
+  }
+
+  get isWritingFromFile(): boolean {
+    return this.view.request === 'uploadAudio'
+  }
+
+  get isUploading(): boolean {
+    return this.archives > 0 || this.view.request === 'sync'
+  }
+
+  /** Begins anew with a recording. */
+  reset() {
+    this.edition++
+    this.show(NOTHING)
+    const { cardId } = this.block
+    MeetingCardRegistry.recoveryManualAttempted.delete(cardId)
+    MeetingCardRegistry.dismissedSummaryRecoveryDir.delete(cardId)
+  }
+
+  /** Takes no more notice of what is under way. */
+  abandon() {
+    this.edition++
+    this.show(NOTHING)
+  }
+
+  /** A new meeting doesn't play the old one. */
+  forgetRecordings() {
+    this.block.document?.getMap('aiMeetingAudios').delete(this.block.cardId)
+  }
+
+  /** Keeps the sound of a meeting whose summary comes from the live transcript. */
+  async uploadArchive(): Promise<void> {
+    const sound = this.card.soundInMemory()
+    const { edition } = this
+    if (!sound.length) return this.skip('archive', 'auto', 'no_data')
+    this.archives++
+    try {
+      this.noteUpload('archive', 'auto', sound)
+      const result = await this.upload(sound, 'archive')
+      if (edition !== this.edition) return
+      this.record('archive_response', { status: result.status ?? 'error' })
+      if (result.status !== 'success') throw new Error(result.errorMsg)
+      this.keep(result)
+    } catch (error) {
+      console.warn('[AIMeetingNote] 存档上传失败，本地文件仍在', error)
+      this.skip('archive', 'auto', 'process_failed')
+    } finally {
+      this.archives--
+    }
+  }
+
+  /** Has the summary written from the sound: of this page, or of the device. */
+  async syncAndGenerate(isManual = true): Promise<void> {
+    const source = isManual ? 'manual' : 'auto'
+    if (this.view.request) return this.skip('generate', source, 'in_progress')
+    if (this.card.hasLeftOrganisation()) return this.skip('generate', source, 'org_exit')
+    if (isManual) MeetingCardRegistry.recoveryManualAttempted.add(this.block.cardId)
+    const sound = this.card.soundInMemory()
+    if (!sound.length) return this.skip('generate', source, 'no_data')
+    if (navigator.onLine === false) {
+      this.skip('generate', source, 'offline')
+      return this.fail(translate('memo.meeting.summary.generate.failed'))
+    }
+    const { edition } = this
+    const before = this.takeSummarySnapshot()
+    this.show({ ...NOTHING, request: 'sync' })
+    this.block.write({ summaryContent: '', summaryContentJSON: null })
+    try {
+      this.noteUpload('generate', source, sound)
+      const result = await this.upload(sound)
+      if (edition !== this.edition) return
+      this.record('sync_upload_response', { status: result.status ?? 'error' })
+      if (result.status === 'success') this.keep(result)
+      if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return this.show(NOTHING)
+      this.restoreSummary(before)
+      this.fail(
+        result.errorMsg || translate('memo.meeting.summary.generate.failed'),
+        result.summaryBusinessSucceeded === false,
+      )
+    } catch (error) {
+      if (edition !== this.edition) return
+      console.error('[AIMeetingNote] 录音数据处理失败:', error)
+      this.skip('generate', source, 'process_failed')
+      this.restoreSummary(before)
+      this.fail(translate('memo.meeting.recording.process.failed'))
+    }
+  }
+
+  /** "Write summary": from sound that isn't uploaded yet, and else from what the server has. */
+  async retrySummary(): Promise<void> {
+    if (this.view.request || !isAiAvailable() || navigator.onLine === false) return
+    const { cardId } = this.block
+    const onDevice = await listLocalRecordings().catch(() => [])
+    const waiting = onDevice.find(({ meta }) => meta?.cardId === cardId)
+    if (waiting) {
+      MeetingCardRegistry.recoveryManualAttempted.add(cardId)
+      const { docLocalId = '', accountId = '', orgId = '' } = getHostProps() ?? {}
+      return postRecoveryMessage({ type: 'retry', dir: waiting.dir, cardId, docLocalId, accountId, orgId })
+    }
+    if (this.card.soundInMemory().length) return this.syncAndGenerate()
+    const before = this.takeSummarySnapshot()
+    const answer = requestSummaryRetry(cardId, this.card.language())
+    if (!answer) return
+    const edition = ++this.edition
+    this.show({ ...NOTHING, request: 'retry' })
+    const { code } = await answer
+    if (edition !== this.edition || this.view.request !== 'retry') return
+    if (code === 0 && !summaryChangedSince(this.takeSummarySnapshot(), before)) return
+    this.show(NOTHING)
+    if (code !== 0) this.fail(translate('memo.meeting.summary.generate.failed'))
+  }
+
+  /** The service has written a summary into the block. */
+  handleSummary() {
+    if (this.view.request === 'retry' || this.view.error) this.show(NOTHING)
+  }
+
+  /** Has the summary of a meeting written that was recorded elsewhere. */
+  async uploadAudioFile(file: File): Promise<void> {
+    const extension = /\.([^.]*)$/.exec(file.name)?.[1].toLowerCase() ?? ''
+    if (!ACCEPTED_AUDIO_EXTENSIONS.includes(extension))
+      return showHostToast(translate('memo.meeting.audio.unsupported'), ToastType.ERROR)
+    if (file.size > mostUploadBytes())
+      return showHostToast(translate('memo.meeting.audio.oversize'), ToastType.ERROR)
+    const edition = ++this.edition
+    this.show({ ...NOTHING, request: 'uploadAudio' })
+    try {
+      const result = await this.upload([file])
+      if (edition !== this.edition) return
+      this.record('summary_request_response', { status: result.status ?? 'error' })
+      this.show(NOTHING)
+      if (result.status === 'success') addRecordings(this.block, result.downloadUrl)
+      if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return
+      const text = result.errorMsg || translate('memo.meeting.summary.generate.failed')
+      showHostToast(text, ToastType.ERROR)
+    } catch (error) {
+      if (edition !== this.edition) return
+      console.error('[AIMeetingNote] 上传音频文件处理失败:', error)
+      this.show(NOTHING)
+      showHostToast(translate('memo.meeting.audio.failed'), ToastType.ERROR)
+    }
+  }
+
+  /** Shows how the upload of a recording from the device stands. It may run in another tab. */
+  handleRecoveryStatus(report: RecoveryReport) {
+    const { type, dir, purpose, retryable, summarySubmitted, summaryBusinessSucceeded } = report
+    if (this.card.hasLeftOrganisation() || this.card.isRecording() || type === 'queued') return
+    if (type === 'completed') this.card.soundIsSafe()
+    if (purpose === 'archive') return
+    if (type === 'uploading') return this.show({ ...NOTHING, request: 'sync' })
+    if (type === 'completed' && summaryBusinessSucceeded !== false) return this.show(NOTHING)
+    const { cardId } = this.block
+    const isFinal = retryable === false
+    const isDismissed =
+      report.summaryNoticeDismissed ||
+      report.summaryNoticeDismissalPending ||
+      MeetingCardRegistry.dismissedSummaryRecoveryDir.get(cardId) === dir
+    if (isFinal && isDismissed) {
+      MeetingCardRegistry.dismissedSummaryRecoveryDir.set(cardId, dir)
+      return this.show({ ...NOTHING, isFinal })
+    }
+    if (report.manualAttempted) MeetingCardRegistry.recoveryManualAttempted.add(cardId)
+    const isUnclear = summarySubmitted && summaryBusinessSucceeded !== false
+    const key = isUnclear ? 'memo.meeting.recording.process.failed' : 'memo.meeting.summary.generate.failed'
+    this.show({ request: null, error: translate(key), isFinal, failedDir: dir })
+  }
+
+  /** The user doesn't want to hear of the failed summary any more. */
+  dismissFailure() {
+    const { failedDir } = this.view
+    if (failedDir) MeetingCardRegistry.dismissedSummaryRecoveryDir.set(this.block.cardId, failedDir)
+    this.show({ ...NOTHING, isFinal: this.view.isFinal })
+  }
+
+  private upload(sound: readonly Blob[], purpose?: 'archive'): Promise<MeetingGenerateResult> {
+    const { cardId } = this.block
+    const noteContent = this.block.attributes().notesContentText ?? ''
+    return uploadMeetingSound({
+      cardId,
+      lang: this.card.language(),
+      ...(purpose ? { purpose } : { noteContent }),
+      sound,
+      isRecording: !(sound[0] instanceof File),
+    })
+  }
+
+  private keep({ downloadUrl }: MeetingGenerateResult) {
+    addRecordings(this.block, downloadUrl)
+    this.card.soundIsSafe()
+  }
+
+  private fail(error: string, isFinal = false) {
+    this.show({ ...NOTHING, error, isFinal })
+  }
+
+  private takeSummarySnapshot(): SummarySnapshot {
+    const { summaryContent, summaryContentJSON } = this.block.attributes()
+    return { summaryContent: summaryContent ?? '', summaryContentJSON }
+  }
+
+  /** An attempt that came to nothing has taken nothing away, unless somebody has written a new summary meanwhile. */
+  private restoreSummary(before: SummarySnapshot) {
+    const hasNew = !isEmptySummary(this.takeSummarySnapshot())
+    if (!hasNew && !isEmptySummary(before)) this.block.write(before)
+  }
+
+  private show(view: SummaryView) {
+    this.view = view
+    this.card.changed()
+  }
+
+  private noteUpload(purpose: string, source: string, sound: readonly Blob[]) {
+    const totalBytes = sound.reduce((sum, { size }) => sum + size, 0)
+    const fields = { purpose, source, segmentCount: sound.length, totalBytes }
+    console.log('[AIMeetingNote] 触发本地录音上传', { ...fields, cardId: this.block.cardId })
+    this.record('sync_upload_requested', fields)
+  }
+
+  private skip(purpose: string, source: string, reason: string) {
+    this.record('sync_upload_skipped', { purpose, source, reason })
+  }
+
+  private record(stage: string, fields: Record<string, unknown>) {
+    emitRecordingDiagnostic(stage, this.block.cardId, fields)
+  }
+}
+
+type SummarySnapshot = Pick<ReturnType<CardBlock['attributes']>, 'summaryContentJSON'> & {
+  summaryContent: string
+}
+
+const isEmptySummary = ({ summaryContent, summaryContentJSON }: SummarySnapshot) =>
+  !summaryContent && !summaryContentJSON
+
+function summaryChangedSince(now: SummarySnapshot, before: SummarySnapshot): boolean {
+  return !isEmptySummary(now) && JSON.stringify(now) !== JSON.stringify(before)
+}

@@ -1,0 +1,48 @@
+import { AudioLines } from 'lucide-react'
+import type { Feature, MemoAction } from '../editing/features.ts'
+import { canInsertAIMeeting } from './block/meetingCards.ts'
+import { MeetingNote } from './block/meetingNote.ts'
+
+declare module '../editing/features.ts' {
+  interface FeatureActions {
+    meeting: MemoAction
+  }
+}
+
+/** Meeting cards: record, read along, get a summary. */
+export const recording: Feature = {
+  extensions: {
+    document: ({ isPreview = false }) => [MeetingNote.configure({ isStatic: isPreview })],
+    display: () => [MeetingNote.configure({ isStatic: true })],
+  },
+  readHtml: { attributes: ['data-meeting', 'data-card-id'] },
+  actions: {
+    meeting: {
+      text: 'memo.meeting.note',
+      icon: AudioLines,
+      isAllowed: canInsertAIMeeting,
+      run: chain => chain.createAIMeetingNote(),
+    },
+  },
+  hostCommands: {
+    'editor.insert.aiMeetingNote': editor => void editor.commands.createAIMeetingNote(),
+    'editor.record.aiMeetingStatus': (_editor, { cardId, status }) => {
+      void import('./card/control.ts').then(({ openCards }) =>
+        openCards.get(String(cardId))?.applyHostRecordingStatus(status),
+      )
+    },
+  },
+  companions: {
+    recordings({ editor, yDoc }) {
+      let end = () => {}
+      let isEnded = false
+      void import('./recovery/followRecordings.ts').then(({ followRecordings }) => {
+        if (!isEnded) end = followRecordings(editor, yDoc)
+      })
+      return () => {
+        isEnded = true
+        end()
+      }
+    },
+  },
+}

@@ -1,0 +1,62 @@
+import type { Editor } from '@tiptap/core'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
+import { isCardClaimed } from '../block/liveness.ts'
+import { cardBlockIn } from '../card/cardBlock.ts'
+import { openCards } from '../card/control.ts'
+import { SETTINGS } from '../settings.ts'
+import { isUnderWay, RecordingStatus } from '../status.ts'
+import { listLocalRecordings } from '../storage/localRecordings.ts'
+import { holdLock, recordingLock } from '../storage/namedLocks.ts'
+import { rememberedCards } from '../storage/rememberedCards.ts'
+
+/**
+ * Looks after the cards that this device has recorded: one that still says so after a crash is stopped, or gone on with
+ * where the host records. Only this device may do that: to all others the recorder may just be offline.
+ */
+export function followAbandonedCards(editor: Editor, docLocalId: string): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isEnded = false
+
+  async function look() {
+    clearTimeout(timer)
+    const cards = await rememberedCards.list(docLocalId)
+    for (const cardId of cards) await lookAfter(cardId).catch(error => console.warn('[AIMeetingNote]', error))
+    if (cards.length && !isEnded) timer = setTimeout(look, SETTINGS.heartbeat.interval)
+  }
+
+  async function lookAfter(cardId: string) {
+    const { provider } = useEditorStore.getState()
+    const card = openCards.get(cardId)
+    if (isEnded || card?.isRecording || !provider?.isSynced || !mayEditNow()) return
+    const block = cardBlockIn(editor, cardId)
+    if (!isUnderWay(block.attributes().recordingStatus)) {
+      // Until the server has it, the next visit may find the card recording again.
+      if (!provider.hasUnsyncedChanges) await rememberedCards.forget(docLocalId, cardId)
+    } else if (card?.isDelegated) {
+      card.adoptHostRecording()
+    } else if (!isCardClaimed(block.document!, cardId) && (await isRecordingOver(cardId))) {
+      block.write({ recordingStatus: RecordingStatus.STOPPED })
+    }
+  }
+
+  const endListening = rememberedCards.subscribe(() => void look())
+  void look()
+  return () => {
+    isEnded = true
+    clearTimeout(timer)
+    endListening()
+  }
+}
+
+/** Another tab of this device may still be recording the card. */
+async function isRecordingOver(cardId: string): Promise<boolean> {
+  const recordings = await listLocalRecordings().catch(() => [])
+  for (const { dir, meta } of recordings) {
+    if (meta?.cardId !== cardId || meta.state !== 'recording') continue
+    const release = await holdLock(recordingLock(dir), { ifAvailable: true })
+    if (!release) return false
+    release()
+  }
+  return true
+}

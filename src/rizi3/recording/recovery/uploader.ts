@@ -1,0 +1,138 @@
+import type { Editor } from '@tiptap/core'
+import { addRecordings, cardBlockIn } from '../card/cardBlock.ts'
+import { MeetingCardRegistry } from '../card/registry.ts'
+import { backOffDelay } from '../settings.ts'
+import { discardRecording, listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
+import { holdLock, playbackLock, recordingLock } from '../storage/namedLocks.ts'
+import type { RecordingSessionMeta, StoredRecording } from '../storage/recordingFiles.ts'
+import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
+import { callOpfsWorker } from '../storage/workerChannel.ts'
+import { type MeetingGenerateResult, uploadMeetingSound } from '../upload/meetingUpload.ts'
+
+/** After so many failures the user, the network or the next visit has to begin again. */
+const MOST_ATTEMPTS = 4
+
+/**
+ * Uploads what was recorded for this memo on this device, oldest first: after a regular stop as after a crash. Runs
+ * beside the open memo until the returned function is called.
+ */
+export function startRecoveryUploader(editor: Editor): () => void {
+  const closing = new AbortController()
+  const { signal } = closing
+  const taken = new Set<string>()
+  let queue: Promise<unknown> = Promise.resolve()
+
+  async function look() {
+    const recordings = await listLocalRecordings().catch(error => {
+      console.log('[recording-storage] The file store of this page is not available', error)
+      return []
+    })
+    for (const { dir, meta } of recordings) if (meta && !taken.has(dir) && !signal.aborted) void takeUp(dir)
+  }
+
+  /** Whoever still records holds the lock, and so does a tab that is uploading already. */
+  async function takeUp(dir: string) {
+    taken.add(dir)
+    const release = await holdLock(recordingLock(dir), { signal }).catch(() => null)
+    try {
+      if (!release) return
+      const turn = queue.then(() => upload(dir))
+      queue = turn.catch(error => console.warn('[recording-storage] 补传失败', error))
+      await queue
+    } finally {
+      release?.()
+      taken.delete(dir)
+    }
+  }
+
+  async function upload(dir: string) {
+    const recording = (await listLocalRecordings()).find(each => each.dir === dir)
+    if (!recording?.meta || signal.aborted) return
+    if (!recording.files.length) return discardRecording(dir)
+    const { meta } = recording
+    const block = cardBlockIn(editor, meta.cardId)
+    const { recordStartTime } = block.attributes()
+    // A new meeting has begun on the card since.
+    const isOutdated = recordStartTime !== null && Number(dir.split('__').at(-1)) < recordStartTime
+    const purpose = meta.state === 'archive-pending' || isOutdated ? 'archive' : undefined
+    const report = (type: RecoveryReport['type'], fields: Partial<RecoveryReport> = {}) =>
+      postRecoveryMessage({
+        type,
+        dir,
+        ...(purpose && { purpose }),
+        ...(MeetingCardRegistry.recoveryManualAttempted.has(meta.cardId) && { manualAttempted: true }),
+        ...fields,
+      })
+
+    report('queued')
+    for (let attempt = 0; attempt < MOST_ATTEMPTS && !signal.aborted; attempt++) {
+      if (attempt) await pause(backOffDelay(attempt), signal)
+      await untilOnline(signal)
+      if (signal.aborted) return
+      report('uploading')
+      const result = await tryUpload(recording, meta, purpose)
+      if (result?.status !== 'success') continue
+      if (signal.aborted) return
+      if (!isOutdated) addRecordings(block, result.downloadUrl)
+      await settle(dir, meta)
+      const { summaryBusinessSucceeded } = result
+      report('completed', { summarySubmitted: !purpose, summaryBusinessSucceeded, retryable: false })
+      return
+    }
+    if (!signal.aborted) report('failed', { retryable: true })
+  }
+
+  const endListening = onRecoveryMessage(({ type }) => {
+    if (type === 'pending' || type === 'retry') void look()
+  })
+  const lookAgain = () => void look()
+  window.addEventListener('online', lookAgain)
+  void look()
+  return () => {
+    closing.abort()
+    endListening()
+    window.removeEventListener('online', lookAgain)
+  }
+}
+
+async function tryUpload(
+  { dir, files }: StoredRecording,
+  { cardId, lang, noteContent }: RecordingSessionMeta,
+  purpose: 'archive' | undefined,
+): Promise<MeetingGenerateResult | null> {
+  try {
+    const sound = await Promise.all(files.map(({ name }) => readRecordingFile(dir, name)))
+    const notes = purpose ? { purpose } : { noteContent }
+    return await uploadMeetingSound({ cardId, lang, ...notes, sound, isRecording: true })
+  } catch (error) {
+    console.warn('[recording-storage] 上传失败，本地文件仍在', error)
+    return null
+  }
+}
+
+/** Only now nobody else uploads it, and it goes as soon as nobody plays it. */
+async function settle(dir: string, { accountId, userId, orgId, docLocalId }: RecordingSessionMeta) {
+  await callOpfsWorker('settle', { dir, owner: { accountId, userId, orgId, docLocalId } })
+  void holdLock(playbackLock(dir)).then(async release => {
+    await discardRecording(dir).catch(error => console.warn('[recording-storage]', error))
+    release?.()
+  })
+}
+
+function untilOnline(signal: AbortSignal): Promise<unknown> {
+  if (navigator.onLine !== false) return Promise.resolve()
+  return new Promise(resolve => {
+    window.addEventListener('online', resolve, { once: true, signal })
+    signal.addEventListener('abort', resolve, { once: true })
+  })
+}
+
+function pause(duration: number, signal: AbortSignal): Promise<unknown> {
+  return new Promise(resolve => {
+    const timer = setTimeout(resolve, duration)
+    signal.addEventListener('abort', () => {
+      clearTimeout(timer)
+      resolve(null)
+    })
+  })
+}

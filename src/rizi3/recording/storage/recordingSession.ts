@@ -1,0 +1,115 @@
+import type { RecordingStore } from '../audio/recorder.ts'
+import { discardRecording } from './localRecordings.ts'
+import { holdLock, recordingLock } from './namedLocks.ts'
+import {
+  type RecordingOwner,
+  type RecordingSessionMeta,
+  type RecoveryIdentity,
+  recordingDirName,
+  segmentFileName,
+} from './recordingFiles.ts'
+import { announceRecording } from './recoveryChannel.ts'
+import { callOpfsWorker } from './workerChannel.ts'
+
+/**
+ * One recording as it is written to this device, slice by slice. Until its end this page holds the recording's lock, so
+ * that other tabs know that it isn't theirs to upload.
+ */
+export class LocalRecordingSession implements RecordingStore {
+  readonly dir: string
+  /** Some sound is missing on the device: only this page has all of it. */
+  hasFailed = false
+  private readonly meta: RecordingSessionMeta | null
+  private queue: Promise<void>
+  private releaseLock: () => void = () => {}
+  private segments = 0
+  private isEnded = false
+
+  /** Without a recovery identity the recording is only kept for its owner, and nobody uploads it. */
+  constructor(cardId: string, startedAt: number, recovery: RecoveryIdentity | null, owner: RecordingOwner) {
+    this.dir = recordingDirName(cardId, startedAt)
+    const { dir } = this
+    this.meta = recovery && { ...recovery, schemaVersion: 1, dir, state: 'recording' }
+    this.queue = holdLock(recordingLock(dir)).then(release => {
+      if (release) this.releaseLock = release
+    })
+    const first = this.meta
+      ? () => callOpfsWorker('saveMeta', { dir, meta: { ...this.meta! } })
+      : () => callOpfsWorker('saveOwner', { dir, owner })
+    void this.write(first, '保存录音身份失败')
+    console.log('[recording-storage] 新建本地会话', dir)
+  }
+
+  /** Whether the recording can be uploaded from the device, by any page of its owner. */
+  get isRecoverable(): boolean {
+    return this.meta !== null && !this.hasFailed
+  }
+
+  beginSegment(mimeType: string) {
+    const file = segmentFileName(++this.segments, mimeType)
+    return (chunk: Blob) => {
+      void this.write(async () => {
+        // A file with a hole in it can't be played beyond that.
+        if (this.hasFailed) return
+        const bytes = await chunk.arrayBuffer()
+        await callOpfsWorker('appendChunk', { dir: this.dir, file, bytes }, [bytes])
+      }, '写入录音失败')
+    }
+  }
+
+  /** Says what is still to be done with the recording once it has ended. */
+  markRecordingPending(isTranscriptComplete: boolean, noteContent: string) {
+    if (!this.meta) return
+    this.meta.state = isTranscriptComplete ? 'archive-pending' : 'pending'
+    this.meta.noteContent = noteContent
+  }
+
+  /**
+   * Ends the recording after its last chunk. What can be uploaded from here is announced to all tabs. When something is
+   * missing on the device, this page keeps the lock until it has uploaded the sound from memory and called `discard`.
+   */
+  async end(): Promise<void> {
+    if (this.isEnded) return
+    this.isEnded = true
+    console.log('[recording-storage] 结束本地会话', this.dir)
+    const finish = () =>
+      callOpfsWorker('finish', {
+        dir: this.dir,
+        meta: this.meta && { ...this.meta, state: this.hasFailed ? 'blocked' : this.meta.state },
+      })
+    await this.write(finish, '保存补传任务失败，保留录音')
+    if (this.hasFailed) return
+    this.releaseLock()
+    if (this.meta) announceRecording(this.dir)
+  }
+
+  /** The page is going away: there is no time for the queue, and the worker takes this one message as it comes. */
+  endAtOnce() {
+    if (this.isEnded) return
+    this.isEnded = true
+    void callOpfsWorker('finish', { dir: this.dir, meta: this.meta }).catch(() => {})
+  }
+
+  /** Deletes the recording: it is safe elsewhere, or nobody may have it. */
+  async discard(): Promise<void> {
+    this.isEnded = true
+    await this.queue
+    try {
+      await discardRecording(this.dir, this.meta !== null)
+    } catch (error) {
+      console.warn('[recording-storage] 放弃录音时删除本地目录失败', error)
+    }
+    this.releaseLock()
+  }
+
+  private write(step: () => Promise<unknown>, failure: string): Promise<void> {
+    this.queue = this.queue.then(step).then(
+      () => {},
+      error => {
+        this.hasFailed = true
+        console.warn(`[recording-storage] ${failure}`, error)
+      },
+    )
+    return this.queue
+  }
+}

@@ -1,0 +1,454 @@
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { translate } from '../../shell/i18n.ts'
+import { showHostToast } from '../../shell/services/hostToast.ts'
+import { tokenRefresh } from '../../shell/services/tokenRefresh.ts'
+import { getStoredToken } from '../../shell/services/tokens.ts'
+import { backOffDelay, SETTINGS } from '../settings.ts'
+import {
+  classifyCloseCode,
+  countCloseCode,
+  TRANSCRIPT_RETRY_LIMITED_MAX,
+  TRANSCRIPT_SERVER_RETRY_WINDOW_MS,
+} from './closeCodes.ts'
+import { ConnectionLog } from './connectionLog.ts'
+import {
+  connectMeetingSocket,
+  dropMeetingSocket,
+  endMeetingSocket,
+  isMeetingSocketOpen,
+  meetingSocketGeneration,
+  onMeetingMessage,
+  onMeetingSocketClose,
+  onTranscriptMessage,
+  sendPcmFrame,
+  unsentAudioBytes,
+} from './meetingSocket.ts'
+import {
+  isInterim,
+  isLanguageMessage,
+  isSentence,
+  type TranscriptMessage,
+  TranscriptMessageCode,
+} from './messages.ts'
+
+const HANDSHAKE_LIMIT = 8000
+/** A connection counts as stable after it has been open this long. */
+const STABLE_TIME = 10_000
+
+/** What the connection knows of the recording that it serves. */
+export interface TranscribedRecording {
+  cardId: string
+  docLocalId: string
+  /** Changes with every start and stop: whoever waited across that drops what came of it. */
+  session(): number
+  /** From the checks of a start until the stop, pauses included. */
+  isActive(): boolean
+  elapsedSeconds(): number
+  connectLanguage(): string
+  /** What is written down already. */
+  sentences(): readonly TranscriptMessage[]
+  onConnected(): void
+  /** Whether the live transcript is missing something at the moment. */
+  setConnectionLost(isLost: boolean): void
+  record(stage: string, fields: Record<string, unknown>): void
+}
+
+type ConnectResult = 'connected' | 'failed' | 'timeout'
+
+/**
+ * Keeps the live transcript of a meeting card connected. The recording goes on whatever happens here: what the live
+ * transcript misses is written down from the uploaded sound.
+ */
+export class TranscriptConnection {
+  private log: ConnectionLog
+  /** When the current socket opened, on the monotonic clock. */
+  private connectedAt: number | null = null
+  private connectedGeneration = -1
+  private connecting: { session: number; result: Promise<ConnectResult> } | null = null
+  /** Waits for the first word of the service after a reconnect: only then the connection is back. */
+  private verdict: ((isGood: boolean) => void) | null = null
+  private stableTimer: Timer
+  private retryTimer: Timer
+  private isReconnecting = false
+  private isDegraded = false
+  private tokenRefreshes = 0
+  private refreshing: object | null = null
+  private backOff = 0
+  private limitedRetries: number | null = null
+  private serverRetrySince: number | null = null
+  private endContinuityCheck = () => {}
+  private readonly ends: (() => void)[]
+
+  constructor(private readonly recording: TranscribedRecording) {
+    this.log = new ConnectionLog(recording)
+    const goOffline = () => this.handleOffline()
+    const goOnline = () => void this.handleOnline()
+    globalThis.addEventListener?.('offline', goOffline)
+    globalThis.addEventListener?.('online', goOnline)
+    this.ends = [
+      onMeetingMessage((code, message) => this.handleTranscriptCode(code, message)),
+      onMeetingSocketClose(({ code, reason, wasClean }) => {
+        this.handleTranscriptClose({ closeCode: code, reason, wasClean })
+      }),
+      () => globalThis.removeEventListener?.('offline', goOffline),
+      () => globalThis.removeEventListener?.('online', goOnline),
+    ]
+  }
+
+  dispose() {
+    this.resetTranscriptConnection()
+    for (const end of this.ends.splice(0)) end()
+  }
+
+  /** The first connection of a recording, or the one after a pause. The recording starts or goes on all the same. */
+  async open(reason: 'initial-connect-failed' | 'resume-connect-failed'): Promise<boolean> {
+    if (!isOnline()) {
+      this.log.beginOutage('offline')
+      this.recording.setConnectionLost(true)
+      return false
+    }
+    if (isMeetingSocketOpen() || this.isDegraded || this.isBusy) return isMeetingSocketOpen()
+    const session = this.recording.session()
+    const hadOutage = this.log.outage !== null
+    const result = await this.connectTranscript()
+    if (session !== this.recording.session()) return false
+    if (result === 'connected') {
+      if (hadOutage) this.runTranscriptRecovered()
+      return true
+    }
+    this.log.beginOutage()
+    this.recording.setConnectionLost(true)
+    this.scheduleTranscriptReconnect(reason)
+    return false
+  }
+
+  /** Relays a frame of 16-bit samples. What doesn't get through counts as lost. */
+  sendFrame(samples: Int16Array<ArrayBuffer>): boolean {
+    const isSent = sendPcmFrame(samples.buffer)
+    if (!isSent) this.log.lostSeconds += samples.length / SETTINGS.sampleRate
+    return isSent
+  }
+
+  /**
+   * Settles at the stop whether the live transcript can stand for the whole recording, and reports how the connection
+   * was. If not, the summary is written from the sound.
+   */
+  finish(): boolean {
+    this.log.lostSeconds += unsentAudioBytes() / 2 / SETTINGS.sampleRate
+    const isConnected = isMeetingSocketOpen()
+    const mostLost = this.recording.elapsedSeconds() * SETTINGS.mostLost
+    const finishedNormally = !this.isDegraded && isConnected && this.log.lostSeconds <= mostLost
+    this.log.summarise({
+      finishedNormally,
+      isConnected,
+      isRecovering: this.verdict !== null,
+      isDegraded: this.isDegraded,
+    })
+    return finishedNormally
+  }
+
+  /** Forgets everything, at every fresh start and every stop. */
+  resetTranscriptConnection() {
+    this.settleVerdict(false)
+    clearTimeout(this.stableTimer)
+    this.cancelRetry()
+    this.endContinuityCheck()
+    this.log = new ConnectionLog(this.recording)
+    this.connectedAt = null
+    this.isReconnecting = this.isDegraded = false
+    this.tokenRefreshes = this.backOff = 0
+    this.refreshing = this.limitedRetries = this.serverRetrySince = null
+  }
+
+  private get isBusy() {
+    return this.isReconnecting || this.refreshing !== null || this.retryTimer !== undefined
+  }
+
+  private get isStable() {
+    return this.connectedAt !== null && performance.now() - this.connectedAt >= STABLE_TIME
+  }
+
+  private connectTranscript(): Promise<ConnectResult> {
+    const session = this.recording.session()
+    if (this.connecting?.session === session) return this.connecting.result
+    const { outage } = this.log
+    const connecting = { session, result: this.attempt() }
+    this.connecting = connecting
+    void connecting.result.then(result => {
+      if (this.connecting === connecting) this.connecting = null
+      if (result === 'connected' || !outage || outage !== this.log.outage) return
+      countCloseCode(
+        this.log.reconnectFailures,
+        result === 'timeout' ? 'handshake_timeout' : 'handshake_failed',
+      )
+    })
+    return connecting.result
+  }
+
+  private async attempt(): Promise<ConnectResult> {
+    const props = getHostProps()
+    let timer: Timer
+    const limit = new Promise<'timeout'>(resolve => {
+      timer = setTimeout(() => resolve('timeout'), HANDSHAKE_LIMIT)
+    })
+    const connected = connectMeetingSocket({
+      baseUrl: props?.wsUrlAIMeetingNote as string | undefined,
+      token: getStoredToken() ?? props?.token,
+      docLocalId: this.recording.docLocalId,
+      cardId: this.recording.cardId,
+      userId: props?.userId,
+      orgId: props?.orgId,
+      lang: this.recording.connectLanguage(),
+    })
+    const first = await Promise.race([connected, limit])
+    clearTimeout(timer)
+    if (first === true || (first === 'timeout' && isMeetingSocketOpen())) {
+      this.connectedAt = performance.now()
+      this.connectedGeneration = meetingSocketGeneration()
+      this.recording.onConnected()
+      return 'connected'
+    }
+    if (first === false) return 'failed'
+    console.warn(`[AIMeetingNote] 转录 socket 建连超过${HANDSHAKE_LIMIT}ms 未完成，放弃本次连接`)
+    endMeetingSocket()
+    return 'timeout'
+  }
+
+  handleTranscriptClose(event: { closeCode?: number; reason?: string; wasClean?: boolean }) {
+    if (!this.recording.isActive()) return
+    const { closeCode: code, reason, wasClean } = event
+    const policy = code === undefined ? 'retry' : classifyCloseCode(code)
+    if (policy === 'ignore') return
+    const wasConnected = this.connectedAt !== null
+    const wasStable = this.isStable
+    if (this.log.outage && wasConnected && code !== undefined)
+      countCloseCode(this.log.reconnectFailures, code)
+    const isOwnSocket = this.connectedGeneration === meetingSocketGeneration()
+    const lifetime =
+      wasConnected && isOwnSocket ? Math.floor((performance.now() - this.connectedAt!) / 1000) : undefined
+    if (this.stableTimer !== undefined) {
+      this.cancelStableTimer()
+      this.log.noteFailure()
+    }
+    this.log.noteClose(code, reason, lifetime, wasClean)
+
+    if (policy === 'stop' || (policy === 'refresh-token' && this.tokenRefreshes)) {
+      this.settleVerdict(false)
+      this.connectedAt = null
+      this.degradeTranscript(code)
+    } else if (policy === 'refresh-token') {
+      void this.refreshToken(code!)
+    } else {
+      this.noteRetryPolicy(code, wasStable)
+      const waitsForVerdict = this.verdict !== null
+      this.connectedAt = null
+      this.settleVerdict(false)
+      // Whoever is connecting or waits for the verdict handles the failure.
+      if (waitsForVerdict || !wasConnected) return
+      if (wasStable) this.backOff = 0
+      this.markTranscriptInterrupted('connection-lost', code)
+      this.scheduleTranscriptReconnect(wasStable ? 'closed-after-stable' : 'closed-right-after-open')
+    }
+  }
+
+  private noteRetryPolicy(code: number | undefined, wasStable: boolean) {
+    if (wasStable) this.limitedRetries = this.serverRetrySince = null
+    this.limitedRetries = code === 4500 ? (this.limitedRetries ?? 0) : null
+    this.serverRetrySince = code === 4503 ? (this.serverRetrySince ?? Date.now()) : null
+  }
+
+  private async refreshToken(code: number) {
+    this.limitedRetries = this.serverRetrySince = null
+    const refresh = {}
+    this.refreshing = refresh
+    this.settleVerdict(false)
+    this.connectedAt = null
+    this.markTranscriptInterrupted('connection-lost', code)
+    const token = await tokenRefresh({ joinInFlight: true, forceRefresh: true })
+    // A stop or a fresh start has forgotten it.
+    if (this.refreshing !== refresh) return
+    this.refreshing = null
+    if (!token) return this.degradeTranscript(4401)
+    this.tokenRefreshes++
+    this.scheduleTranscriptReconnect('socket-4401-token-refreshed')
+  }
+
+  private scheduleTranscriptReconnect(reason: string) {
+    if (this.isDegraded || this.isBusy || !isOnline() || isMeetingSocketOpen()) return
+    if (!this.recording.isActive()) return
+    const { limitedRetries, serverRetrySince } = this
+    if (limitedRetries !== null && limitedRetries >= TRANSCRIPT_RETRY_LIMITED_MAX)
+      return this.degradeTranscript(4500)
+    if (serverRetrySince !== null && Date.now() - serverRetrySince >= TRANSCRIPT_SERVER_RETRY_WINDOW_MS)
+      return this.degradeTranscript(4503)
+    const delay = backOffDelay(this.backOff++)
+    if (limitedRetries !== null) this.limitedRetries = limitedRetries + 1
+    console.warn(`[AIMeetingNote] 转录连接不可用（${reason}），${delay}ms 后重试`)
+    const session = this.recording.session()
+    this.retryTimer = setTimeout(() => {
+      this.retryTimer = undefined
+      if (session === this.recording.session()) void this.reconnect()
+    }, delay)
+  }
+
+  private async reconnect() {
+    const session = this.recording.session()
+    const generation = meetingSocketGeneration()
+    this.log.reconnectAttempts++
+    this.isReconnecting = true
+    await this.connectTranscript()
+    if (this.isOutdated(session, generation)) return
+    if (isMeetingSocketOpen()) {
+      const isGood = await this.awaitReconnectVerdict()
+      if (session !== this.recording.session()) return
+      this.isReconnecting = false
+      if (isGood) {
+        this.runTranscriptRecovered()
+        console.log('[AIMeetingNote] 转录连接已恢复')
+        return
+      }
+      console.warn('[AIMeetingNote] 建连后未通过定性（连接再次断开），继续退避')
+    }
+    this.isReconnecting = false
+    this.log.noteFailure()
+    this.recording.setConnectionLost(true)
+    this.scheduleTranscriptReconnect('reconnect-failed')
+  }
+
+  /** Whether the recording has ended meanwhile. A socket that the attempt has opened for it is ended. */
+  private isOutdated(session: number, generation: number): boolean {
+    if (session === this.recording.session()) return false
+    if (isMeetingSocketOpen() && meetingSocketGeneration() === generation + 1) endMeetingSocket()
+    return true
+  }
+
+  private awaitReconnectVerdict(): Promise<boolean> {
+    return new Promise(resolve => {
+      // A service that opens the socket and then says nothing is no connection.
+      const timer = setTimeout(() => this.settleVerdict(false), HANDSHAKE_LIMIT)
+      this.verdict = isGood => {
+        clearTimeout(timer)
+        resolve(isGood)
+      }
+    })
+  }
+
+  private settleVerdict(isGood: boolean) {
+    const { verdict } = this
+    this.verdict = null
+    verdict?.(isGood)
+  }
+
+  private markTranscriptInterrupted(reason?: 'offline' | 'connection-lost', code?: number) {
+    this.log.beginOutage(reason, code)
+    this.recording.setConnectionLost(true)
+  }
+
+  private runTranscriptRecovered() {
+    this.recording.setConnectionLost(false)
+    this.cancelStableTimer()
+    const { outage } = this.log
+    if (outage) {
+      this.log.markRecovery()
+      const openFor = this.connectedAt === null ? 0 : performance.now() - this.connectedAt
+      this.stableTimer = setTimeout(
+        () => {
+          this.stableTimer = undefined
+          if (outage === this.log.outage && isMeetingSocketOpen()) this.log.endOutage()
+        },
+        Math.max(0, STABLE_TIME - openFor),
+      )
+    }
+    this.armContinuityCheck()
+  }
+
+  private cancelStableTimer() {
+    clearTimeout(this.stableTimer)
+    this.stableTimer = undefined
+  }
+
+  private degradeTranscript(code?: number) {
+    this.markTranscriptInterrupted('connection-lost', code)
+    this.isDegraded = true
+    this.cancelRetry()
+    this.log.noteDegraded(code)
+  }
+
+  private cancelRetry() {
+    clearTimeout(this.retryTimer)
+    this.retryTimer = undefined
+  }
+
+  /** After a reconnect the service must go on where it was: with new sentences, at later times. */
+  private armContinuityCheck() {
+    this.endContinuityCheck()
+    const known = this.recording.sentences()
+    const ids = new Set(known.map(({ segmentId }) => segmentId).filter(Boolean))
+    const prevSpeakAt = known.findLast(({ speakAt }) => typeof speakAt === 'number')?.speakAt
+    this.endContinuityCheck = onTranscriptMessage(message => {
+      if (!isSentence(message)) return
+      this.endContinuityCheck()
+      const { segmentId, speakAt } = message
+      const idCollision = ids.has(segmentId)
+      const speakAtRegressed =
+        prevSpeakAt !== undefined && typeof speakAt === 'number' && speakAt <= prevSpeakAt
+      if (!idCollision && !speakAtRegressed) return
+      const extra = { idCollision, speakAtRegressed, segmentId, speakAt, prevSpeakAt }
+      console.warn('[AIMeetingNote] 重连后 transcript 续接异常', { idCollision, speakAtRegressed })
+      this.log.report('TranscriptContinuityBroken', 'transcript continuity broken after reconnect', { extra })
+    })
+  }
+
+  private handleTranscriptCode(code: number, message: TranscriptMessage) {
+    if (!this.recording.isActive()) return
+    if (code === TranscriptMessageCode.STARTED || isInterim(message) || isSentence(message))
+      this.settleVerdict(true)
+    if (code === TranscriptMessageCode.MICROPHONE_CHECK) this.askForMicrophoneCheck(code)
+    if (code >= 400 && !isLanguageMessage(message)) this.log.noteServerError(code, message.message)
+  }
+
+  private isMicrophoneCheckShown = -1
+
+  private askForMicrophoneCheck(code: number) {
+    if (this.isMicrophoneCheckShown === this.recording.session()) return
+    this.isMicrophoneCheckShown = this.recording.session()
+    showHostToast(translate('memo.meeting.microphone.check'))
+    const extra = { businessCode: code, elapsedSeconds: this.recording.elapsedSeconds() }
+    this.log.report('TranscriptMicrophoneCheck', 'transcript microphone check requested', {
+      errcode: code,
+      extra,
+    })
+  }
+
+  private handleOffline() {
+    if (!this.recording.isActive()) return
+    console.log('[AIMeetingNote] 浏览器 offline 事件触发')
+    // The retry that was due never ran.
+    if (this.retryTimer !== undefined && this.limitedRetries) this.limitedRetries--
+    if (this.isStable) this.limitedRetries = this.serverRetrySince = null
+    this.cancelStableTimer()
+    this.cancelRetry()
+    this.connectedAt = null
+    dropMeetingSocket()
+    this.settleVerdict(false)
+    this.markTranscriptInterrupted('offline')
+  }
+
+  private async handleOnline() {
+    if (!this.recording.isActive()) return
+    console.log('[AIMeetingNote] 浏览器 online 事件触发')
+    if (this.isReconnecting || this.verdict || this.refreshing || this.isDegraded || isMeetingSocketOpen())
+      return
+    if (this.limitedRetries !== null || this.serverRetrySince !== null)
+      return this.scheduleTranscriptReconnect('online-after-server-close')
+    this.cancelRetry()
+    this.backOff = 0
+    await this.reconnect()
+  }
+}
+
+type Timer = ReturnType<typeof setTimeout> | undefined
+
+function isOnline(): boolean {
+  return globalThis.navigator?.onLine !== false
+}
