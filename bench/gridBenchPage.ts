@@ -3,11 +3,8 @@ import { generateObjectId } from '../src/rizi3/grid/core/model/ids.ts'
 import type { RealtimeHandlers } from '../src/rizi3/grid/core/realtime/socketRealtime.ts'
 import { configureGrid } from '../src/rizi3/grid/core/runtime.ts'
 import { createGridServer } from '../src/rizi3/grid/core/server/gridServer.ts'
-import {
-  acquireGridSession,
-  gridSessions,
-  openGridTable,
-} from '../src/rizi3/grid/core/session/gridSessions.ts'
+import { acquireGridSession, gridSessions } from '../src/rizi3/grid/core/session/gridSessions.ts'
+import { openGridTable } from '../src/rizi3/grid/core/session/openGridTable.ts'
 
 /** Times of our work, and of the browser's storage when it only reads or writes the same data. */
 export interface Times {

@@ -153,6 +153,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     auth: 1,
     token: newToken(person),
     wsUrl: `${location.origin.replace('http', 'ws')}/collaboration`,
+    databaseWsUrl: location.origin,
     lang: language,
     /** Known to the host alone. */
     hasNewerBuild: true,

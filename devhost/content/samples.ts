@@ -3,6 +3,7 @@ import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { uploads } from '../../src/rizi3/blocks/uploads/sample.ts'
 import type { Sample } from '../../src/rizi3/editing/content/sample.ts'
+import { databases } from '../../src/rizi3/grid/ui/block/sample.ts'
 import { basics } from '../../src/rizi3/kits/sample.ts'
 import { recording } from '../../src/rizi3/recording/sample.ts'
 import { tables } from '../../src/rizi3/tables/sample.ts'
@@ -17,6 +18,7 @@ export const samples: readonly Sample[] = [
   files,
   chatHtml,
   tables,
+  databases,
   recording,
   dates,
   mentions,

@@ -4,6 +4,7 @@ import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
+import { databases } from '../grid/ui/block/feature.ts'
 import { recording } from '../recording/feature.ts'
 import { tables } from '../tables/feature.ts'
 import { bubbleToolbar } from '../tools/bubbleToolbar/feature.ts'
@@ -23,6 +24,7 @@ registerFeatures([
   files,
   chatHtml,
   tables,
+  databases,
   recording,
   slash,
   bubbleToolbar,

@@ -64,4 +64,6 @@ test.each<[GridField, unknown, unknown]>([
   [field('SINGLE_SELECT'), ['a'], 'a'],
   [colours, 'a', ['a']],
   [field('LONG_TEXT'), 'a\r\n', 'a\r\n'],
+  [field('LONG_TEXT'), 5, '5'],
+  [field('USER'), ['u1'], ['u1']],
 ])('%j stores %j as %j', (owner, edited, stored) => expect(toStoredValue(owner, edited)).toEqual(stored))

@@ -61,10 +61,15 @@ export function toStoredValue(field: GridField, value: CellValue): CellValue {
       return toEpochMs(value) ?? value
     case 'checkbox':
       return value === true || value === 'true'
-    case 'select':
     case 'person':
+      return Array.isArray(value) ? value : [value]
+    case 'select':
       if (isMultiValue(field)) return Array.isArray(value) ? value : [value]
       return Array.isArray(value) ? (value[0] ?? null) : value
+    case 'text':
+    case 'longText':
+    case 'url':
+      return typeof value === 'number' ? String(value) : value
     default:
       return value
   }

@@ -2,6 +2,7 @@ import { io } from 'socket.io-client'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { tokenRefresh } from '../../shell/services/tokenRefresh.ts'
 import { currentAccessToken } from '../../shell/services/tokens.ts'
+import { personColor } from '../../ui/controls/personColor.ts'
 import {
   createSocketRealtime,
   GRID_SOCKET_EVENTS,
@@ -12,7 +13,6 @@ import {
   type RealtimeTarget,
   unwrapEnvelope,
 } from '../core/index.ts'
-import { personColorForId } from '../ui/cells/personColor.ts'
 import { GRID_OUT_EVENTS } from './gridCommands.ts'
 import { emitGridEvent } from './gridEvents.ts'
 import { gridSocketUrl } from './gridSocketUrl.ts'
@@ -36,7 +36,7 @@ export function createRealtime(
       const { userId, orgId } = getHostProps() ?? {}
       return { token: currentAccessToken(), userId, orgId }
     },
-    cursorColor: () => personColorForId(getHostProps()?.userId ?? ''),
+    cursorColor: () => personColor(getHostProps()?.userId ?? ''),
     connect: options => openSocket(options, () => isRevoked),
   })
   return connect(target, {

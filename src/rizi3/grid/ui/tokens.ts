@@ -1,70 +1,67 @@
-import { watchTheme } from '../../ui/theme.ts'
-
-/** The grid's sizes, in CSS pixels. */
-export const SIZE = {
-  colWidth: 180,
-  minColWidth: 60,
-  rowHeight: 36,
-  headerHeight: 36,
-  /** Room beside a cell's content, and above and below it. */
-  paddingL: 10,
-  paddingNormal: 8,
-  paddingSmall: 4,
-  gapSmall: 4,
-  gapNormal: 8,
-  fontSizeBody: 14,
-  fontSizeDetail: 12,
-  bodyLineHeight: 20,
-  headerLineHeight: 20,
-  /** Makes a pill of any tag. */
-  radiusCircle: 100,
-} as const
-
-/** The theme's font, which canvas text can't take from the style sheet. */
-export const FONT_FAMILY =
-  'system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Yu Gothic UI", "Noto Sans CJK SC", sans-serif'
-
-/** The grid's colours and the variables of the theme that they come from. */
-const COLOURS = {
-  textPrimary: '--ui-text',
-  textSecondary: '--ui-text-quiet',
-  textPlaceholder: '--ui-text-faint',
-  /** Links and accents. */
-  textBrand: '--ui-accent',
-  /** Behind panels and editors. */
-  surfacePrimary: '--ui-surface',
-  surfaceHover: '--ui-hover',
-  /** Selected cells. */
-  surfaceActiveSecondary: '--ui-accent-soft',
-  borderLinePrimary: '--ui-line',
-  /** The track behind a progress bar. */
-  backgroundFourth: '--ui-pressed',
-  scrollbarColor: '--ui-line-strong',
-} as const
-
-export type GridTokens = Readonly<Record<keyof typeof COLOURS, string>>
-
-let tokens: GridTokens | undefined
-watchTheme(() => {
-  tokens = undefined
-})
-
-/** The colours of the theme that the page shows now, in a form that a canvas can draw with. */
-export function getTokens(): GridTokens {
-  if (tokens) return tokens
-  const themed = document.querySelector('[data-richkit-theme]')
-  const style = getComputedStyle(themed ?? document.documentElement)
-  const read = Object.entries(COLOURS).map(([name, variable]) => [
-    name,
-    style.getPropertyValue(variable).trim(),
-  ])
-  const current = Object.fromEntries(read) as GridTokens
-  // Before the theme is there, nothing is worth keeping.
-  if (themed) tokens = current
-  return current
-}
+import { isDark } from '../../ui/theme.ts'
 
 /** Whether fingers are the way to use this page. */
 export function isCoarsePointer(): boolean {
   return typeof matchMedia === 'function' && matchMedia('(hover: none) and (pointer: coarse)').matches
+}
+
+const isTouched = isCoarsePointer()
+
+/** The grid's sizes, in CSS pixels. Fingers need higher rows, and iOS zooms into fields with text below 16 px. */
+export const SIZE = {
+  colWidth: 180,
+  minColWidth: 80,
+  addColumnWidth: 44,
+  rowHeight: isTouched ? 44 : 36,
+  headerHeight: isTouched ? 44 : 36,
+  /** Room beside a cell's content, and above and below it. */
+  paddingL: 12,
+  paddingNormal: isTouched ? 10 : 8,
+  paddingSmall: 4,
+  gapSmall: 6,
+  gapNormal: 8,
+  fontSizeBody: isTouched ? 16 : 14,
+  fontSizeDetail: 12,
+  bodyLineHeight: isTouched ? 24 : 20,
+  headerLineHeight: isTouched ? 24 : 20,
+  /** Makes a pill of a tag. */
+  radiusCircle: isTouched ? 12 : 11,
+  typeIcon: isTouched ? 18 : 16,
+  urlIcon: 14,
+  avatar: 20,
+  checkbox: 16,
+} as const
+
+/** The theme's font, which a canvas can't take from the style sheet. */
+export const FONT_FAMILY =
+  'system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Yu Gothic UI", "Noto Sans CJK SC", sans-serif'
+
+/** The canvas's colours, light and dark. It has many lines, so they are fainter than those of the page, and opaque. */
+const COLOURS = {
+  textPrimary: ['#1f2329', '#e8eaed'],
+  textSecondary: ['#646a73', '#a7adb7'],
+  textPlaceholder: ['#72777f', '#8a919c'],
+  /** Links, accents and the frame of the selection. */
+  textBrand: ['#005eff', '#76a9ff'],
+  surfacePrimary: ['#ffffff', '#1a1b1e'],
+  surfaceHover: ['rgba(31,35,41,0.04)', 'rgba(255,255,255,0.05)'],
+  /** Selected cells. */
+  surfaceActiveSecondary: ['rgba(0,94,255,0.09)', 'rgba(118,169,255,0.17)'],
+  borderLinePrimary: ['#e6e7e9', '#333539'],
+  /** The track behind a progress bar. */
+  backgroundFourth: ['#eeeeef', '#2c2d30'],
+  scrollbarColor: ['#8f959e', '#7c838e'],
+  /** The tick on a checked box. */
+  onBrand: ['#ffffff', '#0a1c3d'],
+} as const
+
+export type GridTokens = Readonly<Record<keyof typeof COLOURS, string>>
+
+const themed = (side: 0 | 1) =>
+  Object.fromEntries(Object.entries(COLOURS).map(([name, colours]) => [name, colours[side]])) as GridTokens
+const THEMES = [themed(0), themed(1)]
+
+/** The colours of the theme that the page shows now. */
+export function getTokens(): GridTokens {
+  return THEMES[isDark() ? 1 : 0]
 }

@@ -151,6 +151,7 @@ export function createViewManagementApi(request?: RequestFunction): ViewManageme
 }
 
 export interface GridSchema {
+  name?: string
   fields: readonly GridField[]
   views: readonly GridView[]
   defaultViewId?: string
@@ -209,6 +210,7 @@ export function createGridSyncApi(wireTableId?: () => string | undefined, reques
       const answer = await read(getGridTable(idOf(tableId), request))
       return (
         answer && {
+          name: answer.table?.name,
           fields: answer.fields ?? [],
           views: answer.views ?? [],
           defaultViewId: answer.table?.defaultViewId,

@@ -4,7 +4,8 @@ import type { RealtimeHandlers } from '../realtime/socketRealtime.ts'
 import { configureGrid, type GridRuntime } from '../runtime.ts'
 import { createGridServer, type GridServer } from '../server/gridServer.ts'
 import { liveRows } from '../server/serverState.ts'
-import { acquireGridSession, gridSessions, type HeldTable, openGridTable } from './gridSessions.ts'
+import { acquireGridSession, gridSessions, type HeldTable } from './gridSessions.ts'
+import { openGridTable } from './openGridTable.ts'
 import { createTableHandle } from './tableHandle.ts'
 
 let server: GridServer
@@ -45,7 +46,7 @@ const hooks: GridRuntime = {
 async function openSecondWindow() {
   vi.resetModules()
   ;(await import('../runtime.ts')).configureGrid(hooks)
-  return import('./gridSessions.ts')
+  return { ...(await import('./gridSessions.ts')), ...(await import('./openGridTable.ts')) }
 }
 
 const accountOf = (person: string) => `${person}-${runs}`

@@ -4,7 +4,6 @@ import { sortTextOf } from '../displayText.ts'
 import { frozenRequests } from '../flush/dispatchLedger.ts'
 import { createGridFlushApi, createGridSyncApi, createViewManagementApi } from '../flush/gridApi.ts'
 import { subscribeTableIds } from '../identity/tableIds.ts'
-import { seedLocalSkeleton } from '../reconcile/localSkeleton.ts'
 import { createSnapshotBaseline } from '../reconcile/snapshotBaseline.ts'
 import { getRuntime, reportError, t } from '../runtime.ts'
 import { createIdbPersistence, createMemoryPersistence } from '../storage/persistence.ts'
@@ -146,21 +145,6 @@ function openSession(request: TableRequest, account: string, key: string): GridS
   recoverySource?.attach(session)
   if (initialName) session.store.setBase({ kind: 'setMeta', name: initialName })
   return session
-}
-
-/** Opens a table once for all who show it: what this device keeps of it, then what the server has. */
-export async function openGridTable({ session, key }: HeldTable, formerTableId?: string): Promise<boolean> {
-  await gridSessions.waitForCleanup(key, session)
-  const open = async () => {
-    await session.adoptFrom(formerTableId)
-    const { pendingCount } = await session.openFromCache()
-    if (!session.isActive()) return false
-    if (pendingCount) session.requestFlush()
-    if (session.wireTableId()) await session.reconcile()
-    else await seedLocalSkeleton(session)
-    return session.isActive()
-  }
-  return gridSessions.ensureOpened(key, open, session)
 }
 
 const moving = new Map<string, Promise<void>>()

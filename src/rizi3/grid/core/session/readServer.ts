@@ -63,10 +63,11 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
   }
   /** `store` changes the durable columns, if they still are as they were when the server was asked. */
   async function applySchema(
-    { fields, views: list, defaultViewId }: GridSchema,
+    { name, fields, views: list, defaultViewId }: GridSchema,
     store: (columns: Partial<LogState>, known: Capture['known']) => Promise<unknown>,
   ) {
     await store({ fields, ...(defaultViewId && { defaultViewId }) }, { fields: fieldsBefore })
+    parts.store.setBase({ kind: 'setMeta', name })
     await views.reconcileMetadata({ views: list, defaultViewId }, false, viewsVersion)
     await dropRemovedFields(parts, fieldsBefore, fields)
   }

@@ -2,7 +2,8 @@ import 'fake-indexeddb/auto'
 import { afterEach, expect, test } from 'vitest'
 import { configureGrid, type GridErrorReport } from '../runtime.ts'
 import { handleGridMock } from '../server/standaloneServer.ts'
-import { acquireGridSession, gridSessions, openGridTable } from './gridSessions.ts'
+import { acquireGridSession, gridSessions } from './gridSessions.ts'
+import { openGridTable } from './openGridTable.ts'
 
 afterEach(() => gridSessions.clear())
 

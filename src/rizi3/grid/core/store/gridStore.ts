@@ -41,6 +41,8 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
   const table = createLayeredTable(tableId)
   const changes = createEmitter()
   const shownRows = createShownRows(options.textOf)
+  /** The server's ids of rows and fields that were made here, by the ids that they had before. */
+  const renamed = new Map<string, string>()
   let query: ViewQuery | null = null
   let current: GridSnapshot | null = null
 
@@ -130,14 +132,22 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
     /** The server has named a row that was made here. */
     renameRow(from: string, to: string): void {
       if (from === to) return
+      renamed.set(from, to)
       table.renameRow(from, to)
       changed()
     },
     /** The server has named a field that was made here. */
     renameField(from: string, to: string, field?: GridField): void {
       if (from === to) return
+      renamed.set(from, to)
       table.renameField(from, to, field)
       changed()
+    },
+    /** The id that a row or field has now. Whoever remembers one for longer than a moment asks here. */
+    currentId(id: string): string {
+      let current = id
+      while (renamed.has(current)) current = renamed.get(current)!
+      return current
     },
     pendingCount: (): number => table.pending().length,
     isCellPending: (rowId: string, fieldId: string): boolean =>

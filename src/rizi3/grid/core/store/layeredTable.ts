@@ -26,6 +26,11 @@ export function createLayeredTable(tableId: string) {
     // Equal rows keep the record that people see, so that nothing is painted again for a confirmation.
     base = applyStorePatches(base, patches, table)
     if (base === before) return false
+    if (base.records === before.records && base.fields === before.fields) {
+      // Only its name or state has changed.
+      table = { ...base, records: table.records, fields: table.fields }
+      return true
+    }
     const rows = base.fields === before.fields ? rowsChanged(before, base) : null
     if (rows) for (const rowId of rows) behind?.add(rowId)
     else behind = null

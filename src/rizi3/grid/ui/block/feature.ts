@@ -1,0 +1,40 @@
+import { Database } from 'lucide-react'
+import type { Feature, MemoAction } from '../../../editing/features.ts'
+import { addStyles } from '../../../ui/styleRoot.ts'
+import blockStyles from './gridBlock.css?inline'
+import { GridTableNode } from './gridTable.ts'
+
+declare module '../../../editing/features.ts' {
+  interface FeatureActions {
+    gridTable: MemoAction
+  }
+}
+
+addStyles(blockStyles, 'blocks')
+
+export const databases: Feature = {
+  extensions: {
+    document: ({ isPreview = false }) => [GridTableNode.configure({ staticView: isPreview })],
+    display: () => [GridTableNode.configure({ staticView: true })],
+  },
+  blocksWithId: ['gridTable'],
+  readHtml: {
+    attributes: [
+      'data-grid-table-id',
+      'data-grid-local-id',
+      'data-grid-table-name',
+      'data-grid-row-count',
+      'data-grid-field-count',
+    ],
+  },
+  actions: {
+    gridTable: {
+      text: 'memo.database.label',
+      icon: Database,
+      run: chain => chain.insertGridTable(),
+    },
+  },
+  hostCommands: {
+    'editor.block.database': editor => void editor.chain().focus().insertGridTable().run(),
+  },
+}

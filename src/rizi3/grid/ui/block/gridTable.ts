@@ -1,0 +1,164 @@
+import { type CommandProps, mergeAttributes, Node } from '@tiptap/core'
+import { Fragment, type Node as ProseMirrorNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
+import { Plugin } from '@tiptap/pm/state'
+import { ReactNodeViewRenderer } from '@tiptap/react'
+import { createNodeDropGuard } from '../../../editing/createNodeDropGuard.ts'
+import { type LocalChange, repairDocument } from '../../../editing/yjs/repairDocument.ts'
+import { isQuickMode } from '../../../shell/config/modes.ts'
+import { translate } from '../../../shell/i18n.ts'
+import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
+// Straight from their files: the engine's index would bring all of it into the first load of every memo.
+import { getGridCacheKey } from '../../core/identity/accountKey.ts'
+import { type GridTableNodeAttrs, tableSummary } from '../../core/identity/exportNodes.ts'
+import { resolveRowInitMode } from '../../core/identity/rowInitMode.ts'
+import { markGridCreatedHere, newGridLocalId } from '../../core/identity/tableIdentity.ts'
+import { GridTableView } from './GridTableView.tsx'
+import { contentOf, gridTableMarkdown } from './gridTableMarkdown.ts'
+
+interface GridTableOptions {
+  /** Shows the table and lets nobody change it. */
+  staticView: boolean
+}
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    gridTable: {
+      /** Inserts a new database, or one that exists, with a line below to write on. */
+      insertGridTable(options?: { tableId?: string }): ReturnType
+    }
+  }
+}
+
+const text = (attribute: string) => ({
+  default: '',
+  parseHTML: (element: HTMLElement) => element.getAttribute(attribute) ?? '',
+  renderHTML: () => ({}),
+})
+
+const count = (attribute: string) => ({
+  default: 0,
+  parseHTML: (element: HTMLElement) => Number(element.getAttribute(attribute)) || 0,
+  renderHTML: () => ({}),
+})
+
+/** A database table in a memo. The document holds only its id and what summaries say of it. */
+export const GridTableNode = Node.create<GridTableOptions>({
+  name: 'gridTable',
+  group: 'block',
+  atom: true,
+  selectable: true,
+  draggable: false,
+
+  addOptions: () => ({ staticView: false }),
+
+  addAttributes: () => ({
+    tableId: text('data-grid-table-id'),
+    localId: text('data-grid-local-id'),
+    tableName: text('data-grid-table-name'),
+    rowCount: count('data-grid-row-count'),
+    fieldCount: count('data-grid-field-count'),
+  }),
+
+  parseHTML: () => [{ tag: 'div[data-type="gridTable"]' }],
+
+  renderHTML({ node, HTMLAttributes }) {
+    const attrs = node.attrs as GridTableNodeAttrs
+    const own = mergeAttributes(HTMLAttributes, {
+      'data-type': 'gridTable',
+      'data-grid-table-id': attrs.tableId,
+      'data-grid-local-id': attrs.localId,
+      'data-grid-table-name': attrs.tableName,
+      'data-grid-row-count': attrs.rowCount,
+      'data-grid-field-count': attrs.fieldCount,
+    })
+    if (typeof document === 'undefined') return ['div', own]
+    const element = document.createElement('div')
+    for (const [name, value] of Object.entries(own)) element.setAttribute(name, String(value))
+    const html = contentOf(attrs.tableId, 'html')
+    if (html) element.append(new DOMParser().parseFromString(html, 'text/html').body.firstElementChild ?? '')
+    else element.append(Object.assign(document.createElement('p'), { textContent: tableSummary(attrs) }))
+    return element
+  },
+
+  renderMarkdown: node => gridTableMarkdown(node.attrs as unknown as GridTableNodeAttrs),
+
+  addCommands() {
+    return {
+      insertGridTable:
+        ({ tableId = '' } = {}) =>
+        props =>
+          insertGridTable(props, tableId),
+    }
+  },
+
+  addNodeView: () => ReactNodeViewRenderer(GridTableView, { stopEvent: () => true }),
+
+  addProseMirrorPlugins() {
+    const { name, editor } = this
+    return [
+      new Plugin({
+        props: {
+          transformPasted: slice =>
+            isInCell(editor.state.selection.$from)
+              ? new Slice(withoutType(slice.content, name), slice.openStart, slice.openEnd)
+              : slice,
+          handleDrop: (view, event, slice) => createNodeDropGuard(name, isInCell)(view, event, slice),
+        },
+      }),
+      repairDocument('gridTableCellGuard', (state, change) => removeFromCells(state, name, change)),
+    ]
+  },
+})
+
+function insertGridTable({ editor, state, tr, dispatch, commands }: CommandProps, tableId: string): boolean {
+  if (!editor.isEditable || isInCell(state.selection.$from)) {
+    console.warn('[insertGridTable] blocked: 表格单元格内不支持插入多维表格')
+    return false
+  }
+  const isTrial = !dispatch || tr.getMeta('preventDispatch')
+  const account = getGridCacheKey()
+  const refusal =
+    navigator.onLine === false && !account
+      ? 'memo.database.create.offline'
+      : isQuickMode() && 'memo.database.create.quickcreate'
+  if (!tableId && refusal && !isTrial) {
+    showHostToast(translate(refusal), ToastType.ERROR)
+    return false
+  }
+  const localId = tableId || isTrial ? '' : newGridLocalId()
+  if (localId) {
+    resolveRowInitMode(account, localId)
+    markGridCreatedHere(localId)
+  }
+  return commands.insertContent([{ type: 'gridTable', attrs: { tableId, localId } }, { type: 'paragraph' }])
+}
+
+/** Databases don't fit into the cells of document tables. */
+function isInCell($pos: ResolvedPos): boolean {
+  for (let depth = $pos.depth; depth > 0; depth--) {
+    if (/cell$/.test($pos.node(depth).type.spec.tableRole ?? '')) return true
+  }
+  return false
+}
+
+function withoutType(content: Fragment, name: string): Fragment {
+  const nodes: ProseMirrorNode[] = []
+  content.forEach(node => {
+    if (node.type.name !== name) nodes.push(node.copy(withoutType(node.content, name)))
+  })
+  return Fragment.from(nodes)
+}
+
+function removeFromCells(state: EditorState, name: string, change?: LocalChange) {
+  const { doc, tr } = state
+  const found = new Map<number, number>()
+  const ranges = change?.ranges.map(range => range.newRange) ?? [{ from: 0, to: doc.content.size }]
+  for (const { from, to } of ranges) {
+    doc.nodesBetween(Math.max(0, from - 1), Math.min(doc.content.size, to + 1), (node, pos) => {
+      if (node.type.name === name && isInCell(doc.resolve(pos))) found.set(pos, node.nodeSize)
+    })
+  }
+  for (const [pos, size] of [...found].sort(([a], [b]) => b - a)) tr.delete(pos, pos + size)
+  return found.size ? tr : null
+}

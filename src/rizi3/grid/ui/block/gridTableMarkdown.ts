@@ -1,0 +1,24 @@
+import type { GridTableNodeAttrs } from '../../core/identity/exportNodes.ts'
+import { tableNameOf, tableSummary } from '../../core/identity/exportNodes.ts'
+import { getRuntime } from '../../core/runtime.ts'
+
+/** The line that begins a database in Markdown. Its first group is the table's id, encoded for an address. */
+export const DATABASE_MARKER = /^<!--\s*database:([^\s>]*?)\s*-->$/
+
+export function gridTableMarkdown(attrs: GridTableNodeAttrs): string {
+  const marker = `<!-- database:${encodeURIComponent(attrs.tableId)} -->`
+  const content = contentOf(attrs.tableId, 'markdown')
+  return content
+    ? `${marker}\n\n**📊 ${tableNameOf(attrs)}**\n\n${content}`
+    : `${marker}\n\n> ${tableSummary(attrs)}`
+}
+
+/** What the table shows on this page; nothing where it isn't shown. */
+export function contentOf(tableId: string, format: 'html' | 'markdown'): string {
+  if (!tableId) return ''
+  try {
+    return getRuntime().mountedTableContent?.(tableId)?.contentAs(format) ?? ''
+  } catch {
+    return ''
+  }
+}

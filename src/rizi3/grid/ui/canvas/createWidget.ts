@@ -1,0 +1,82 @@
+import { registerAnimation, registerMenu, registerTooltip } from '@visactor/vtable/es/components'
+import { ListTable } from '@visactor/vtable/es/ListTable'
+import { registerTextCell } from '@visactor/vtable/es/scenegraph/group-creater/cell-type'
+import { registerForVrender } from '@visactor/vtable/es/vrender'
+import { addStyles, styleRoot } from '../../../ui/styleRoot.ts'
+import { isCoarsePointer, SIZE } from '../tokens.ts'
+import type { buildColumns } from './columns.ts'
+import { gridTheme } from './theme.ts'
+
+registerForVrender()
+registerTextCell()
+registerTooltip()
+registerMenu()
+registerAnimation()
+
+export type Widget = ListTable
+
+export interface WidgetOptions {
+  columns: ReturnType<typeof buildColumns>
+  /** So many columns hold fields. */
+  fieldCount(): number
+  isStatic: boolean
+  mayMoveColumn(source: number, target: number): boolean
+  mayResizeRow(col: number, row: number): boolean
+}
+
+/**
+ * Makes the canvas table. It draws, scrolls, selects and drags; it never edits: an editor of its own keeps the number of its
+ * row while rows come and go, so that its text would land in another record.
+ */
+export function createWidget(container: HTMLElement, options: WidgetOptions): Widget {
+  const { columns, fieldCount, isStatic, mayMoveColumn, mayResizeRow } = options
+  const isTouched = isCoarsePointer()
+  const widget = new ListTable(container, {
+    records: [],
+    columns: columns as never,
+    theme: gridTheme() as never,
+    editCellTrigger: 'api',
+    keyboardOptions: {
+      editCellOnEnter: false,
+      moveFocusCellOnTab: false,
+      selectAllOnCtrlA: false,
+      copySelected: false,
+      cutSelected: false,
+      pasteValueToCell: false,
+      // A second range would be joined with the first one, and cleared with all between them.
+      ctrlMultiSelect: false,
+    },
+    select: {
+      disableSelect: col => col >= fieldCount(),
+      disableHeaderSelect: true,
+      disableDragSelect: isTouched,
+    },
+    dragOrder: {
+      dragHeaderMode: isTouched || isStatic ? 'none' : 'column',
+      validateDragOrderOnEnd: (source: { col: number; row: number }, target: { col: number }) =>
+        source.row !== 0 || mayMoveColumn(source.col, target.col),
+    },
+    // The order of rows and columns belongs to the store.
+    customConfig: { notUpdateInColumnRowMove: true },
+    rowResizeMode: isStatic ? 'none' : 'body',
+    columnResizeMode: isStatic ? 'none' : 'header',
+    limitMinHeight: SIZE.rowHeight,
+    limitMinWidth: SIZE.minColWidth,
+    enableLineBreak: true,
+    maxCharactersNumber: Number.POSITIVE_INFINITY,
+    defaultRowHeight: SIZE.rowHeight,
+    defaultHeaderRowHeight: SIZE.headerHeight,
+    widthMode: 'standard',
+    overscrollBehavior: 'auto',
+  } as ConstructorParameters<typeof ListTable>[1])
+  const mayResize = widget._canResizeRow.bind(widget)
+  widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
+  bringStylesAlong()
+  return widget
+}
+
+/** The widget puts its style sheets into the document's head, where they don't reach into a shadow root. */
+function bringStylesAlong() {
+  if (styleRoot() === document) return
+  for (const sheet of document.head.querySelectorAll('style[id^=vtable]')) addStyles(sheet.textContent)
+}

@@ -1,0 +1,339 @@
+import { watchTheme } from '../../../ui/theme.ts'
+import { findRow, type GridField, type GridRecord, type ViewColumn } from '../../core/index.ts'
+import { subscribeCellImages } from '../cells/imageCache.ts'
+import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
+import { SIZE } from '../tokens.ts'
+import { buildColumns } from './columns.ts'
+import { createWidget, type Widget } from './createWidget.ts'
+import { diffRecordLists } from './diffRecordLists.ts'
+import { OPEN_ROW_ICON } from './openRowIcon.ts'
+import { gridTheme } from './theme.ts'
+
+/** A cell by the ids of its row and field, which hold while rows and columns move. */
+export interface CellPlace {
+  rowId: string
+  fieldId: string
+}
+
+/** What the canvas shows. */
+export interface CanvasContent {
+  fields: readonly GridField[]
+  records: readonly GridRecord[]
+  columns?: readonly ViewColumn[]
+  isEditable: boolean
+  rowHeights?: Readonly<Record<string, number>>
+}
+
+export interface CellPress extends CellPlace {
+  kind: 'click' | 'dblclick'
+  event: PointerEvent
+  /** Relative to the cell. */
+  x: number
+  y: number
+}
+
+export interface CanvasEvents {
+  onPress(press: CellPress): void
+  onHeaderPress(fieldId: string): void
+  onAddField(): void
+  onOpenRow(rowId: string): void
+  /** The selected cell, or the first of them; null when there is none. */
+  onSelect(cell: CellPlace | null): void
+  onMoveColumn(fieldId: string, toIndex: number): void
+  onMoveRow(rowId: string, toIndex: number): void
+  onResizeColumn(fieldId: string, width: number): void
+  onResizeRow(rowId: string, height: number): void
+  /** The row under the pointer; null outside of them. */
+  onHover(rowId: string | null): void
+  /** Cells may have moved on the page. */
+  onLayout(): void
+}
+
+/** The selected cells as places in the lists of records and fields, both ends included. */
+export interface DataRange {
+  minCol: number
+  maxCol: number
+  minRow: number
+  maxRow: number
+}
+
+export type GridCanvas = ReturnType<typeof createGridCanvas>
+
+const EMPTY: CanvasContent = { fields: [], records: [], isEditable: false }
+
+/** A view of a table on a canvas. It knows cells by ids: numbers of rows and columns hold only until the next change. */
+export function createGridCanvas(
+  container: HTMLElement,
+  events: CanvasEvents,
+  options: { maxHeight: number; isStatic: boolean },
+) {
+  let content = EMPTY
+  /** The ends of the selection. */
+  let selected: { from: CellPlace; to: CellPlace } | null = null
+  let isRestoring = false
+  /** What is dragged, as it was numbered at the start of the drag. */
+  let dragged: { kind: 'column' | 'row'; id: string } | null = null
+  const heightened = new Map<number, number>()
+
+  container.style.height = `${SIZE.headerHeight}px`
+  const widget: Widget = createWidget(container, {
+    ...options,
+    columns: buildColumns([], { isEditable: false }),
+    fieldCount: () => content.fields.length,
+    mayMoveColumn(source, target) {
+      const { fields, isEditable } = content
+      const isMovable = (place: number) => fields[place] !== undefined && !fields[place].isPrimary
+      return isEditable && isMovable(source) && isMovable(target)
+    },
+    mayResizeRow: () => content.isEditable,
+  })
+
+  const fieldAt = (col: number) => content.fields[col] as GridField | undefined
+  /** Row 0 of the widget is the header. */
+  const recordAt = (row: number) => content.records[row - 1] as GridRecord | undefined
+  const colOf = (fieldId: string) => content.fields.findIndex(field => field.fieldId === fieldId)
+  const rowOf = (rowId: string) => findRow(content.records, rowId) + 1
+
+  function placeAt(col: number, row: number): CellPlace | null {
+    const field = fieldAt(col)
+    const record = recordAt(row)
+    return field && record ? { rowId: record.rowId, fieldId: field.fieldId } : null
+  }
+
+  /** In pixels of the canvas; null when the cell isn't shown or lies under the header. */
+  function rectOf({ rowId, fieldId }: CellPlace) {
+    const [col, row] = [colOf(fieldId), rowOf(rowId)]
+    if (col < 0 || row < 1) return null
+    const { left, top, width, height } = widget.getCellRelativeRect(col, row)
+    return { left, top, width, height }
+  }
+
+  function range(): DataRange | null {
+    const [first] = widget.getSelectedCellRanges()
+    if (!first) return null
+    const { start, end } = first
+    const [minCol, maxCol] = [Math.min(start.col, end.col), Math.max(start.col, end.col)]
+    const [minRow, maxRow] = [Math.min(start.row, end.row) - 1, Math.max(start.row, end.row) - 1]
+    return minRow < 0 ? null : { minCol, maxCol, minRow, maxRow }
+  }
+
+  function noteSelection() {
+    if (isRestoring) return
+    const [first] = widget.getSelectedCellRanges()
+    const from = first && placeAt(first.start.col, first.start.row)
+    const to = first && placeAt(first.end.col, first.end.row)
+    selected = from && to ? { from, to } : null
+    events.onSelect(selected?.from ?? null)
+  }
+
+  /** The widget keeps the numbers of the selected cells, which may be others by now. */
+  function restoreSelection() {
+    if (!selected) return
+    const [from, to] = [selected.from, selected.to].map(({ rowId, fieldId }) => {
+      return { col: colOf(fieldId), row: rowOf(rowId) }
+    })
+    const isThere = [from, to].every(({ col, row }) => col >= 0 && row > 0)
+    isRestoring = true
+    if (isThere) widget.selectCells([{ start: from, end: to }])
+    else widget.clearSelected()
+    isRestoring = false
+    if (isThere) return
+    selected = null
+    events.onSelect(null)
+  }
+
+  function applyRowHeights() {
+    const wanted = new Map(
+      Object.entries(content.rowHeights ?? {}).flatMap(([rowId, height]) => {
+        const row = rowOf(rowId)
+        return row > 0 ? [[row, Math.max(height, SIZE.rowHeight)] as const] : []
+      }),
+    )
+    for (const row of heightened.keys()) {
+      if (!wanted.has(row) && row < widget.rowCount) widget.setRowHeight(row, SIZE.rowHeight)
+      if (!wanted.has(row)) heightened.delete(row)
+    }
+    for (const [row, height] of wanted) {
+      if (heightened.get(row) !== height) widget.setRowHeight(row, height)
+      heightened.set(row, height)
+    }
+  }
+
+  /** The canvas is as high as its rows, up to a limit. */
+  function fitHeight() {
+    const height = `${Math.min(widget.getAllRowsHeight(), options.maxHeight)}px`
+    if (container.style.height === height) return
+    container.style.height = height
+    widget.resize()
+  }
+
+  function rebuild() {
+    const { scrollLeft, scrollTop } = widget
+    const { fields, columns, isEditable, records } = content
+    widget.updateColumns(
+      buildColumns(fields, { isEditable, columns, hideAddColumn: options.isStatic }) as never,
+    )
+    widget.setRecords([...records])
+    heightened.clear()
+    widget.scrollLeft = scrollLeft
+    widget.scrollTop = scrollTop
+  }
+
+  function paint(next: CanvasContent) {
+    const before = content
+    content = next
+    const isSameLayout =
+      before.fields === next.fields &&
+      before.isEditable === next.isEditable &&
+      isSameWidths(before.columns, next.columns)
+    const changes = isSameLayout ? diffRecordLists(before.records, next.records) : []
+    if (!isSameLayout) rebuild()
+    // The widget changes the list that it was given.
+    for (const change of changes) {
+      if (change.kind === 'reset') widget.setRecords([...next.records])
+      else if (change.kind === 'remove') widget.deleteRecords(change.indices)
+      else if (change.kind === 'insert') widget.addRecords(change.records, change.index)
+      else widget.updateRecords(change.records, change.indices)
+    }
+    const isMoved =
+      !isSameLayout || changes.some(change => change.kind !== 'update') || before.records !== next.records
+    if (isMoved || before.rowHeights !== next.rowHeights) applyRowHeights()
+    fitHeight()
+    if (isMoved) restoreSelection()
+    events.onLayout()
+  }
+
+  const { EVENT_TYPE } = widget.constructor as unknown as { EVENT_TYPE: Record<string, string> }
+  const on = (type: string, listener: (event: never) => void) =>
+    widget.on(EVENT_TYPE[type] as never, listener as never)
+
+  interface CellEvent {
+    col: number
+    row: number
+    event?: PointerEvent
+    target?: { attribute?: { funcType?: string } }
+  }
+  const press = (kind: CellPress['kind']) => (cell: CellEvent) => {
+    const { col, row, event } = cell
+    if (row === 0 && kind === 'click') {
+      const field = fieldAt(col)
+      if (field) events.onHeaderPress(field.fieldId)
+      else events.onAddField()
+    }
+    const place = placeAt(col, row)
+    if (!place || !event || cell.target?.attribute?.funcType === OPEN_ROW_ICON) return
+    const box = container.getBoundingClientRect()
+    const { left, top } = widget.getCellRelativeRect(col, row)
+    events.onPress({
+      ...place,
+      kind,
+      event,
+      x: event.clientX - box.left - left,
+      y: event.clientY - box.top - top,
+    })
+  }
+  on('CLICK_CELL', press('click'))
+  on('DBLCLICK_CELL', press('dblclick'))
+  on('ICON_CLICK', ({ name, row }: { name: string; row: number }) => {
+    const record = recordAt(row)
+    if (name === OPEN_ROW_ICON && record) events.onOpenRow(record.rowId)
+  })
+  on('SELECTED_CHANGED', noteSelection)
+  on('SELECTED_CLEAR', noteSelection)
+  on('MOUSEENTER_CELL', ({ row }: CellEvent) => events.onHover(recordAt(row)?.rowId ?? null))
+  on('SCROLL', events.onLayout)
+  on('RESIZE_COLUMN_END', ({ col, colWidths }: { col: number; colWidths: number[] }) => {
+    const field = fieldAt(col)
+    if (field) events.onResizeColumn(field.fieldId, Math.round(colWidths[col]))
+    events.onLayout()
+  })
+  on('RESIZE_ROW_END', ({ row, rowHeight }: { row: number; rowHeight: number }) => {
+    const record = recordAt(row)
+    if (record) events.onResizeRow(record.rowId, Math.round(rowHeight))
+    fitHeight()
+    events.onLayout()
+  })
+  on(
+    'CHANGE_HEADER_POSITION_START',
+    ({ col, row, movingColumnOrRow }: CellEvent & { movingColumnOrRow?: 'row' }) => {
+      const kind = movingColumnOrRow === 'row' ? 'row' : 'column'
+      const id = kind === 'row' ? recordAt(row)?.rowId : fieldAt(col)?.fieldId
+      dragged = id === undefined ? null : { kind, id }
+    },
+  )
+  on('CHANGE_HEADER_POSITION', ({ target }: { target: { col: number; row: number } }) => {
+    const moved = dragged
+    dragged = null
+    if (moved?.kind === 'row' && recordAt(target.row)) events.onMoveRow(moved.id, target.row - 1)
+    if (moved?.kind === 'column' && fieldAt(target.col)) events.onMoveColumn(moved.id, target.col)
+  })
+
+  const redraw = () => widget.renderWithRecreateCells()
+  let isRedrawAsked = false
+  const endImages = subscribeCellImages(() => {
+    if (isRedrawAsked) return
+    isRedrawAsked = true
+    requestAnimationFrame(() => {
+      isRedrawAsked = false
+      if (!widget.isReleased) redraw()
+    })
+  })
+  const endTheme = watchTheme(() => {
+    widget.updateTheme(gridTheme() as never)
+    rebuild()
+    applyRowHeights()
+  })
+
+  return {
+    widget,
+    paint,
+    redraw,
+    rectOf,
+    range,
+    selected: () => selected?.from ?? null,
+    select({ rowId, fieldId }: CellPlace) {
+      widget.selectCell(colOf(fieldId), rowOf(rowId))
+    },
+    /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
+    step(columns: number, rows: number, isExtending = false, isFar = false) {
+      if (!selected) return
+      const origin = isExtending ? selected.to : selected.from
+      const far = isFar ? Number.MAX_SAFE_INTEGER : 1
+      const to = {
+        col: clamp(colOf(origin.fieldId) + columns * far, 0, content.fields.length - 1),
+        row: clamp(rowOf(origin.rowId) + rows * far, 1, content.records.length),
+      }
+      if (!isExtending) return widget.selectCell(to.col, to.row)
+      const start = { col: colOf(selected.from.fieldId), row: rowOf(selected.from.rowId) }
+      widget.selectCells([{ start, end: to }])
+      noteSelection()
+    },
+    /** A place for popovers that follows the cell. */
+    anchorOf(cell: () => CellPlace | null): PopoverAnchor {
+      return {
+        el: container,
+        rect() {
+          const place = cell()
+          const rect = place && container.isConnected ? rectOf(place) : null
+          const box = container.getBoundingClientRect()
+          return (
+            rect && { x: box.left + rect.left, y: box.top + rect.top, width: rect.width, height: rect.height }
+          )
+        },
+      }
+    },
+    dispose() {
+      endImages()
+      endTheme()
+      widget.release()
+    },
+  }
+}
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
+
+function isSameWidths(a: readonly ViewColumn[] = [], b: readonly ViewColumn[] = []): boolean {
+  if (a === b) return true
+  const widths = new Map(a.map(column => [column.fieldId, column.width]))
+  return a.length === b.length && b.every(column => widths.get(column.fieldId) === column.width)
+}

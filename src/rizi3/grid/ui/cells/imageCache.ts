@@ -1,0 +1,61 @@
+/** Images that cells draw, by address. */
+const images = new Map<string, HTMLImageElement>()
+const failed = new Set<string>()
+const pins = new Map<string, number>()
+const listeners = new Set<() => void>()
+
+const MOST_IMAGES = 128
+const MOST_FAILED = 256
+
+/** Calls the listener when cells may look different, because an image arrived or an upload went on. */
+export function subscribeCellImages(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+/** Has the grids on the page draw their pictures and files again. */
+export function requestAttachmentRepaint(): void {
+  for (const listener of listeners) listener()
+}
+
+/** The image once it is ready. The first call loads it; a failed one isn't asked for again soon. */
+export function loadCachedImage(url: string): HTMLImageElement | undefined {
+  if (failed.has(url)) return undefined
+  const known = images.get(url)
+  if (known) return isReady(known) ? known : undefined
+  const image = new Image()
+  image.crossOrigin = 'anonymous'
+  image.onload = requestAttachmentRepaint
+  image.onerror = () => {
+    failed.add(url)
+    requestAttachmentRepaint()
+  }
+  images.set(url, image)
+  trim()
+  if (failed.size > MOST_FAILED) failed.clear()
+  image.src = url
+  return isReady(image) ? image : undefined
+}
+
+/** Keeps an image in the cache until the returned function is called. */
+export function pinImage(url: string): () => void {
+  pins.set(url, (pins.get(url) ?? 0) + 1)
+  let isHeld = true
+  return () => {
+    if (!isHeld) return
+    isHeld = false
+    const left = pins.get(url)! - 1
+    if (left) pins.set(url, left)
+    else pins.delete(url)
+    trim()
+  }
+}
+
+export const isReady = (image: HTMLImageElement) => image.complete && image.naturalWidth > 0
+
+function trim() {
+  for (const url of images.keys()) {
+    if (images.size <= MOST_IMAGES) return
+    if (!pins.has(url)) images.delete(url)
+  }
+}

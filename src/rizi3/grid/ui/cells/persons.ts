@@ -1,0 +1,15 @@
+import { ensureFieldRefs, fieldRefs } from '../../core/index.ts'
+import type { GridPerson } from './personField.ts'
+
+/** Whoever can be chosen in person cells, as far as the list is loaded. */
+export const listPersons = () => fieldRefs('USER') as readonly GridPerson[]
+
+export const getPerson = (id: string) => listPersons().find(person => person.id === id)
+
+export const loadPersons = () => ensureFieldRefs('USER')
+
+/** A stored value as a list of ids. Readers accept a single one too. */
+export function toTextList(value: unknown): string[] {
+  if (value === null || value === undefined || value === '') return []
+  return (Array.isArray(value) ? value : [value]).map(String)
+}

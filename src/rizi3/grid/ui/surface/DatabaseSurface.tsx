@@ -1,0 +1,82 @@
+import { useEffect, useSyncExternalStore } from 'react'
+import { DEFAULT_ROW_COUNT, type ViewQuery } from '../../core/index.ts'
+import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
+import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
+import type { OpenTable, OpenTableOptions } from './useOpenTable.ts'
+import { useOpenTable } from './useOpenTable.ts'
+
+/** What a host may do with the view that is shown. */
+export interface ConfigApi {
+  current(): ViewQuery
+  apply(query: ViewQuery): void
+}
+
+export interface TableStats {
+  name: string
+  rowCount: number
+  fieldCount: number
+}
+
+export interface DatabaseSurfaceProps extends OpenTableOptions {
+  viewBarMode?: 'responsive' | 'desktop'
+  /** Nothing can be done but to look. */
+  staticView?: boolean
+  chromeless?: boolean
+  /** More rows than this scroll inside the table. */
+  maxRows?: number
+  hotkeyScope?: 'surface'
+  onConfigApi?(api: ConfigApi): void
+  onStatsChange?(stats: TableStats): void
+}
+
+/** Rows that a table shows before it scrolls. */
+export const PAGE_MAX_ROWS = 20
+
+/** A database table with everything around it. Another table or fixed view starts from scratch. */
+export function DatabaseSurface(props: DatabaseSurfaceProps) {
+  return <Surface key={`${props.tableId}:${props.viewId ?? 'default'}`} {...props} />
+}
+
+function Surface(props: DatabaseSurfaceProps) {
+  const open = useOpenTable(props)
+  return (
+    <div className="grid-surface" data-grid-surface="">
+      {open ? <OpenSurface {...props} {...open} /> : <GridSkeleton rows={DEFAULT_ROW_COUNT} />}
+    </div>
+  )
+}
+
+function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps & OpenTable) {
+  const { onStatsChange, onConfigApi } = props
+  const {
+    name = '',
+    allRecords,
+    fields,
+    allFields = fields,
+  } = useSyncExternalStore(view.store.subscribe, view.store.snapshot)
+  const { loading } = view.store.snapshot()
+  const [rowCount, fieldCount] = [allRecords.length, allFields.length]
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new listener alone is no news
+  useEffect(() => {
+    if (fieldCount && !loading) onStatsChange?.({ name, rowCount, fieldCount })
+  }, [name, rowCount, fieldCount, loading])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once for each view store
+  useEffect(() => {
+    onConfigApi?.({
+      current: () => view.store.getViewConfig() ?? {},
+      apply: query => void view.change({ query }).catch(() => {}),
+    })
+  }, [view])
+
+  return (
+    <GridTableCanvas
+      session={session}
+      view={view}
+      readonly={readonly}
+      maxRows={props.maxRows}
+      staticView={props.staticView}
+    />
+  )
+}

@@ -1,0 +1,137 @@
+import {
+  createViewStore,
+  defaultColumns,
+  type GridSession,
+  generateObjectId,
+  mergeColumns,
+  reorderColumns,
+  reportError,
+  sortTextOf,
+  t,
+  type ViewColumn,
+  type ViewConfigChanges,
+  type ViewEntry,
+  type ViewIntent,
+  type ViewQuery,
+  type ViewStore,
+  type ViewTarget,
+  type WriteActions,
+  wrapFieldActions,
+} from '../../core/index.ts'
+
+export interface TableViewState {
+  entries: readonly ViewEntry[]
+  /** The view that is shown; nothing until it is read. */
+  shown?: ViewEntry
+}
+
+/** A table as one of its views shows it, with everything that can be done to it there. */
+export interface TableView {
+  store: ViewStore
+  actions: WriteActions
+  state(): TableViewState
+  subscribe(listener: () => void): () => void
+  /** Reads the views again, after the table was opened. */
+  read(): Promise<void>
+  /** Changes the shown view's configuration: at once here, then everywhere. */
+  change(changes: ViewConfigChanges): Promise<void>
+  select(target: ViewTarget): Promise<void>
+  /** Creates, renames, copies, deletes or reorders views; gives the view that it was done to. */
+  manage(intent: ViewIntent): Promise<ViewTarget>
+  dispose(): void
+}
+
+interface Options {
+  /** The only view that is shown, whatever is selected elsewhere. */
+  viewId?: string
+  canWrite(): boolean
+}
+
+export function createTableView(session: GridSession, { viewId, canWrite }: Options): TableView {
+  const { drafts } = session
+  const store = createViewStore(session.store, { textOf: sortTextOf })
+  const listeners = new Set<() => void>()
+  let state: TableViewState = { entries: [] }
+  let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined
+  /** Changes that are shown here and aren't stored yet: what is read meanwhile lacks them. */
+  let unstored = 0
+  let reading = 0
+  let isDisposed = false
+
+  function show(query: ViewQuery, columns: readonly ViewColumn[] | undefined) {
+    store.setColumns(columns)
+    store.setViewConfig(query)
+  }
+
+  /** An older reading that ends later changes nothing. */
+  async function read(): Promise<void> {
+    const mine = ++reading
+    const entries = await drafts.list(true)
+    const wanted = chosen ?? drafts.snapshot()?.active ?? { viewId: store.snapshot().viewId ?? '' }
+    const target = await drafts.selection(wanted)
+    const shown = target && (await drafts.get(await drafts.resolve(target), true))
+    if (mine !== reading || isDisposed) return
+    state = { entries, shown }
+    if (shown && !unstored) {
+      chosen ??= shown.target
+      show(shown.config, shown.columns)
+      store.setViewId(shown.target.viewId)
+    }
+    for (const listener of listeners) listener()
+  }
+
+  const readSoon = () => {
+    read().catch(error => {
+      // A table without views yet is read again once it has some.
+      if (!isDisposed) console.warn('[grid] views unavailable', error)
+    })
+  }
+
+  async function change(changes: ViewConfigChanges): Promise<void> {
+    const { query, columns, columnOrder } = changes
+    const before = store.getColumns() ?? defaultColumns(session.store.snapshot().fields)
+    const merged = columns ? mergeColumns(before, columns) : before
+    unstored++
+    show({ ...store.getViewConfig(), ...query }, columnOrder ? reorderColumns(merged, columnOrder) : merged)
+    try {
+      const target = state.shown?.target
+      if (target && drafts.available) {
+        await drafts.admit(generateObjectId(), { kind: 'saveConfig', target, changes })
+      }
+    } catch (error) {
+      const message = t('common.operation.failed.label')
+      reportError({ kind: 'saveFailed', step: 'view/config', message, detail: error })
+      throw error
+    } finally {
+      unstored--
+      if (drafts.available) readSoon()
+    }
+  }
+
+  const endings = [drafts.attach(canWrite), drafts.subscribe(readSoon)]
+  return {
+    store,
+    actions: wrapFieldActions(session, store, changes => change(changes)),
+    state: () => state,
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    change,
+    async select(target) {
+      chosen = target
+      await drafts.select(target)
+      await read()
+    },
+    async manage(intent) {
+      const { operation } = await drafts.admit(generateObjectId(), intent)
+      return operation.target
+    },
+    read,
+    dispose() {
+      isDisposed = true
+      for (const end of endings) end()
+      store.dispose()
+    },
+  }
+}

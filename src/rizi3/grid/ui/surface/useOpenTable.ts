@@ -1,0 +1,100 @@
+import { useEffect, useRef, useState } from 'react'
+import { subscribeHostProps } from '../../../shell/config/hostConfiguration.ts'
+import {
+  acquireGridSession,
+  type GridSession,
+  getRuntime,
+  gridSessions,
+  openGridTable,
+  reportError,
+  subscribeTableIds,
+  t,
+  type Unavailable,
+} from '../../core/index.ts'
+import { createTableView, type TableView } from './tableView.ts'
+
+export interface OpenTableOptions {
+  tableId: string
+  viewId?: string
+  /** The server's id of the table; nothing while it has none. */
+  wireTableId?(): string | undefined
+  adoptFrom?: string
+  readonly: boolean
+  presence?: 'on-selection'
+  onUnavailable?(reason: Unavailable): void
+}
+
+export interface OpenTable {
+  session: GridSession
+  view: TableView
+}
+
+/** One for each page: others tell our own edits apart by it. */
+const clientId = crypto.randomUUID()
+
+const sessionKey = () => JSON.stringify([getRuntime().cacheKey ?? '', getRuntime().recoverySessionKey ?? ''])
+
+/** Opens a table for as long as a component shows it. Another account, or a new owner of its writes, opens it anew. */
+export function useOpenTable(options: OpenTableOptions): OpenTable | null {
+  const { tableId, viewId, presence } = options
+  const latest = useRef(options)
+  latest.current = options
+  const [open, setOpen] = useState<OpenTable | null>(null)
+  const [owner, setOwner] = useState(sessionKey)
+
+  useEffect(() => subscribeHostProps(() => setOwner(sessionKey())), [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the owner isn't read, but a new one needs a new session
+  useEffect(() => {
+    const held = acquireGridSession({
+      tableId,
+      clientId,
+      wireTableId: latest.current.wireTableId && (() => latest.current.wireTableId?.()),
+      presenceOnSelection: presence === 'on-selection',
+    })
+    const { session, key } = held
+    const canWrite = () => !latest.current.readonly
+    const view = createTableView(session, { viewId, canWrite })
+    let isLeft = false
+    let isOpened = false
+
+    async function load() {
+      if (isLeft || isOpened) return
+      try {
+        isOpened = await openGridTable(held, {
+          formerTableId: latest.current.adoptFrom,
+          isReadonly: () => latest.current.readonly,
+          onUnavailable: reason => !isLeft && latest.current.onUnavailable?.(reason),
+        })
+      } catch (error) {
+        if (isLeft || !session.isActive()) return
+        const message = t('memo.database.load.failed')
+        reportError({ kind: 'loadFailed', step: 'load', message, detail: error })
+      }
+      if (!isLeft) await view.read().catch(() => {})
+    }
+    const retry = () => void load()
+    window.addEventListener('online', retry)
+    let isNamed = Boolean(session.wireTableId())
+    // Once the server knows the table, there is something to read.
+    const endIds = subscribeTableIds(() => {
+      if (isNamed || !session.wireTableId()) return
+      isNamed = true
+      isOpened = false
+      gridSessions.invalidateOpened(key, session)
+      retry()
+    })
+    retry()
+    setOpen({ session, view })
+    return () => {
+      isLeft = true
+      window.removeEventListener('online', retry)
+      endIds()
+      view.dispose()
+      held.release()
+      setOpen(null)
+    }
+  }, [tableId, viewId, presence, owner])
+
+  return open
+}
