@@ -1,6 +1,8 @@
 import { chatHtml } from '../../src/rizi3/blocks/chatHtml/sample.ts'
 import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
+import { messageLinks } from '../../src/rizi3/blocks/messageLink/sample.ts'
+import { objectCards } from '../../src/rizi3/blocks/objects/sample.ts'
 import { uploads } from '../../src/rizi3/blocks/uploads/sample.ts'
 import type { Sample } from '../../src/rizi3/editing/content/sample.ts'
 import { databases } from '../../src/rizi3/grid/ui/block/sample.ts'
@@ -17,6 +19,8 @@ export const samples: readonly Sample[] = [
   uploads,
   files,
   chatHtml,
+  objectCards,
+  messageLinks,
   tables,
   databases,
   recording,

@@ -2,6 +2,8 @@ import { cards } from '../blocks/cards/feature.ts'
 import { chatHtml } from '../blocks/chatHtml/feature.ts'
 import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
+import { messageLinks } from '../blocks/messageLink/feature.ts'
+import { objectCards } from '../blocks/objects/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { databases } from '../grid/ui/block/feature.ts'
@@ -23,6 +25,8 @@ registerFeatures([
   uploads,
   files,
   chatHtml,
+  objectCards,
+  messageLinks,
   tables,
   databases,
   recording,

@@ -1,7 +1,7 @@
 import type { Editor, NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { i18n } from '../../shell/i18n.ts'
-import { attachCardMenuHost } from './cardMenu.ts'
+import { attachCardMenuHost, type CardMenuHostOptions } from './cardMenu.ts'
 
 export interface CardContext {
   editor: Editor
@@ -16,6 +16,8 @@ export interface CardDesign {
   className: string
   /** Whether the card has a toolbar and, in the app, the host's menu. */
   hasToolbar?: boolean
+  /** Where and when that menu differs from what most cards have. */
+  menu?: Pick<CardMenuHostOptions, 'isEnabled' | 'allowControls'>
   /** Called once. What it returns ends what it began. */
   start?(context: CardContext): (() => void) | undefined
   /** What stands in the card. Called anew when the card's attributes or the language change. */
@@ -39,7 +41,8 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
   const ends = [design.start?.(context)]
   render()
   i18n.on('languageChanged', render)
-  if (design.hasToolbar) ends.push(attachCardMenuHost({ editor, getPos, card, nodeType: node.type.name }))
+  if (design.hasToolbar)
+    ends.push(attachCardMenuHost({ editor, getPos, card, nodeType: node.type.name, ...design.menu }))
 
   return {
     dom: card,
