@@ -46,7 +46,7 @@ async function openPagesAndServices(http: Server, { port, watch = true, ...optio
   await mkdir(storageFolder, { recursive: true })
   const pages = await createPages({
     ...shared,
-    plugins: [...(shared.plugins ?? []), hostAroundPage()],
+    plugins: [...(shared.plugins ?? []), hostAroundPage(), hotStyles()],
     configFile: false,
     logLevel: 'warn',
     cacheDir: `.cache/host-${port}`,
@@ -106,8 +106,34 @@ function hostAroundPage(): Plugin {
         children: 'parent !== window && parent.prepareFrame?.(window)',
         injectTo: 'head-prepend',
       },
+      { tag: 'script', attrs: { type: 'module', src: '/devhost/hotStyles.ts' } },
       // Without it browsers ask for an icon, and log that there is none.
       { tag: 'link', attrs: { rel: 'icon', href: 'data:,' } },
     ],
+  }
+}
+
+/**
+ * Replaces an edited style sheet in open pages, which add it as text (`?inline`); Vite would reload them. `hotStyles.ts`
+ * does it in the page.
+ */
+function hotStyles(): Plugin {
+  const texts = new Map<string, string>()
+  return {
+    name: 'hot-styles',
+    enforce: 'post',
+    transform(code, id) {
+      if (id.endsWith('.css?inline')) texts.set(id, JSON.parse(code.replace(/^export default /, '')))
+    },
+    async hotUpdate({ file, modules }) {
+      const isText = modules.length > 0 && modules.every(({ id }) => id?.endsWith('.css?inline'))
+      if (!file.endsWith('.css') || !isText) return
+      for (const { id, url } of modules) {
+        const before = texts.get(id!)
+        await this.environment.transformRequest(url)
+        this.environment.hot.send('hot-styles', { before, after: texts.get(id!) })
+      }
+      return []
+    },
   }
 }

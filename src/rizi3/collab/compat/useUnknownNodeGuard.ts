@@ -16,7 +16,8 @@ export function useUnknownNodeGuard({ editor, yDoc, provider }: GuardProps): {
   unknownNode: UnknownTypeInfo | null
 } {
   useEffect(() => {
-    if (editor && yDoc) return guardUnknownTypes({ editor, yDoc, provider })
+    // React's Fast Refresh runs the effect again with the editor that it has just destroyed.
+    if (editor && !editor.isDestroyed && yDoc) return guardUnknownTypes({ editor, yDoc, provider })
   }, [editor, yDoc, provider])
   return { unknownNode: useEditorStore(state => state.unknownNodeInfo) }
 }
