@@ -3,6 +3,7 @@ import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { messageLinks } from '../../src/rizi3/blocks/messageLink/sample.ts'
 import { objectCards } from '../../src/rizi3/blocks/objects/sample.ts'
+import { subpageIndex } from '../../src/rizi3/blocks/subpages/sample.ts'
 import { uploads } from '../../src/rizi3/blocks/uploads/sample.ts'
 import type { Sample } from '../../src/rizi3/editing/content/sample.ts'
 import { databases } from '../../src/rizi3/grid/ui/block/sample.ts'
@@ -21,6 +22,7 @@ export const samples: readonly Sample[] = [
   chatHtml,
   objectCards,
   messageLinks,
+  subpageIndex,
   tables,
   databases,
   recording,

@@ -25,6 +25,25 @@ export const cards: HostFeature = {
       openHostPanel('The app opens', [make('pre', { textContent: JSON.stringify(object, null, 2) })])
       return undefined
     },
+    'editor.memoLink.open'({ memoId }) {
+      openHostPanel('The app opens a memo', [String(memoId)])
+      return undefined
+    },
+    'editor.memoLink.select'() {
+      const insert = (memoId: string, title: string) => () =>
+        send('editor.insert.memoLink', { memoId, title, summary: 'Chosen in the app' })
+      openHostPanel('Which memo?', [], {
+        'Budget and contracts': insert('lease', 'Budget and contracts'),
+        'The first day': insert('first-day', 'The first day'),
+      })
+      return undefined
+    },
+    'editor.subpageIndex.settings'(request) {
+      const choose = (maxDepth: number | null) => () =>
+        send('editor.subpageIndex.setLevels', { ...request, maxDepth })
+      openHostPanel('How many levels?', [], { 1: choose(1), 2: choose(2), 3: choose(3), All: choose(null) })
+      return undefined
+    },
     'editor.file.preview'(file) {
       openHostPanel('The app opens a file', [make('pre', { textContent: JSON.stringify(file, null, 2) })])
       return undefined

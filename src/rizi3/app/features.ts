@@ -4,6 +4,7 @@ import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { messageLinks } from '../blocks/messageLink/feature.ts'
 import { objectCards } from '../blocks/objects/feature.ts'
+import { subpageIndex } from '../blocks/subpages/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { databases } from '../grid/ui/block/feature.ts'
@@ -27,6 +28,7 @@ registerFeatures([
   chatHtml,
   objectCards,
   messageLinks,
+  subpageIndex,
   tables,
   databases,
   recording,

@@ -1,5 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useRef, useState } from 'react'
+import {
+  applySubpagePreviewId,
+  getSubpageIndexController,
+} from '../../blocks/subpages/subpageIndexController.ts'
 import { DisplayExtensionKit } from '../../kits/displayKit.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -9,7 +13,13 @@ import { MemoContent } from '../layout/MemoContent.tsx'
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** Shows another text in a page that only displays one. */
-    'editor.content.set.request': { format?: string; content?: unknown }
+    'editor.content.set.request': {
+      format?: string
+      content?: unknown
+      /** The memo that the text is of. */
+      documentId?: unknown
+      memoId?: unknown
+    }
   }
 }
 
@@ -28,9 +38,16 @@ export function DisplayEditor({ html }: { html?: string }) {
         attributes: { class: 'simple-editor', 'aria-label': translate('memo.editor.display.content.hint') },
       },
     })
+    if (html?.trim()) applySubpagePreviewId(created, { content: html })
     setEditor(created)
-    const stopListening = hostBus.on('editor.content.set.request', ({ format, content }) => {
-      if (format === 'html' && typeof content === 'string' && content) created.commands.setContent(content)
+    const stopListening = hostBus.on('editor.content.set.request', request => {
+      const { format, content } = request
+      if (format !== 'html' || typeof content !== 'string' || !content) return
+      applySubpagePreviewId(created, request)
+      created.commands.setContent(content)
+      getSubpageIndexController(created)
+        .ready()
+        .catch(error => console.warn('[DisplayEditor] Subpage index load failed', error))
     })
     return () => {
       stopListening()

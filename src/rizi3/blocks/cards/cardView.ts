@@ -10,6 +10,8 @@ export interface CardContext {
   node: () => Node
   /** The card's outer element. */
   card: HTMLElement
+  /** Draws the card anew, when something beside its attributes has changed. */
+  redraw(): void
 }
 
 export interface CardDesign {
@@ -33,7 +35,7 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
   let node = first
   const card = document.createElement('div')
   card.className = `node-${node.type.name} ${design.className}`
-  const context: CardContext = { editor, getPos, card, node: () => node }
+  const context: CardContext = { editor, getPos, card, node: () => node, redraw: () => render() }
   const render = () => {
     card.replaceChildren(...design.draw(node.attrs, context))
     if (node.attrs.id) card.dataset.id = node.attrs.id

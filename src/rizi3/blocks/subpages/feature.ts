@@ -1,0 +1,39 @@
+import { ListTree } from 'lucide-react'
+import type { Feature, MemoAction } from '../../editing/features.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { SubpageIndex } from './subpageIndex.ts'
+import { isSubpageIndexEnabled, isValidSubpageDepth } from './subpageIndexController.ts'
+import subpageStyles from './subpages.css?inline'
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    subpageIndex: MemoAction
+  }
+}
+
+addStyles(subpageStyles, 'blocks')
+
+export const subpageIndex: Feature = {
+  extensions: {
+    document: ({ isPreview: preview = false }) => [SubpageIndex.configure({ preview })],
+    display: () => [SubpageIndex.configure({ preview: true })],
+  },
+  blocksWithId: ['subpageIndex'],
+  readHtml: {
+    elements: ['subpageindex'],
+    attributes: ['data-max-depth', 'maxdepth', 'data-subpage-memo-id'],
+  },
+  actions: {
+    subpageIndex: {
+      text: 'memo.subpage.index.label',
+      icon: ListTree,
+      isAllowed: isSubpageIndexEnabled,
+      run: chain => chain.insertSubpageIndex(),
+    },
+  },
+  hostCommands: {
+    'editor.insert.subpageIndex'(editor, { maxDepth = null }) {
+      if (isValidSubpageDepth(maxDepth)) editor.chain().focus().insertSubpageIndex({ maxDepth }).run()
+    },
+  },
+}
