@@ -39,6 +39,7 @@ export const meetings: HostService = host => {
   const uploads = new Map<string, MeetingUpload[]>()
   const conditions = new Map<string, UploadConditions>()
   const hostRecordings = new Map<string, NodeJS.Timeout>()
+  const thinking = new Set<NodeJS.Timeout>()
   const sockets = new WebSocketServer({ noServer: true })
   const transcripts = createTranscripts((memo, cardId) =>
     writeSummary(memo, cardId, 'from the live transcript'),
@@ -55,7 +56,11 @@ export const meetings: HostService = host => {
 
   function writeSummary(memo: string, cardId: string, source: string) {
     const attributes = { summaryContent: madeUpSummary(source) }
-    setTimeout(() => void writeCard(memo, { cardId, attributes }).catch(() => {}), THINKING)
+    const timer = setTimeout(() => {
+      thinking.delete(timer)
+      void writeCard(memo, { cardId, attributes }).catch(() => {})
+    }, THINKING)
+    thinking.add(timer)
   }
 
   /** The recorder of the native app: this host has none, so it only makes up what was said. */
@@ -124,7 +129,7 @@ export const meetings: HostService = host => {
     answer(response, uploads.get(memo) ?? [])
   })
   return () => {
-    for (const timer of hostRecordings.values()) clearInterval(timer)
+    for (const timer of [...hostRecordings.values(), ...thinking]) clearTimeout(timer)
   }
 }
 

@@ -25,6 +25,7 @@ const NOTICES: Record<RecordingNoticeKind, TextKey> = {
 
 interface CardStripProps {
   phase: CardPhase
+  hasSummary: boolean
   recording: RecordingView | null
   summary: SummaryView | null
   canRetry: boolean
@@ -32,7 +33,7 @@ interface CardStripProps {
 }
 
 /** The trouble of the card, with what is safe and the one button that helps. What mends itself is quiet. */
-export function CardStrip({ phase, recording, summary, canRetry, onRetry }: CardStripProps) {
+export function CardStrip({ phase, hasSummary, recording, summary, canRetry, onRetry }: CardStripProps) {
   const translate = useTranslate()
   const retry = (key: TextKey) =>
     canRetry && (
@@ -52,7 +53,7 @@ export function CardStrip({ phase, recording, summary, canRetry, onRetry }: Card
   }
   if (recording?.isConnectionLost)
     return <Strip icon={CloudOff} text={translate('memo.meeting.connection.lost')} />
-  if (phase === 'interrupted' || (phase === 'broken' && !summary?.request))
+  if (phase === 'interrupted' || (phase === 'broken' && !hasSummary))
     return (
       <Strip icon={TriangleAlert} isTrouble text={translate('memo.meeting.broken.off')}>
         {retry('memo.meeting.write.summary')}

@@ -43,9 +43,10 @@ const TABS: Record<Tab, TextKey> = {
 }
 
 /** A tab is there when it can hold something. The first one opens. */
-function tabsOf(phase: CardPhase): readonly Tab[] {
+function tabsOf(phase: CardPhase, hasSummary: boolean): readonly Tab[] {
   if (phase === 'new') return ['notes']
-  return phase === 'finished' ? ['summary', 'transcript', 'notes'] : ['transcript', 'notes']
+  const isOver = phase === 'finished' || (phase === 'broken' && hasSummary)
+  return isOver ? ['summary', 'transcript', 'notes'] : ['transcript', 'notes']
 }
 
 /** The block of a meeting: recorded, written down, summed up. */
@@ -62,7 +63,8 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
   const canRecord = isEditable && control !== null && isAiAvailable() && isFeatureEnabled('enableAiMeeting')
   const info = useMeetingInfo(editor, cardId)
 
-  const tabs = tabsOf(phase)
+  const hasSummary = Boolean(attributes.summaryContent) || summary?.request === 'sync'
+  const tabs = tabsOf(phase, hasSummary)
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
@@ -108,6 +110,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
       </CardHeader>
       <CardStrip
         phase={phase}
+        hasSummary={hasSummary}
         recording={recording}
         summary={summary}
         canRetry={canRecord && phase !== 'new'}
@@ -131,7 +134,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
               ))}
             </div>
             {isUnderWay && picker}
-            {phase === 'finished' && tab !== 'notes' && (
+            {!isUnderWay && tabs.length > 2 && tab !== 'notes' && (
               <IconButton icon={Copy} label={translate('common.copy.label')} onClick={copy} />
             )}
           </div>
@@ -191,7 +194,7 @@ function CardMenu({ control, phase }: { control: Control; phase: CardPhase }) {
         <Icon icon={FileUp} />
         {translate('memo.meeting.upload.audio')}
       </MenuEntry>
-      {phase === 'finished' && (
+      {phase !== 'new' && (
         <>
           <MenuEntry disabled={summary.view.request !== null} onClick={() => void summary.retrySummary()}>
             <Icon icon={Sparkles} />

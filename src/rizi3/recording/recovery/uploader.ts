@@ -36,6 +36,7 @@ export function startRecoveryUploader(editor: Editor): () => void {
     const release = await holdLock(recordingLock(dir), { signal }).catch(() => null)
     try {
       if (!release) return
+      await endBrokenRecording(dir)
       const turn = queue.then(() => upload(dir))
       queue = turn.catch(error => console.warn('[recording-storage] 补传失败', error))
       await queue
@@ -93,6 +94,13 @@ export function startRecoveryUploader(editor: Editor): () => void {
     endListening()
     window.removeEventListener('online', lookAgain)
   }
+}
+
+/** Its page is gone: from now on nobody has to think that it still records. */
+async function endBrokenRecording(dir: string) {
+  const recording = (await listLocalRecordings()).find(each => each.dir === dir)
+  if (recording?.meta?.state === 'recording')
+    await callOpfsWorker('saveMeta', { dir, meta: { ...recording.meta, state: 'pending' } })
 }
 
 async function tryUpload(

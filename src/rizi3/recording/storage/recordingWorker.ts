@@ -27,7 +27,8 @@ const operations = {
       const handle = await (await directoryOf(dir, true)).getFileHandle(file, { create: true })
       segment = { path, access: await (handle as SyncFileHandle).createSyncAccessHandle() }
     }
-    segment.access.write(new Uint8Array(bytes), { at: segment.access.getSize() })
+    const written = segment.access.write(new Uint8Array(bytes), { at: segment.access.getSize() })
+    if (written < bytes.byteLength) throw new Error('The device is full')
     segment.access.flush()
   },
 

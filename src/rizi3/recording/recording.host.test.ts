@@ -1,0 +1,154 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContext, chromium, type Locator, type Page } from 'playwright'
+import { afterEach, beforeEach, describe, expect, inject, test } from 'vitest'
+import type { MeetingUpload } from '../../../devhost/services/meetings/service.ts'
+import type {} from '../../../devhost/testing/startForTests.ts'
+import { launchOptions } from '../../../scripts/browser.mjs'
+
+let profile: string
+let context: BrowserContext
+
+/** A browser with a microphone that beeps. Its storage outlives it. */
+async function openBrowser() {
+  const options = launchOptions()
+  const flags = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+  context = await chromium.launchPersistentContext(profile, {
+    ...options,
+    args: [...options.args!, ...flags],
+  })
+  context.setDefaultTimeout(60_000)
+  await context.addInitScript(() => {
+    // Tests end what the page has opened.
+    const { mediaDevices } = navigator
+    const open = mediaDevices?.getUserMedia.bind(mediaDevices)
+    if (!open) return
+    mediaDevices.getUserMedia = async wanted => {
+      const stream = await open(wanted)
+      Object.assign(window, { microphone: stream.getTracks()[0] })
+      return stream
+    }
+  })
+}
+
+beforeEach(async () => {
+  profile = await mkdtemp(join(tmpdir(), 'recording-'))
+  await openBrowser()
+})
+afterEach(async () => {
+  await context.close().catch(() => {})
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 })
+})
+
+interface Meeting {
+  page: Page
+  card: Locator
+  other: Locator
+}
+
+async function openMemo(memo: string): Promise<Meeting> {
+  const page = await context.newPage()
+  await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/web/anna`)
+  const frame = page.locator('iframe').contentFrame()
+  const [card, other] = [0, 1].map(index => frame.locator('.meeting-card').nth(index))
+  await other.waitFor()
+  return { page, card, other }
+}
+
+/** Begins a meeting and waits until some of it must be on the device. */
+async function record({ card }: Meeting) {
+  await card.getByRole('button', { name: /Start|Continue/ }).click()
+  await expect.poll(() => card.getByRole('timer').textContent()).toBe('00:03')
+}
+
+const uploads = async (memo: string) =>
+  (await (await fetch(`${inject('hostUrl')}meetings/${memo}`)).json()) as MeetingUpload[]
+
+const steer = (memo: string, action: string, content = {}) =>
+  fetch(`${inject('hostUrl')}meetings/${memo}/${action}`, { method: 'POST', body: JSON.stringify(content) })
+
+/** What every accident must end in: the sound has arrived once, and the memo is free for the next recording. */
+async function expectUploadedOnce(memo: string, { card, other }: Meeting, files = 1) {
+  await expect.poll(() => uploads(memo), { timeout: 30_000 }).toHaveLength(files)
+  for (const { bytes } of await uploads(memo)) expect(bytes).toBeGreaterThan(2000)
+  await expect.poll(() => card.getAttribute('data-phase'), { timeout: 30_000 }).toMatch(/broken|finished/)
+  await other.getByRole('button', { name: 'More actions' }).click()
+  await other.page().locator('iframe').contentFrame().getByText('Record a new meeting').click()
+  await expect.poll(() => other.getAttribute('data-phase')).toBe('recording')
+  expect(await uploads(memo)).toHaveLength(files)
+}
+
+describe('a meeting is never lost', () => {
+  test('when the browser is killed', async () => {
+    const memo = `sample-${crypto.randomUUID()}`
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    const closed = new Promise(resolve => context.on('close', resolve))
+    const session = await context.newCDPSession(meeting.page)
+    void session.send('Browser.crash').catch(() => {})
+    await closed
+    await openBrowser()
+    await expectUploadedOnce(memo, await openMemo(memo))
+  })
+
+  test('when the user leaves the page', async () => {
+    const memo = `sample-${crypto.randomUUID()}`
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    await meeting.page.close()
+    await expectUploadedOnce(memo, await openMemo(memo))
+  })
+
+  test('when the microphone is unplugged: the user goes on with another one', async () => {
+    const memo = `sample-${crypto.randomUUID()}`
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    await meeting.page.frames()[1].evaluate(() => {
+      const { microphone } = window as unknown as { microphone: MediaStreamTrack }
+      microphone.stop()
+      microphone.dispatchEvent(new Event('ended'))
+    })
+    await meeting.card.getByText('The microphone was unplugged').waitFor()
+    await meeting.card.getByRole('button', { name: 'Continue' }).click()
+    await expect.poll(() => meeting.card.getByRole('timer').textContent()).toBe('00:06')
+    await meeting.card.getByRole('button', { name: 'Stop' }).click()
+    await expectUploadedOnce(memo, meeting, 2)
+  })
+
+  test('when the transcript service is gone', async () => {
+    const memo = `sample-${crypto.randomUUID()}`
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    await steer(memo, 'close', { code: 4400 })
+    await meeting.card.getByText('The live transcript is interrupted').waitFor()
+    await expect.poll(() => meeting.card.getByRole('timer').textContent()).toBe('00:05')
+    await meeting.card.getByRole('button', { name: 'Stop' }).click()
+    await expectUploadedOnce(memo, meeting)
+    expect((await uploads(memo))[0].purpose).toBe('summary')
+  })
+
+  test('when the device is full', async () => {
+    const memo = `sample-${crypto.randomUUID()}`
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    const failed = meeting.page.waitForEvent('console', message => message.text().includes('写入录音失败'))
+    for (const worker of meeting.page.workers())
+      await worker.evaluate(() => {
+        const { FileSystemSyncAccessHandle: file } = globalThis as unknown as Record<
+          string,
+          { prototype: object }
+        >
+        Object.assign(file.prototype, {
+          write() {
+            throw new DOMException('full', 'QuotaExceededError')
+          },
+        })
+      })
+    await failed
+    await expect.poll(() => meeting.card.getByRole('timer').textContent()).toBe('00:06')
+    await meeting.card.getByRole('button', { name: 'Stop' }).click()
+    await expectUploadedOnce(memo, meeting)
+    expect((await uploads(memo))[0].bytes).toBeGreaterThan(8000)
+  })
+})
