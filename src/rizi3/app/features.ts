@@ -10,6 +10,7 @@ import { registerFeatures } from '../editing/features.ts'
 import { databases } from '../grid/ui/block/feature.ts'
 import { recording } from '../recording/feature.ts'
 import { tables } from '../tables/feature.ts'
+import { blockHandle } from '../tools/blockHandle/feature.ts'
 import { bubbleToolbar } from '../tools/bubbleToolbar/feature.ts'
 import { dates } from '../tools/dates/feature.ts'
 import { links } from '../tools/links/feature.ts'
@@ -37,4 +38,5 @@ registerFeatures([
   links,
   dates,
   mentions,
+  blockHandle,
 ])

@@ -17,6 +17,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
       link: false,
       trailingNode: false,
       codeBlock: { enableTabIndentation: true, tabSize: 2 },
+      dropcursor: { width: 2, color: false, class: 'memo-drop-cursor' },
       ...options,
     }),
     TaskList,

@@ -6,20 +6,8 @@ import {
   resolveCommentAnchor,
 } from '../../collab/anchors/commentAnchor.ts'
 import { positionInId } from '../../editing/headings/headingOutline.ts'
-import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { findNodePosition } from '../../editing/selection/findNodePosition.ts'
-import { flashBlock } from '../../editing/view/anchorFlash.ts'
-import { scrollToPlace } from '../../editing/view/scrollToPlace.ts'
-
-const FLASH_DURATION = 2000
-
-interface ScrollTarget {
-  /** What has to be seen. */
-  pos: number
-  /** The block at the top of the memo that holds it. */
-  blockPos: number
-  flash: boolean
-}
+import { type ScrollTarget, showBlock } from '../../editing/view/showBlock.ts'
 
 /** Where the host wants to be: at an end of the memo, or at an anchor that it was given before. */
 export function resolveScrollTarget(
@@ -59,12 +47,6 @@ function findHeading(editor: Editor, id: string): number | null {
     return found === null
   })
   return found
-}
-
-function showBlock(editor: Editor, { pos, blockPos, flash }: ScrollTarget, edge: ScrollLogicalPosition) {
-  revealFoldedPos(editor, blockPos)
-  scrollToPlace(editor.view, pos, editor.view.nodeDOM(blockPos), edge)
-  if (flash) flashBlock(editor, blockPos, FLASH_DURATION)
 }
 
 function topBlockAt(doc: Node, position: number): number {

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
-import { type CSSProperties, useRef } from 'react'
+import { type CSSProperties, lazy, Suspense, useRef } from 'react'
 import { useCompatDialog } from '../../collab/compat/useCompatDialog.tsx'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
@@ -9,11 +9,16 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { useLayoutStore } from '../../shell/layoutStore.ts'
 import { Platform } from '../../shell/platform.ts'
+import { computeOutlineLayout } from '../../tools/outline/outlineLayout.ts'
+import { useMeasuredLayout } from '../../tools/outline/useOutlineLayout.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
+import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { useCreateEditor } from '../editor/useCreateEditor.ts'
 import { FramePart } from './FramePart.tsx'
 import { MemoContent } from './MemoContent.tsx'
 import { useTableOverhang } from './useTableOverhang.ts'
+
+const OutlinePanel = lazy(() => import('../../tools/outline/OutlinePanel.tsx'))
 
 /** The frame around a memo that is written in: what scrolls, the text, and what features put around it. */
 export function EditorLayout() {
@@ -23,7 +28,23 @@ export function EditorLayout() {
   const scene = viewScene(hostProps)
   const scroller = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
-  useTableOverhang(scroller, column, [Boolean(editor), scene, pageWidth, leftInset, rightInset].join())
+  const hasOutline = scene === 'web' || scene === 'modal'
+  const layout = useMeasuredLayout(scroller, hasOutline && editor !== null, { blockTools: true })
+  const { reservedWidth, paddingLeft, paddingRight } = layout ?? computeOutlineLayout(0, false, false)
+  useTableOverhang(
+    scroller,
+    column,
+    [
+      Boolean(editor),
+      scene,
+      pageWidth,
+      leftInset,
+      rightInset,
+      reservedWidth,
+      paddingLeft,
+      paddingRight,
+    ].join(),
+  )
   const isLoading = useEditorStore(state => state.loading)
   const isBlocked = useEditorStore(state => state.compatBlocked)
   const yDoc = useEditorStore(state => state.yDoc)
@@ -34,14 +55,24 @@ export function EditorLayout() {
   const content = ['simple-editor-content']
   if (scene === 'web')
     content.push('simple-editor-content--web', `simple-editor-content--page-width-${pageWidth}`)
-  const insets = {
-    '--memo-body-padding-left': `${leftInset}px`,
-    '--memo-body-padding-right': `${rightInset}px`,
+  const style = {
+    '--memo-outline-reserved': `${reservedWidth}px`,
+    '--memo-body-padding-left': `${paddingLeft}px`,
+    '--memo-body-padding-right': `${paddingRight}px`,
+    paddingLeft: leftInset,
+    paddingRight: rightInset,
   } as CSSProperties
   const frame = { editor, scroller, column }
   return (
-    <div className="simple-editor-layout" style={insets}>
+    <div className="simple-editor-layout" style={style}>
       <div ref={scroller} className={wrapperClasses(hostProps)}>
+        {hasOutline && (
+          <ErrorBoundary fallback={null} reportType="MemoOutlineFailed">
+            <Suspense>
+              <OutlinePanel editor={editor} scroller={scroller} column={column} />
+            </Suspense>
+          </ErrorBoundary>
+        )}
         <div className={hostProps?.isPC ? 'comment-layout' : 'select-comment-mobile-layout'}>
           <div className="simple-editor-main">
             {isLoading && <OnItsWay editor={editor} />}

@@ -48,9 +48,24 @@ const ENTRIES: readonly Entry[] = [
   { action: 'file', group: 2, keywords: 'file upload 文件 上传' },
 ]
 
+/** What only the menu of a block offers: the text has its own signs for these. */
+const WITHOUT_SLASH: readonly Entry[] = [
+  { action: 'mention', group: 2, keywords: '' },
+  { action: 'date', group: 2, keywords: '' },
+]
+
 /** What can be put at the caret now. */
 export function getSlashCommandItems(editor: Editor): SlashCommandItem[] {
-  return ENTRIES.flatMap(({ action: key, keywords, ...entry }) => {
+  return itemsOf(ENTRIES, editor)
+}
+
+/** What the menu of a block inserts. */
+export function getInsertItems(editor: Editor): SlashCommandItem[] {
+  return itemsOf([...ENTRIES, ...WITHOUT_SLASH], editor).filter(({ group }) => group === 2)
+}
+
+function itemsOf(entries: readonly Entry[], editor: Editor): SlashCommandItem[] {
+  return entries.flatMap(({ action: key, keywords, ...entry }) => {
     const action = findAction(key)
     if (!action || action.isAllowed?.(editor) === false) return []
     const label = translate(action.text)

@@ -1,0 +1,94 @@
+import { GripVertical } from 'lucide-react'
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { FrameProps } from '../../editing/features.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import barStyles from './BlockActionBar.css?inline'
+import type { FoundBlock } from './blockAtPoint.ts'
+import { blockIcon } from './blockIcon.ts'
+import { dropInMargin } from './dropInMargin.ts'
+import { firstLineRect } from './firstLineRect.ts'
+import { endBlockDrag, startBlockDrag } from './startBlockDrag.ts'
+import { useHoveredBlock } from './useHoveredBlock.ts'
+
+addStyles(barStyles)
+
+const BlockMenu = lazy(() => import('./BlockMenu.tsx'))
+
+/** The handle left of the block under the pointer: its kind opens the menu of the block, the grip moves it. */
+export function BlockActionBar({ editor, scroller }: FrameProps) {
+  const translate = useTranslate()
+  const [isMenuOpen, setMenuOpen] = useState(false)
+  const [isDragging, setDragging] = useState(false)
+  const block = useHoveredBlock(editor, scroller, isMenuOpen || isDragging)
+  const handle = useRef<HTMLDivElement>(null)
+  const kind = useRef<HTMLButtonElement>(null)
+
+  useEffect(() => (scroller.current ? dropInMargin(editor, scroller.current) : undefined), [editor, scroller])
+  // Also when the text around it has moved.
+  useLayoutEffect(() => {
+    if (block && handle.current && scroller.current) place(handle.current, scroller.current, block)
+  })
+  useEffect(() => {
+    if (!block) setMenuOpen(false)
+  }, [block])
+
+  function place(element: HTMLElement, area: HTMLElement, { position }: FoundBlock) {
+    const target = editor.view.nodeDOM(position)
+    if (!(target instanceof HTMLElement)) return
+    const line = firstLineRect(target)
+    const box = area.getBoundingClientRect()
+    const item = target.matches('li') ? target.parentElement! : target
+    element.style.top = `${line.top + line.height / 2 - box.top + area.scrollTop}px`
+    element.style.left = `${item.getBoundingClientRect().left - box.left + area.scrollLeft}px`
+  }
+
+  if (!block || !scroller.current) return null
+  const list = editor.state.doc.resolve(block.position).parent
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons do the same by keyboard
+    <div
+      ref={handle}
+      className="bab-root bab-trigger-pill bab-trigger-pill--draggable"
+      draggable
+      onDragStart={event => {
+        if (!startBlockDrag(event.nativeEvent, editor, block.position)) return event.preventDefault()
+        setMenuOpen(false)
+        setDragging(true)
+        scroller.current?.classList.add('bab-dragging')
+      }}
+      onDragEnd={() => {
+        setDragging(false)
+        scroller.current?.classList.remove('bab-dragging')
+        endBlockDrag(editor)
+      }}
+    >
+      <button
+        ref={kind}
+        type="button"
+        aria-label={translate('memo.editor.block.actions')}
+        aria-haspopup="menu"
+        aria-expanded={isMenuOpen}
+        onClick={() => setMenuOpen(!isMenuOpen)}
+      >
+        <Icon icon={blockIcon(block.node, list)} />
+      </button>
+      <span className="bab-grip" title={translate('memo.editor.drag.block')}>
+        <Icon icon={GripVertical} size={14} />
+      </span>
+      {isMenuOpen && (
+        <Suspense>
+          <BlockMenu
+            editor={editor}
+            block={block}
+            anchor={kind.current!}
+            onClose={() => setMenuOpen(false)}
+          />
+        </Suspense>
+      )}
+    </div>,
+    scroller.current,
+  )
+}

@@ -1,0 +1,189 @@
+import type { Editor } from '@tiptap/core'
+import { TextSelection } from '@tiptap/pm/state'
+import {
+  Copy,
+  IndentIncrease,
+  Link2,
+  type LucideIcon,
+  MessageSquare,
+  Plus,
+  Repeat,
+  Scissors,
+  Trash2,
+} from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { deleteBlockAt, getBlockRange } from '../../blocks/actions/blockRange.ts'
+import { getCardId } from '../../blocks/actions/blockTypes.ts'
+import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
+import { type BlockAction, getBlockActions } from '../../blocks/actions/getBlockActions.ts'
+import {
+  copyAnchorLink,
+  isAnchorLinkEnabled,
+  isCommentAvailable,
+  openBlockComment,
+} from '../../collab/anchors/commentServices.ts'
+import { type ActionName, memoAction, runAction } from '../../editing/actions.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
+import { showHostToast } from '../../shell/services/hostToast.ts'
+import { Separator } from '../../ui/controls/Separator.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { Menu } from '../../ui/menu/Menu.tsx'
+import { MenuContent } from '../../ui/menu/MenuContent.tsx'
+import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
+import { MenuItemRadio } from '../../ui/menu/MenuItemCheck.tsx'
+import { TEXT_BLOCK_TYPES } from '../actionMenu/textBlockTypes.ts'
+import { getInsertItems } from '../slashMenu/slashItems.ts'
+import type { FoundBlock } from './blockAtPoint.ts'
+import { blockKind } from './blockIcon.ts'
+import { SizeGrid } from './SizeGrid.tsx'
+
+interface BlockMenuProps {
+  editor: Editor
+  /** Follows its block while others write. */
+  block: FoundBlock
+  anchor: Element
+  onClose(): void
+}
+
+/** What can be done to one block. */
+export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuProps) {
+  const translate = useTranslate()
+  const { node, position } = block
+  const [isLinkable] = useState(isAnchorLinkEnabled)
+  const offered = getBlockActions(node.type.name, node.attrs, {
+    editable: mayWrite(editor),
+    commentAvailable: isCommentAvailable(editor),
+    anchorSupported: isLinkable,
+  })
+  const kind = blockKind(node, editor.state.doc.resolve(position).parent)
+  const act = (name: ActionName, value?: unknown) => {
+    if (moveCaretInto(editor, block)) runAction(editor, name, value as never)
+  }
+
+  const entry = (action: BlockAction, icon: LucideIcon, text: TextKey, run: () => void) =>
+    offered.has(action) && (
+      <MenuEntry key={action} className={action === 'delete' ? 'is-destructive' : ''} onClick={run}>
+        <Icon icon={icon} />
+        {translate(text)}
+      </MenuEntry>
+    )
+  const groups = [
+    [
+      offered.has('convert') && (
+        <Submenu key="convert" icon={Repeat} text="memo.editor.block.type">
+          {TEXT_BLOCK_TYPES.map(name => (
+            <MenuItemRadio key={name} checked={name === kind} onClick={() => act(name)}>
+              <Icon icon={memoAction(name).icon} />
+              {translate(memoAction(name).text)}
+            </MenuItemRadio>
+          ))}
+        </Submenu>
+      ),
+      offered.has('insert') && (
+        <Submenu key="insert" icon={Plus} text="memo.editor.block.insert">
+          {getInsertItems(editor).map(({ key, icon, label, value }) =>
+            key === 'table' ? (
+              <Submenu key={key} icon={icon} text="editor.table.label">
+                <SizeGrid onPick={(rows, cols) => act('table', { rows, cols, withHeaderRow: false })} />
+              </Submenu>
+            ) : (
+              <MenuEntry key={key} onClick={() => act(key as ActionName, value)}>
+                <Icon icon={icon} />
+                {label}
+              </MenuEntry>
+            ),
+          )}
+        </Submenu>
+      ),
+      offered.has('indentAlign') && (
+        <Submenu key="indentAlign" icon={IndentIncrease} text="editor.alignment.indent.title">
+          {(['alignLeft', 'alignCenter', 'alignRight', 'indent', 'outdent'] as const).map(name => (
+            <MenuEntry key={name} onClick={() => act(name)}>
+              <Icon icon={memoAction(name).icon} />
+              {translate(memoAction(name).text)}
+            </MenuEntry>
+          ))}
+        </Submenu>
+      ),
+    ],
+    [
+      entry('comment', MessageSquare, 'common.comment.label', () =>
+        openBlockComment(editor, position, node.type.name, getCardId(node)),
+      ),
+      entry('copy', Copy, 'common.copy.label', () => void copyBlock(editor, position, false)),
+      entry('cut', Scissors, 'common.cut.label', () => void copyBlock(editor, position, true)),
+      entry('copyAnchor', Link2, 'memo.anchor.link.copy.label', () => void copyLink(editor, position)),
+    ],
+    [
+      entry('delete', Trash2, 'common.delete.label', () => {
+        if (!deleteBlockAt(editor, position, () => mayWrite(editor)))
+          showHostToast(translate('common.operation.failed.label'), 'error')
+      }),
+    ],
+  ].filter(group => group.some(Boolean))
+
+  return (
+    <Menu open onOpenChange={onClose} anchor={anchor}>
+      <MenuContent aria-label={translate('memo.editor.block.actions')}>
+        {groups.flatMap((group, index) =>
+          // biome-ignore lint/suspicious/noArrayIndexKey: the groups stay in their order
+          index ? [<Separator key={index} orientation="horizontal" />, ...group] : group,
+        )}
+      </MenuContent>
+    </Menu>
+  )
+}
+
+function Submenu({ icon, text, children }: { icon: LucideIcon; text: TextKey; children: ReactNode }) {
+  const translate = useTranslate()
+  const trigger = (
+    <MenuEntry>
+      <Icon icon={icon} />
+      {translate(text)}
+    </MenuEntry>
+  )
+  return (
+    <Menu trigger={trigger}>
+      <MenuContent>{children}</MenuContent>
+    </Menu>
+  )
+}
+
+const mayWrite = (editor: Editor) => editor.isEditable && !useEditorStore.getState().compatBlocked
+
+/** Puts the caret at the end of the block's own text, wherever the block is by now. */
+function moveCaretInto(editor: Editor, { node, position }: FoundBlock): boolean {
+  const { doc, tr: transaction } = editor.state
+  const now = node.attrs.id ? findBlock(doc, node.attrs.id) : { node, position }
+  if (!now) return false
+  let end = now.node.isTextblock ? now.position + now.node.nodeSize - 1 : -1
+  now.node.descendants((inner, offset) => {
+    if (end < 0 && inner.isTextblock) end = now.position + 1 + offset + inner.nodeSize - 1
+    return end < 0
+  })
+  if (end < 0) return false
+  editor.view.dispatch(transaction.setSelection(TextSelection.create(doc, end)))
+  return true
+}
+
+async function copyBlock(editor: Editor, position: number, cut: boolean) {
+  const outcome = await copyOrCutBlock(editor, position, { cut, isAllowed: () => mayWrite(editor) })
+  if (outcome === 'blocked' || editor.isDestroyed) return
+  if (outcome === 'ok')
+    showHostToast(translate(cut ? 'memo.editor.block.cutSuccess' : 'common.copied.label'), 'success')
+  else
+    showHostToast(
+      translate(outcome === 'changed' ? 'memo.editor.block.cutChanged' : 'memo.editor.block.clipboardFailed'),
+      'error',
+    )
+}
+
+async function copyLink(editor: Editor, position: number) {
+  const range = getBlockRange(editor, position, false)
+  const isCopied = range !== null && (await copyAnchorLink(editor, range)) === 'ok'
+  if (editor.isDestroyed) return
+  if (isCopied) showHostToast(translate('memo.anchor.link.copied.label'), 'success')
+  else showHostToast(translate('memo.anchor.link.unsupported.label'), 'error')
+}

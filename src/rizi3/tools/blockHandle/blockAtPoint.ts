@@ -1,0 +1,43 @@
+import type { Node } from '@tiptap/pm/model'
+import type { EditorView } from '@tiptap/pm/view'
+import { isListItem } from '../../editing/commands/listItemAround.ts'
+
+export interface FoundBlock {
+  position: number
+  node: Node
+}
+
+/**
+ * The block beside a point of the page, which may lie in the margin: the innermost item of a list, the block inside a
+ * column, a table or quote as a whole.
+ */
+export function blockAtPoint(view: EditorView, x: number, y: number): FoundBlock | null {
+  const { left, right } = view.dom.getBoundingClientRect()
+  const found = view.posAtCoords({ left: Math.min(Math.max(x, left + 1), right - 1), top: y })
+  if (!found) return null
+  const { doc } = view.state
+  const inside = found.inside >= 0 ? found.inside : found.pos
+  return blockToHandle(doc, inside)
+}
+
+/** The block that has a handle, for the position before a node anywhere in it. */
+export function blockToHandle(doc: Node, position: number): FoundBlock | null {
+  const $position = doc.resolve(position)
+  const path: FoundBlock[] = []
+  for (let depth = 1; depth <= $position.depth; depth++)
+    path.push({ node: $position.node(depth), position: $position.before(depth) })
+  const innermost = $position.nodeAfter
+  if (innermost?.isBlock) path.push({ node: innermost, position })
+
+  const at = path.findIndex((block, index) => !isEntered(block.node, path[index + 1]?.node))
+  if (at < 0) return null
+  // The only item of a list stands for the whole list: without it, an empty item would stay behind.
+  const list = path[at - 1]
+  return isListItem(path[at].node.type.name) && list?.node.childCount === 1 ? list : path[at]
+}
+
+/** Whether what is inside has the handle, and not the node itself. */
+function isEntered({ type }: Node, inner: Node | undefined): boolean {
+  if (isListItem(type.name)) return inner?.type.isInGroup('list') ?? false
+  return type.isInGroup('list') || type.name === 'columns' || type.name === 'column'
+}

@@ -1,0 +1,48 @@
+import { type Browser, chromium, type Frame, type Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openMemoWindow, textIn } from '../../../../devhost/testing/memoWindow.ts'
+import { launchOptions } from '../../../../scripts/browser.mjs'
+
+let browser: Browser
+beforeAll(async () => {
+  browser = await chromium.launch(launchOptions())
+})
+afterAll(() => browser.close())
+
+async function pointAt(page: Page, frame: Frame, text: string) {
+  const box = (await frame.getByText(text, { exact: true }).boundingBox())!
+  await page.mouse.move(box.x + 2, box.y + box.height / 2)
+  await frame.locator('.bab-root').waitFor()
+  return box
+}
+
+test('the handle moves a block along the margin, with what a colleague writes in it meanwhile; its menu changes it', async () => {
+  const { page, frames } = await openMemoWindow(browser, 'web', 'mei,anna')
+  const [mine, theirs] = frames
+  await mine.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>three</p>'))
+  await expect.poll(() => textIn(theirs)).toBe('one|two|three')
+
+  await pointAt(page, mine, 'one')
+  const grip = (await mine.locator('.bab-grip').boundingBox())!
+  const last = (await mine.getByText('three').boundingBox())!
+  const x = grip.x + grip.width / 2
+  await page.mouse.move(x, grip.y + grip.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x, last.y, { steps: 5 })
+  await theirs.evaluate(() => window.editor!.commands.insertContentAt(4, ' more'))
+  await expect.poll(() => textIn(mine)).toBe('one more|two|three')
+  await page.mouse.move(x, last.y + last.height - 3, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(() => textIn(theirs)).toBe('two|three|one more')
+
+  await pointAt(page, mine, 'two')
+  await mine.locator('.bab-root button').click()
+  await mine.getByRole('menuitem', { name: 'Turn into' }).click()
+  await mine.getByRole('menuitemradio', { name: 'Heading 2' }).click()
+  await mine.getByRole('heading', { name: 'two' }).waitFor()
+  await pointAt(page, mine, 'three')
+  await mine.locator('.bab-root button').click()
+  await mine.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(() => textIn(theirs)).toBe('two|one more')
+  await page.close()
+})

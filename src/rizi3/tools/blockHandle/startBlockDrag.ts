@@ -1,0 +1,58 @@
+import type { Editor } from '@tiptap/core'
+import { NodeSelection, Selection } from '@tiptap/pm/state'
+import { dragBlock } from '../../editing/drag/blockDrag.ts'
+import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
+
+/**
+ * Picks a block up at the `dragstart` of its handle, a folded heading together with its section. Answers false where
+ * nothing can be dragged.
+ */
+export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, position: number): boolean {
+  const { view } = editor
+  if (!dataTransfer || !editor.isEditable || !NodeSelection.isSelectable(view.state.doc.nodeAt(position)!))
+    return false
+  const selection = NodeSelection.create(view.state.doc, position)
+  view.dispatch(view.state.tr.setSelection(selection).setMeta('addToHistory', false))
+  const slice = dragBlock(view, position)
+  if (!slice) return false
+
+  const { dom, text } = view.serializeForClipboard(slice)
+  dataTransfer.clearData()
+  dataTransfer.setData('text/html', dom.innerHTML)
+  dataTransfer.setData('text/plain', text)
+  dataTransfer.effectAllowed = 'copyMove'
+  const element = view.nodeDOM(position)
+  if (element instanceof HTMLElement) showDragImage(dataTransfer, element, view.dom.className)
+  return true
+}
+
+/** Leaves a caret where the block was selected for the drag. */
+export function endBlockDrag({ view }: Editor) {
+  const { selection, tr: transaction } = view.state
+  if (!(selection instanceof NodeSelection)) return
+  view.dispatch(transaction.setSelection(Selection.near(selection.$from)).setMeta('addToHistory', false))
+}
+
+function showDragImage(dataTransfer: DataTransfer, element: HTMLElement, editorClasses: string) {
+  const preview = element.querySelector<HTMLElement>('[data-resize-wrapper], [data-drag-preview], img, video')
+  const original = preview ?? element
+  const clone = original.cloneNode(true) as HTMLElement
+  const { width } = original.getBoundingClientRect()
+  Object.assign(clone.style, { boxSizing: 'border-box', margin: '0', opacity: preview ? '0.75' : '0.5' })
+  if (preview)
+    Object.assign(clone.style, {
+      width: `${Math.min(width, 240)}px`,
+      maxHeight: '160px',
+      objectFit: 'cover',
+      overflow: 'hidden',
+      borderRadius: '8px',
+    })
+  // The style sheets reach what lies in an editor, inside the shadow root.
+  const stage = document.createElement('div')
+  stage.className = `${editorClasses} memo-drag-image`
+  stage.style.width = preview ? 'auto' : `${width}px`
+  stage.append(clone)
+  overlayLayer().append(stage)
+  dataTransfer.setDragImage(stage, 12, 12)
+  setTimeout(() => stage.remove())
+}

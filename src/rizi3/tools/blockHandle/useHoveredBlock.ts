@@ -1,0 +1,76 @@
+import type { Editor } from '@tiptap/core'
+import { NodeSelection, type Transaction } from '@tiptap/pm/state'
+import { type RefObject, useEffect, useRef, useState } from 'react'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
+import { blockAtPoint, type FoundBlock } from './blockAtPoint.ts'
+
+/** How long the handle waits before it goes, in ms. */
+const LEAVE_DELAY = 120
+
+/**
+ * The block beside which the pointer is. It stays the same while `isHeld`, and follows its block while others write;
+ * writing hides it.
+ */
+export function useHoveredBlock(
+  editor: Editor,
+  scroller: RefObject<HTMLElement | null>,
+  isHeld: boolean,
+): FoundBlock | null {
+  const [block, setBlock] = useState<FoundBlock | null>(null)
+  const held = useRef(isHeld)
+  held.current = isHeld
+
+  useEffect(() => {
+    const area = scroller.current
+    if (!area) return
+    const { view } = editor
+    let frame = 0
+    let timer: ReturnType<typeof setTimeout>
+    const show = (found: FoundBlock | null) => {
+      if (!held.current)
+        setBlock(before =>
+          before?.position === found?.position && before?.node === found?.node ? before : found,
+        )
+    }
+
+    function move({ clientX, clientY, buttons, target }: MouseEvent) {
+      clearTimeout(timer)
+      cancelAnimationFrame(frame)
+      // The handle itself, and whoever selects text or drags something.
+      if (buttons || (target as Element).closest('.bab-root')) return
+      frame = requestAnimationFrame(() => {
+        if (!editor.isDestroyed) show(isFree(editor) ? blockAtPoint(view, clientX, clientY) : null)
+      })
+    }
+    function leave() {
+      cancelAnimationFrame(frame)
+      timer = setTimeout(() => show(null), LEAVE_DELAY)
+    }
+    function follow({ transaction }: { transaction: Transaction }) {
+      if (!transaction.docChanged) return
+      setBlock(before => {
+        const { id } = before?.node.attrs ?? {}
+        if (!id || !(held.current || comesFromSharedDocument(transaction))) return null
+        return findBlock(editor.state.doc, id)
+      })
+    }
+    area.addEventListener('mousemove', move)
+    area.addEventListener('mouseleave', leave)
+    editor.on('transaction', follow)
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      area.removeEventListener('mousemove', move)
+      area.removeEventListener('mouseleave', leave)
+      editor.off('transaction', follow)
+    }
+  }, [editor, scroller])
+
+  return block
+}
+
+/** Beside selected text there is its toolbar. */
+function isFree({ isEditable, state: { selection } }: Editor): boolean {
+  return isEditable && (selection.empty || selection instanceof NodeSelection)
+}

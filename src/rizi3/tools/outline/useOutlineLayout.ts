@@ -1,0 +1,79 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { useHostProps } from '../../shell/config/hostConfiguration.ts'
+import { useLayoutStore } from '../../shell/layoutStore.ts'
+import { computeOutlineLayout, type OutlineLayout } from './outlineLayout.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.layout.outline.change': Partial<OutlineLayout> & { documentId: string; docLocalId: string }
+  }
+}
+
+interface LayoutFlags {
+  mayReserve?: boolean
+  hasHeadings?: boolean
+  blockTools?: boolean
+}
+
+const START: OutlineLayout = { mode: 'icon', reservedWidth: 0, paddingLeft: 80, paddingRight: 80 }
+
+/** The layout of a page whose host takes part in the outline, and tells the host of each change. */
+export function useOutlineLayout(
+  container: RefObject<HTMLElement | null>,
+  enabled: boolean,
+  flags: LayoutFlags = {},
+): OutlineLayout {
+  const isActive = useLayoutStore(state => state.hostSyncsOutline) && enabled
+  const layout = useMeasuredLayout(container, isActive, flags) ?? START
+  useLayoutReports(layout, isActive)
+  return layout
+}
+
+/** Follows the width of the container while active. */
+export function useMeasuredLayout(
+  container: RefObject<HTMLElement | null>,
+  isActive: boolean,
+  { mayReserve = false, hasHeadings = false, blockTools = false }: LayoutFlags,
+): OutlineLayout | null {
+  const [layout, setLayout] = useState<OutlineLayout | null>(null)
+  const leftDocked = useLayoutStore(state => state.leftInset > 0)
+  const rightDocked = useLayoutStore(state => state.rightInset > 0)
+  useLayoutEffect(() => {
+    const element = container.current
+    if (!isActive || !element) return
+    const measure = () => {
+      if (!element.isConnected) return
+      setLayout(before => {
+        const options = { leftDocked, rightDocked, blockTools, previousMode: before?.mode }
+        const next = computeOutlineLayout(element.clientWidth, mayReserve, hasHeadings, options)
+        return isEqualJson(before, next) ? before : next
+      })
+    }
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    measure()
+    return () => observer.disconnect()
+  }, [container, isActive, mayReserve, hasHeadings, blockTools, leftDocked, rightDocked])
+  return layout
+}
+
+/** Tells the host of the layout: at once, after each change, whenever it asks, and that nothing is reserved at the end. */
+export function useLayoutReports(layout: OutlineLayout, isActive: boolean) {
+  const props = useHostProps()
+  const documentId = props?.documentId ?? ''
+  const docLocalId = props?.docLocalId ?? ''
+  useEffect(() => {
+    if (!isActive) return
+    const report = () => hostBus.emit('editor.layout.outline.change', { ...layout, documentId, docLocalId })
+    report()
+    return hostBus.on('toolbar.command.atomic', ({ commandId }) => {
+      if (commandId === 'editor.layout.outline.get') report()
+    })
+  }, [layout, isActive, documentId, docLocalId])
+  useEffect(() => {
+    if (!isActive) return
+    return () => hostBus.emit('editor.layout.outline.change', { reservedWidth: 0, documentId, docLocalId })
+  }, [isActive, documentId, docLocalId])
+}
