@@ -1,5 +1,6 @@
 import { AudioLines } from 'lucide-react'
 import type { Feature, MemoAction } from '../editing/features.ts'
+import { ensureInitComponents } from './block/hostCards.ts'
 import { canInsertAIMeeting } from './block/meetingCards.ts'
 import { MeetingNote } from './block/meetingNote.ts'
 
@@ -33,6 +34,7 @@ export const recording: Feature = {
     },
   },
   companions: {
+    hostCards: ({ editor, yDoc }) => ensureInitComponents(editor, yDoc),
     recordings({ editor, yDoc }) {
       let end = () => {}
       let isEnded = false

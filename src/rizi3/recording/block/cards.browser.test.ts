@@ -1,0 +1,98 @@
+import type { JSONContent } from '@tiptap/core'
+import { Slice } from '@tiptap/pm/model'
+import { afterEach, expect, test, vi } from 'vitest'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
+import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { SETTINGS } from '../settings.ts'
+import { insertHostCards } from './hostCards.ts'
+import { canInsertAIMeeting, isInsideCellOrColumn, isOtherCardRecording } from './meetingCards.ts'
+
+const card = (cardId: string, attrs = {}): JSONContent => ({
+  type: 'aiMeetingNote',
+  attrs: { cardId, ...attrs },
+})
+const paragraph = { type: 'paragraph' }
+
+function cardsIn(editor: ReturnType<typeof openMemo>): string[] {
+  return editor
+    .getJSON()
+    .content!.flatMap(({ type, attrs }) => (type === 'aiMeetingNote' ? [attrs!.cardId] : []))
+}
+
+afterEach(() => {
+  vi.useRealTimers()
+  document.body.replaceChildren()
+})
+
+test('the component of a card outlives the moves of its block, and not its deletion', async () => {
+  const editor = openMemo()
+  editor.commands.setContent({ type: 'doc', content: [card('a', { recordingStatus: 'STOPPED' }), paragraph] })
+  const element = () => editor.view.dom.querySelector('.node-aiMeetingNote')
+  const before = element()
+  const node = editor.state.doc.firstChild!
+  editor.view.dispatch(editor.state.tr.delete(0, node.nodeSize).insert(2, node))
+  await Promise.resolve()
+  expect(element()).toBe(before)
+  editor.commands.setContent('<p>a</p>')
+  await Promise.resolve()
+  expect(element()).toBeNull()
+})
+
+test('pasted cards get ids of their own and never arrive recording', () => {
+  const editor = openMemo()
+  editor.commands.setContent({ type: 'doc', content: [card('a'), paragraph] })
+  const copies = [card('a', { recordingStatus: 'RECORDING' }), card('b'), card('b')]
+  const pasted = Slice.maxOpen(editor.schema.nodeFromJSON({ type: 'doc', content: copies }).content)
+  let result = pasted
+  editor.view.someProp('transformPasted', transform => {
+    result = transform(result, editor.view, false)
+  })
+  const ids = result.content.content.map(({ attrs }) => attrs.cardId)
+  expect(ids[1]).toBe('b')
+  expect(new Set([...ids, 'a']).size).toBe(4)
+  expect(result.content.firstChild!.attrs.recordingStatus).toBe('IDLE')
+})
+
+test.each([
+  [[], [card('a'), card('a')], ['a']],
+  [['x'], [card('y')], ['x']],
+  [['x'], [card('x'), card('')], ['x', expect.any(String)]],
+])('a memo with the cards %j takes the cards of its host once', (own, ofHost, after) => {
+  const { editors, copies } = openSharedMemo(1)
+  const [editor] = editors
+  editor.commands.setContent({ type: 'doc', content: [paragraph, ...own.map(id => card(id))] })
+  const hostCards = ofHost.map(({ type, attrs }) => ({ name: type!, attrs }))
+  insertHostCards(editor, copies[0], hostCards)
+  insertHostCards(editor, copies[0], [{ name: 'aiMeetingNote', attrs: { cardId: 'later' } }])
+  expect(cardsIn(editor)).toEqual(after)
+})
+
+test('a card stands in the way of others while its recorder is heard of, and for a minute after', () => {
+  vi.useFakeTimers()
+  updateHostProps({ docLocalId: 'memo' })
+  const { editors, copies } = openSharedMemo(1)
+  const [editor] = editors
+  editor.commands.setContent({ type: 'doc', content: [paragraph, card('a', { recordingStatus: 'PAUSED' })] })
+  const { states } = awarenessOf(copies[0])
+  for (let beat = 0; beat < 40; beat++) {
+    states.set(7, { aiMeeting: { recordingCardId: 'a', hb: beat } })
+    expect(isOtherCardRecording(editor, 'b')).toBe(true)
+    vi.advanceTimersByTime(SETTINGS.heartbeat.interval)
+  }
+  expect(isOtherCardRecording(editor, 'a')).toBe(false)
+  expect(canInsertAIMeeting(editor)).toBe(false)
+  vi.advanceTimersByTime(SETTINGS.interruptedAfter - 1000)
+  expect(isOtherCardRecording(editor, 'b')).toBe(true)
+  vi.advanceTimersByTime(SETTINGS.heartbeat.stale + 2000)
+  expect(canInsertAIMeeting(editor)).toBe(true)
+})
+
+test('a cell holds no cards', () => {
+  const editor = openMemo('<table><tr><td><p>a</p></td></tr></table><p>b</p>')
+  const places: boolean[] = []
+  editor.state.doc.descendants((node, position) => {
+    if (node.isText) places.push(isInsideCellOrColumn(editor.state.doc.resolve(position)))
+  })
+  expect(places).toEqual([true, false])
+})
