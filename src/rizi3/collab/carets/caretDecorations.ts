@@ -92,7 +92,12 @@ function textDecorations(
   if (anchor === null || head === null) return []
   const from = Math.min(anchor, head)
   const to = Math.max(anchor, head)
-  const caret = (withLabel: boolean) => () => renderCaret(user, client, { withLabel })
+  const isBeforeMeeting = state.doc.nodeAt(anchor)?.type.name === 'aiMeetingNote'
+  const caret = (withLabel: boolean) => () => {
+    const element = renderCaret(user, client, { withLabel })
+    if (isBeforeMeeting) requestAnimationFrame(() => standAtLineAbove(element))
+    return element
+  }
   const key = `${client}:${user.name}`
   if (from === to) return [widget(state.doc, head, caret(true), { side: 10, key })]
 
@@ -113,6 +118,18 @@ function textDecorations(
     decorations.push(Decoration.node(position, end, attributes, { key: `node-${client}-${position}` }))
   })
   return decorations
+}
+
+/** Above a meeting card there is no line for a caret: it stands at the end of the block before. */
+function standAtLineAbove(caret: HTMLElement) {
+  const [parent, before] = [caret.parentElement, caret.previousElementSibling]
+  if (!parent || !before) return
+  const [outer, { top, right }] = [parent.getBoundingClientRect(), before.getBoundingClientRect()]
+  Object.assign(caret.style, {
+    position: 'absolute',
+    top: `${top - outer.top}px`,
+    left: `${right - outer.left}px`,
+  })
 }
 
 function widget(doc: Node, position: number, draw: () => HTMLElement, spec: { side: number; key: string }) {

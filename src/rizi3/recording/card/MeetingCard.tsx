@@ -1,4 +1,4 @@
-import { Copy, FileUp, RotateCcw, Sparkles } from 'lucide-react'
+import { Copy, Download, FileUp, RotateCcw, Sparkles } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -13,6 +13,9 @@ import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 import type { CardViewProps } from '../block/sharedCardNodeView.ts'
+import { useMeetingAudioFiles } from '../player/audioFiles.ts'
+import { MeetingPlayer } from '../player/MeetingPlayer.tsx'
+import { saveRecordings } from '../player/saveRecordings.ts'
 import { defaultTranscriptLanguage } from '../transcript/languages.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
 import { CardHeader } from './CardHeader.tsx'
@@ -34,19 +37,26 @@ import { usePersonDirectory } from './usePersons.ts'
 
 addStyles(cardStyles, 'blocks')
 
-type Tab = 'summary' | 'transcript' | 'notes'
+type Tab = 'summary' | 'transcript' | 'notes' | 'play'
 
 const TABS: Record<Tab, TextKey> = {
   summary: 'memo.meeting.tab.summary',
   transcript: 'common.transcript.label',
   notes: 'memo.meeting.tab.notes',
+  play: 'memo.meeting.tab.play',
 }
 
 /** A tab is there when it can hold something. The first one opens. */
-function tabsOf(phase: CardPhase, hasSummary: boolean): readonly Tab[] {
+function tabsOf(phase: CardPhase, hasSummary: boolean, hasSound: boolean): readonly Tab[] {
   if (phase === 'new') return ['notes']
   const isOver = phase === 'finished' || (phase === 'broken' && hasSummary)
-  return isOver ? ['summary', 'transcript', 'notes'] : ['transcript', 'notes']
+  const isUnderWay = phase === 'recording' || phase === 'paused'
+  return [
+    ...(isOver ? (['summary'] as const) : []),
+    'transcript',
+    'notes',
+    ...(hasSound && !isUnderWay ? (['play'] as const) : []),
+  ]
 }
 
 /** The block of a meeting: recorded, written down, summed up. */
@@ -64,7 +74,8 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
   const info = useMeetingInfo(editor, cardId)
 
   const hasSummary = Boolean(attributes.summaryContent) || summary?.request === 'sync'
-  const tabs = tabsOf(phase, hasSummary)
+  const sound = useMeetingAudioFiles(editor, attributes)
+  const tabs = tabsOf(phase, hasSummary, sound.length > 0)
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
@@ -134,8 +145,15 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
               ))}
             </div>
             {isUnderWay && picker}
-            {!isUnderWay && tabs.length > 2 && tab !== 'notes' && (
+            {!isUnderWay && (tab === 'summary' || tab === 'transcript') && (
               <IconButton icon={Copy} label={translate('common.copy.label')} onClick={copy} />
+            )}
+            {tab === 'play' && (
+              <IconButton
+                icon={Download}
+                label={translate('memo.meeting.recording.save')}
+                onClick={() => void saveRecordings(cardId, sound)}
+              />
             )}
           </div>
         )}
@@ -161,6 +179,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
             onAssignSpeaker={isEditable ? assignSpeaker : undefined}
           />
         )}
+        {tab === 'play' && <MeetingPlayer cardId={cardId} files={sound} />}
         {tab === 'notes' && (
           <CardText
             content={attributes.notesContent}

@@ -4,8 +4,8 @@ const HEIGHT = 24
 const BAR = 3
 const GAP = 4
 
-/** Draws bars over the width of a canvas; the colour is the one of its text. */
-function useBars(draw: (bars: number) => readonly number[], isMoving: boolean) {
+/** Draws bars over the width of a canvas, in the colour of its text. The part that was played is in the accent colour. */
+function useBars(draw: (bars: number) => readonly number[], isMoving: boolean, played = 0) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const latest = useRef(draw)
   latest.current = draw
@@ -21,18 +21,25 @@ function useBars(draw: (bars: number) => readonly number[], isMoving: boolean) {
     const paint = () => {
       context.setTransform(ratio, 0, 0, ratio, 0, 0)
       context.clearRect(0, 0, width, HEIGHT)
-      context.fillStyle = getComputedStyle(element).color
-      context.beginPath()
-      for (const [index, level] of latest.current(bars).entries()) {
-        const height = Math.max(BAR, level * HEIGHT)
-        traceRoundedBar(context, index * (BAR + GAP), (HEIGHT - height) / 2, BAR, height, BAR / 2)
+      const levels = latest.current(bars)
+      const style = getComputedStyle(element)
+      const playedBars = Math.round(Math.max(0, Math.min(1, played)) * bars)
+      const paintBars = (from: number, to: number, color: string) => {
+        context.fillStyle = color
+        context.beginPath()
+        for (let index = from; index < to; index++) {
+          const height = Math.max(BAR, levels[index] * HEIGHT)
+          traceRoundedBar(context, index * (BAR + GAP), (HEIGHT - height) / 2, BAR, height, BAR / 2)
+        }
+        context.fill()
       }
-      context.fill()
+      paintBars(0, playedBars, style.getPropertyValue('--ui-accent'))
+      paintBars(playedBars, bars, style.color)
       if (isMoving) frame = requestAnimationFrame(paint)
     }
     paint()
     return () => cancelAnimationFrame(frame)
-  }, [width, isMoving])
+  }, [width, isMoving, played])
   return canvas
 }
 
@@ -110,5 +117,11 @@ export function SimulatedWaveform({ isPaused }: { isPaused: boolean }) {
     current.heights = current.heights.map((height, bar) => height + (current.targets[bar] - height) * 0.12)
     return current.heights
   }, !isPaused)
+  return <canvas ref={canvas} className="meeting-waveform" />
+}
+
+/** How far a recording has been played, from 0 to 1. */
+export function PlaybackProgressBars({ progress }: { progress: number }) {
+  const canvas = useBars(bars => new Array(bars).fill(0.4), false, progress)
   return <canvas ref={canvas} className="meeting-waveform" />
 }

@@ -1,0 +1,76 @@
+import type { Editor } from '@tiptap/core'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
+import { Platform } from '../../shell/platform.ts'
+import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { observeCardAudioEntries, parseAudioEntries, readCardAudioEntries } from '../storage/audioEntries.ts'
+import { listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
+import { cardIdOfRecordingDir, type StoredRecording } from '../storage/recordingFiles.ts'
+import { onRecoveryMessage } from '../storage/recoveryChannel.ts'
+
+/** A recording that a card can play and save. */
+export interface MeetingAudioFile {
+  url: string
+  /** One that lies on this device. */
+  local?: { dir: string; name: string }
+}
+
+/** Others write the addresses: only these can't run anything or lead into the page. */
+export function isSafeAudioUrl(url: string): boolean {
+  try {
+    return ['http:', 'https:'].includes(new URL(url, location.href).protocol)
+  } catch {
+    return false
+  }
+}
+
+export async function readSound({ url, local }: MeetingAudioFile): Promise<Blob> {
+  if (local) return readRecordingFile(local.dir, local.name)
+  const response = await fetch(url)
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  return response.blob()
+}
+
+/** All parts of a card's meeting in the order of recording: what is uploaded, then what waits for it on this device. */
+export function useMeetingAudioFiles(
+  editor: Editor,
+  { cardId, audioFiles, recordStartTime, recordingStatus }: MeetingCardAttributes,
+): readonly MeetingAudioFile[] {
+  const yDoc = getEditorSharedDoc(editor)
+  const shared = useSyncExternalStore(
+    changed => (yDoc ? observeCardAudioEntries(yDoc, changed) : () => {}),
+    () => readCardAudioEntries(yDoc, cardId ?? ''),
+  )
+  const uploaded = (shared ?? parseAudioEntries(audioFiles) ?? [])
+    .filter(({ url }) => isSafeAudioUrl(url))
+    .map(({ url }) => ({ url }))
+
+  const [onDevice, setOnDevice] = useState<readonly MeetingAudioFile[]>([])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a recording that ends is a new one
+  useEffect(() => {
+    if (!cardId || !Platform.isEmbedded()) return
+    let isCurrent = true
+    const look = () =>
+      listLocalRecordings().then(
+        all => isCurrent && setOnDevice(all.flatMap(each => waitingFiles(each, cardId, recordStartTime))),
+        () => {},
+      )
+    const end = onRecoveryMessage(({ type }) => type !== 'uploading' && void look())
+    void look()
+    return () => {
+      isCurrent = false
+      end()
+    }
+  }, [cardId, recordStartTime, recordingStatus])
+  return [...uploaded, ...onDevice]
+}
+
+function waitingFiles(
+  { dir, files, meta }: StoredRecording,
+  cardId: string,
+  meetingStart: number | null,
+): MeetingAudioFile[] {
+  const isOfMeeting = !meetingStart || Number(dir.split('__').at(-1)) >= meetingStart
+  if (cardIdOfRecordingDir(dir) !== cardId || !meta || meta.state === 'recording' || !isOfMeeting) return []
+  return files.map(({ name }) => ({ url: `local:${dir}/${name}`, local: { dir, name } }))
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { isSafeAudioUrl } from './audioFiles.ts'
+import { sniffAudioFormat } from './audioFormat.ts'
+
+test.each([
+  ['ID3', 'mp3'],
+  ['\xff\xf1', 'aac'],
+  ['\xff\xfb', 'mp3'],
+  ['\0\0\0\x18ftyp3gp4', '3gp'],
+  ['\0\0\0\x18ftypM4A ', 'mp4'],
+  ['RIFF....WAVE', 'wav'],
+  ['RIFF....AVI ', undefined],
+  ['{"code":1}', undefined],
+])('a file that begins with %j is %s', (begin, format) => {
+  expect(sniffAudioFormat(Uint8Array.from(begin, letter => letter.charCodeAt(0)))).toBe(format)
+})
+
+test('only addresses of the web are played', () => {
+  Object.assign(globalThis, { location: { href: 'https://page/' } })
+  const urls = [
+    'https://a/b.m4a',
+    'http://a',
+    '/meetings/a',
+    'javascript:alert(1)',
+    'data:audio/mp3,',
+    'blob:x',
+  ]
+  expect(urls.map(isSafeAudioUrl)).toEqual([true, true, true, false, false, false])
+})
