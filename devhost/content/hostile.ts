@@ -2,7 +2,7 @@
 const RUN = 'harm()'
 const ELSEWHERE = 'https://elsewhere.test'
 
-/** HTML that tries to run something, load something or lead the page away, a known way in each line. */
+/** HTML that tries to run something, load something, lead the page away or stop it, a known way in each line. */
 export const hostileHtml: readonly string[] = [
   `<script>${RUN}</script>`,
   `<img src=x onerror=${RUN}>`,
@@ -51,6 +51,9 @@ export const hostileHtml: readonly string[] = [
   `<p style="--a:u\\72l('${ELSEWHERE}/hidden');-webkit-mask-image:var(--a)">a</p>`,
   `<video autoplay src="${ELSEWHERE}/film" onloadstart=${RUN}></video><audio autoplay src="${ELSEWHERE}/sound"></audio>`,
   `<video preload="auto"><source src="${ELSEWHERE}/film" onerror=${RUN}><track default src="${ELSEWHERE}/track"></video>`,
+  `<input form=f name=nextSibling><form id=f></form>`,
+  `<form><input name=nodeName><input name=firstChild></form><form><input name=parentNode></form>`,
+  `<img usemap="#n" width="99" height="99"><map name="n"><area shape="default" href="${ELSEWHERE}/area"></map>`,
   `<img name="vesk"><a id="Orvik"></a><a id="RE"></a><form name="body"><input name="attributes"></form><p id="errorImg">a</p>`,
   `<img name="getElementById"><img name="querySelector"><img name="cookie"><a id="root"></a>`,
   `<div id="zss_editor_content"></div><div class="mail-content"></div>`,

@@ -2,6 +2,12 @@ import type { RichEditor } from '../../src/rich_note/richEditor.ts'
 
 type Entrances = Record<string, (text: string) => unknown>
 
+const gifts: Entrances = {
+  'pasted HTML': text => give('paste', 'text/html', text),
+  'pasted text': text => give('paste', 'text/plain', text),
+  'dropped HTML': text => give('drop', 'text/html', text),
+}
+
 const page = window as unknown as { RE: RichEditor } & Record<string, (...values: unknown[]) => unknown>
 
 /** Every way in which somebody's content gets into the mail page. */
@@ -17,9 +23,7 @@ const email: Entrances = {
       command(2004, { replyContent: text, content: text, replyHeader: text, type })
     }
   },
-  'pasted HTML': text => give('paste', 'text/html', text),
-  'pasted text': text => give('paste', 'text/plain', text),
-  'dropped HTML': text => give('drop', 'text/html', text),
+  ...gifts,
 }
 
 /** Every way in which somebody's content gets into the note page. */
@@ -36,9 +40,7 @@ const rich_note: Entrances = {
   'a search': text => page.handleSearch(text),
   'a placeholder': text => page.RE.setPlaceholder(text),
   'a broken video': text => page.setVideoError(text),
-  'pasted HTML': text => give('paste', 'text/html', text),
-  'pasted text': text => give('paste', 'text/plain', text),
-  'dropped HTML': text => give('drop', 'text/html', text),
+  ...gifts,
 }
 
 /** Every way in which the app hands content to the PDF page. */
@@ -47,7 +49,24 @@ const pdf_viewer: Entrances = {
   texts: text => window.loadPdfFromUrl('/files/missing/a.pdf', { loading: text, failed: text }),
 }
 
-const all = { email, rich_note, pdf_viewer }
+/** Every way in which somebody's content gets into the page of old memos. */
+const memo2: Entrances = {
+  'an old memo': text => command(3010, { data: { version: 1, title: text, body: text } }),
+  'an old memo to edit': text => command(3010, { data: { version: 1, body: text, NoteCType: 'edit' } }),
+  'an old memo as it is': text => command(3010, { data: { version: 1, body: text, NoteCType: 'bodyHtml' } }),
+  'HTML at the end of a memo': text => command(3010, { data: { version: 2, appendHtmlStr: text } }),
+  ...gifts,
+}
+
+/** The ways in which somebody's HTML gets into a memo that is only displayed. */
+const display: Entrances = {
+  'displayed HTML': text => command('editor.content.set.request', { format: 'html', content: text }),
+}
+
+/** The ways in which it gets into a memo that is written in. */
+const index: Entrances = gifts
+
+const all = { email, rich_note, pdf_viewer, memo2, display, index }
 
 export interface EntrancePage {
   /** Sends each text through one of the page's entrances, and taps whatever it shows that answers taps. */
@@ -56,13 +75,16 @@ export interface EntrancePage {
 }
 
 // A test loads this file into the page that it tests.
-const entrances = all[location.pathname.slice(1, -'.html'.length) as keyof typeof all]
+const name = location.search.slice(1) || location.pathname.slice(1, -'.html'.length)
+const entrances = all[name as keyof typeof all]
 Object.assign(window, {
   entranceNames: Object.keys(entrances),
   enter(name, texts) {
     for (const text of texts) {
       if (entrances === email) command(2010, {})
       if (entrances === rich_note) page.RE.setHtml('')
+      if (entrances === memo2) command(3010, { data: { version: 2 } })
+      if (entrances === index) window.editor?.commands.clearContent()
       void entrances[name](text)
       for (const element of document.body.querySelectorAll<HTMLElement>('*')) {
         const handlers = element.getAttributeNames().filter(each => each.startsWith('on'))
@@ -71,14 +93,15 @@ Object.assign(window, {
         const { protocol } = element as HTMLAnchorElement
         if (protocol && /script|data/.test(protocol)) page.harm(`kept the link of ${text}`)
         // Links of mails open a window each.
-        const tapped = entrances === rich_note ? 'a, area, button, input, summary' : 'button, input, summary'
+        const leadsByApp = entrances === rich_note || entrances === memo2
+        const tapped = leadsByApp ? 'a, area, button, input, summary' : 'button, input, summary'
         if (element.matches(tapped)) element.click()
       }
     }
   },
 } satisfies EntrancePage)
 
-function command(cmdId: number, params: Record<string, unknown>) {
+function command(cmdId: number | string, params: Record<string, unknown>) {
   window.vesk.onMessage({ id: 'a', type: 0, cmdId, params })
 }
 

@@ -11,18 +11,27 @@ const scriptStrings = naughtyStrings.filter(text => /[<>]|script|alert/i.test(te
 const browser = browserForTests()
 const hostUrl = inject('hostUrl')
 
-describe.each([
-  ['email', 9],
-  ['rich_note', 10],
-  ['pdf_viewer', 2],
-] as const)('hostile content in the page %s', (name, count) => {
-  const address = `${hostUrl}${name}.html`
+const memo = { docLocalId: 'hostile', userId: 'anna', editMode: 'offline' }
+
+describe.each<[name: string, count: number, configuration?: Record<string, unknown>]>([
+  ['email.html', 9],
+  ['rich_note.html', 10],
+  ['pdf_viewer.html', 2],
+  ['memo2.html', 7],
+  ['index.html', 3, memo],
+  ['index.html?display', 1, { ...memo, displayEditor: 'display', displayHtml: '<p>a</p>' }],
+])('hostile content in the page %s', (name, count, configuration) => {
+  const address = `${hostUrl}${name}`
   let app: AppPage
   let harm: string[]
 
   beforeAll(async () => {
     app = await openAppPage(browser(), address)
     const { page } = app
+    if (configuration) {
+      await app.send('editor.config', configuration)
+      await page.locator('.ProseMirror').waitFor()
+    }
     harm = []
     await page.exposeFunction('harm', (what = 'ran') => {
       harm.push(what)
@@ -37,11 +46,11 @@ describe.each([
     })
     page.on('framenavigated', frame => harm.push(`navigated to ${frame.url()}`))
     page.on('dialog', dialog => harm.push(`asked ${dialog.message()}`))
-    page.on('worker', worker => name === 'pdf_viewer' || harm.push(`started ${worker.url()}`))
+    page.on('worker', worker => name === 'pdf_viewer.html' || harm.push(`started ${worker.url()}`))
     page.on('request', request => {
       const isOwn = [hostUrl, 'blob:', 're-state:'].some(own => request.url().startsWith(own))
       const isPicture = request.resourceType() === 'image'
-      if (!isOwn && !isPicture && name !== 'pdf_viewer') harm.push(`loaded ${request.url()}`)
+      if (!isOwn && !isPicture && name !== 'pdf_viewer.html') harm.push(`loaded ${request.url()}`)
     })
     await page.route(
       url => !url.href.startsWith(hostUrl),

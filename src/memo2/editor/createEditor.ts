@@ -19,6 +19,7 @@ import {
   setupTableSelection,
   walkCellsByTab,
 } from '../table/tableTools.ts'
+import { CleanClipboard } from './cleanClipboard.ts'
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
 import { deleteAtEmbedEdges } from './embedEdges.ts'
@@ -45,6 +46,7 @@ const EMBEDS = [
 
 for (const definition of [...TEXT_FORMATS, ...LINE_FORMATS, ...EMBEDS, ...TABLE_BLOTS])
   Quill.register(definition, true)
+Quill.register('modules/clipboard', CleanClipboard, true)
 
 /** Makes the memo's editor in the element. */
 export function createEditor(container: HTMLElement): MemoEditor {

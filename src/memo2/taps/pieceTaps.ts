@@ -8,7 +8,7 @@ const PIECES: readonly [selector: string, tap: (piece: Element, root: ParentNode
   ['.is-audio', (piece, root) => toggleMemoAudio(piece, fileInfo(piece), root)],
   ['.is-file', openFilePreview],
   ['.is-video, .is-picture', openMemoMediaPreview],
-  ['a', link => openMemoLink(link.getAttribute('href') ?? '')],
+  ['a, area', link => openMemoLink(link.getAttribute('href') ?? '')],
 ]
 const ANY_PIECE = PIECES.map(([selector]) => selector).join()
 

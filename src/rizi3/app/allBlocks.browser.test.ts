@@ -2,6 +2,7 @@ import './features.ts'
 import { type Extensions, getSchema, type JSONContent } from '@tiptap/core'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { samples } from '../../../devhost/content/samples.ts'
+import { cleanOutsideHtml } from '../editing/content/cleanOutsideHtml.ts'
 import { contentAs } from '../editing/content/contentAs.ts'
 import type { ContentNode } from '../editing/content/sample.ts'
 import { DisplayExtensionKit } from '../kits/displayKit.ts'
@@ -53,7 +54,8 @@ describe.each(Object.keys(schema.nodes).filter(name => name !== 'doc' && name !=
     const editor = openMemo()
     editor.commands.setContent(memo)
     const before = withoutIds(editor.getJSON())
-    if (!except.html) expect(withoutIds(openMemo(editor.getHTML()).getJSON())).toEqual(before)
+    if (!except.html)
+      expect(withoutIds(openMemo(cleanOutsideHtml(editor.getHTML())).getJSON())).toEqual(before)
     if (except.clipboard) return
     editor.commands.selectAll()
     const { dom } = editor.view.serializeForClipboard(editor.state.selection.content())

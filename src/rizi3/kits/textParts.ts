@@ -7,12 +7,14 @@ import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { MEMO_ACTIONS } from '../editing/actions.ts'
 import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
 import { Indent } from '../editing/commands/indent.ts'
+import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
 import { ExtraInputRules } from '../editing/keyboard/inputRules.ts'
 import { translate } from '../shell/i18n.ts'
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
   return [
+    CleanPaste,
     StarterKit.configure({
       link: false,
       trailingNode: false,

@@ -1,6 +1,7 @@
 import { createDocument, type Editor } from '@tiptap/core'
 import { prosemirrorToYDoc } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { cleanOutsideHtml } from '../../editing/content/cleanOutsideHtml.ts'
 import { normalizeWhitespaceBlocks } from '../../editing/content/normalizeWhitespaceBlocks.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { type EditorStoreState, useEditorStore } from '../../shell/editorStore.ts'
@@ -36,7 +37,10 @@ const filled = new WeakSet<Y.Doc>()
 export function addOfflineHtml(editor: Editor, yDoc: Y.Doc, props: HostProps) {
   if (getInitialContentKind(props).kind !== 'offlineHtml' || filled.has(yDoc)) return
   filled.add(yDoc)
-  const content = prosemirrorToYDoc(createDocument(props.appendHtml!, editor.schema), 'default')
+  const content = prosemirrorToYDoc(
+    createDocument(cleanOutsideHtml(props.appendHtml!), editor.schema),
+    'default',
+  )
   const blocks = content.getXmlFragment('default').toArray() as Y.XmlElement[]
   writeAsHost(yDoc, memo => memo.push(blocks.map(block => block.clone())))
 }

@@ -4,6 +4,7 @@ import {
   applySubpagePreviewId,
   getSubpageIndexController,
 } from '../../blocks/subpages/subpageIndexController.ts'
+import { cleanOutsideHtml } from '../../editing/content/cleanOutsideHtml.ts'
 import { DisplayExtensionKit } from '../../kits/displayKit.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -32,7 +33,7 @@ export function DisplayEditor({ html }: { html?: string }) {
   useEffect(() => {
     const created = createPageEditor({
       editable: false,
-      content: html,
+      content: html && cleanOutsideHtml(html),
       extensions: DisplayExtensionKit(),
       editorProps: {
         attributes: { class: 'simple-editor', 'aria-label': translate('memo.editor.display.content.hint') },
@@ -44,7 +45,7 @@ export function DisplayEditor({ html }: { html?: string }) {
       const { format, content } = request
       if (format !== 'html' || typeof content !== 'string' || !content) return
       applySubpagePreviewId(created, request)
-      created.commands.setContent(content)
+      created.commands.setContent(cleanOutsideHtml(content))
       getSubpageIndexController(created)
         .ready()
         .catch(error => console.warn('[DisplayEditor] Subpage index load failed', error))
