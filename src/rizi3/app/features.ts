@@ -1,4 +1,5 @@
 import { cards } from '../blocks/cards/feature.ts'
+import { cardToolbar } from '../blocks/cardToolbar/feature.ts'
 import { chatHtml } from '../blocks/chatHtml/feature.ts'
 import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
@@ -30,6 +31,7 @@ registerFeatures([
   objectCards,
   messageLinks,
   subpageIndex,
+  cardToolbar,
   tables,
   databases,
   recording,

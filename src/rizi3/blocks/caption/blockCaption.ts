@@ -49,11 +49,19 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
   let timer: ReturnType<typeof setTimeout> | undefined
   let goesOn = false
 
+  function findOwnBlock() {
+    const { doc } = editor.state
+    if (id) return findBlock(doc, id)
+    const position = getPos()
+    const node = position === undefined ? null : doc.nodeAt(position)
+    return node && { node, position: position! }
+  }
+
   function commit() {
     clearTimeout(timer)
     const text = field?.value ?? committed
     if (text === committed || editor.isDestroyed || !editor.isEditable) return
-    const block = id ? findBlock(editor.state.doc, id) : null
+    const block = findOwnBlock()
     if (!block || !('desc' in block.node.attrs)) return
     committed = text
     if (text === (block.node.attrs.desc ?? '')) return
@@ -86,9 +94,12 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       field?.scrollIntoView({ block: 'nearest' })
     })
     field.addEventListener('blur', () => {
-      commit()
       if (!goesOn) hostBus.emit('editor.record.blur', {})
-      if (!field?.value) close()
+      // Chromium also tells of it while the editor removes the field, in the middle of a change.
+      queueMicrotask(() => {
+        commit()
+        if (field && !field.value && !hasFocus()) close()
+      })
     })
     committed = ''
     refresh()

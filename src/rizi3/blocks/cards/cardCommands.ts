@@ -9,6 +9,7 @@ import { buildClipboardHtml } from '../actions/buildClipboardHtml.ts'
 import { copyOrCutBlock } from '../actions/copyOrCutBlock.ts'
 import { GRID_BLOCK_DELETE_META } from '../actions/gridBlocks.ts'
 import { runMessageLinkCardCommand } from '../messageLink/messageLinkCommands.ts'
+import { alignCard } from './alignCard.ts'
 import { describeCardToolbar } from './cardCapabilities.ts'
 import { dispatchCardToolbarAction, findCardById } from './cardElement.ts'
 import { CARD_COMMAND_ACTIONS } from './cardToolbarEntries.ts'
@@ -100,11 +101,6 @@ function pictureHtml(editor: Editor, position: number): string {
   if (typeof alt === 'string' && alt) image.alt = alt
   if (Number.isFinite(width) && width > 0) image.style.width = `${width}px`
   return image.outerHTML
-}
-
-/** Sets an image's place in its line. */
-export function alignCard(editor: Editor, position: number, align: string) {
-  editor.view.dispatch(editor.state.tr.setNodeAttribute(position, 'align', align))
 }
 
 function isCompatBlocked(): boolean {

@@ -10,14 +10,14 @@ import {
   TextAlignStart,
   Trash2,
 } from 'lucide-react'
+import type { TextKey } from '../../shell/i18n.ts'
 
 /** One action of a card. "comment", "trash" and the alignments are done for it; all others it does itself. */
 export interface CardToolbarEntry {
   action: string
-  labelKey: string
+  labelKey: TextKey
   Icon: LucideIcon
   danger?: boolean
-  iconClassName?: string
 }
 
 const COMMENT: CardToolbarEntry = {

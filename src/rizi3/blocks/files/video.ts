@@ -53,7 +53,13 @@ export const Video = Node.create({
   renderText: () => nodeTypePlainLabel('video'),
 
   addNodeView: () =>
-    cardView({ className: 'richkit-video-node', hasToolbar: true, start: startVideo, draw: drawVideo }),
+    cardView({
+      className: 'richkit-video-node',
+      hasToolbar: true,
+      menu: { allowControls: '.richkit-video-node-play' },
+      start: startVideo,
+      draw: drawVideo,
+    }),
 })
 
 function startVideo(context: CardContext) {

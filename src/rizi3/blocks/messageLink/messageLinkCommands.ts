@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { TextSelection } from '@tiptap/pm/state'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { isRecord } from '../../../common/isRecord.ts'
 import { getRangeQuoteText } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
@@ -100,7 +100,7 @@ export function validateCardClipboard(value: unknown): CardClipboard | null {
   return { html, text }
 }
 
-/** Pastes into a new line after a card, as if the user had done it there. Answers whether anything came. */
+/** Pastes behind a card, as if the user had done it there. Answers whether anything came. */
 export function pasteIntoMessageLinkCard(
   editor: Editor,
   position: number,
@@ -111,22 +111,16 @@ export function pasteIntoMessageLinkCard(
   if (!editor.isEditable || card?.type.name !== TYPE) return false
   const content = html.trim() ? withoutCardIds(html, idAttribute(editor)) : ''
   if (!content && !text) return false
-  const after = position + card.nodeSize
-  const $after = state.doc.resolve(after)
+  const $after = state.doc.resolve(position + card.nodeSize)
   if (!$after.parent.canReplaceWith($after.index(), $after.index(), schema.nodes.paragraph)) return false
 
-  startUndoStep(state)
-  const transaction = state.tr.insert(after, schema.nodes.paragraph.create())
-  view.dispatch(transaction.setSelection(TextSelection.create(transaction.doc, after + 1)))
-  const withLine = view.state.doc
+  view.dispatch(state.tr.setSelection(new GapCursor($after)))
   const event = pasteEvent(content, text)
   const isTaken =
     view.someProp('handleDOMEvents', handlers => handlers.paste?.(view, event)) || event.defaultPrevented
   if (!isTaken) content ? view.pasteHTML(content, event) : view.pasteText(text, event)
-  const hasChanged = !view.state.doc.eq(withLine)
-  if (!hasChanged) view.dispatch(view.state.tr.delete(after, after + 2))
   startUndoStep(view.state)
-  return hasChanged
+  return !view.state.doc.eq(state.doc)
 }
 
 function pasteEvent(html: string, text: string): ClipboardEvent {

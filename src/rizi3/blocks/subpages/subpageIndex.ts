@@ -84,6 +84,7 @@ export const SubpageIndex = Node.create<{ preview: boolean }, { end?: () => void
     cardView({
       className: 'subpage-index',
       hasToolbar: true,
+      menu: { allowControls: '.subpage-index-link' },
       start({ card, editor, redraw }) {
         const { store, syncIdentity } = getSubpageIndexController(editor)
         card.addEventListener('click', event => {

@@ -1,9 +1,11 @@
 import type { Editor } from '@tiptap/core'
-import type { Feature } from '../../editing/features.ts'
+import { Paperclip } from 'lucide-react'
+import type { Feature, MemoAction } from '../../editing/features.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { handleInsertMedia } from '../files/insertMedia.ts'
 import { ImageUpload } from './imageUpload.ts'
+import { MAX_UPLOAD_SIZE } from './maxUploadSize.ts'
 import { uploadImageFile } from './uploadImageFile.ts'
 import uploadStyles from './uploads.css?inline'
 
@@ -22,6 +24,15 @@ declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     HostRequestUpload: UploadRequest
   }
+  interface ToHost {
+    HostRequestUpload: UploadRequest
+  }
+}
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    file: MemoAction
+  }
 }
 
 export const uploads: Feature = {
@@ -33,6 +44,14 @@ export const uploads: Feature = {
   },
   blocksWithId: ['imageUpload'],
   readHtml: { attributes: ['data-accept', 'data-limit', 'data-max-size', 'data-file-id', 'data-node-id'] },
+  actions: {
+    file: {
+      text: 'common.file.label',
+      icon: Paperclip,
+      // It comes back from the host as a request to begin an upload.
+      request: () => hostBus.emit('HostRequestUpload', { accept: '', limit: 6, maxSize: MAX_UPLOAD_SIZE }),
+    },
+  },
   companions: {
     insertMedia: ({ editor }) =>
       hostBus.on('editor.insert.file', ({ files }) => handleInsertMedia(editor, files)),

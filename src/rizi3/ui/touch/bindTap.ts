@@ -1,5 +1,7 @@
 const TOLERANCE = 10
 const LONGEST = 500
+/** For how long the browser's click still belongs to a finger that moved or rested, in ms. */
+const CLICK_WINDOW = 500
 
 /**
  * Calls back for a click, and for a short touch at its end: the click that browsers make of a touch comes after they have
@@ -7,6 +9,7 @@ const LONGEST = 500
  */
 export function bindTap(element: HTMLElement, open: (event: Event) => void, isAllowed = () => true) {
   let start: { x: number; y: number; time: number } | undefined
+  let noClickBefore = 0
   const act = (event: Event) => {
     event.preventDefault()
     event.stopPropagation()
@@ -31,12 +34,17 @@ export function bindTap(element: HTMLElement, open: (event: Event) => void, isAl
   element.addEventListener(
     'touchend',
     event => {
-      if (start && Date.now() - start.time < LONGEST && isAllowed()) act(event)
+      const isTap = start && Date.now() - start.time < LONGEST
       start = undefined
+      if (!isTap) noClickBefore = Date.now() + CLICK_WINDOW
+      else if (isAllowed()) act(event)
     },
     { passive: false },
   )
   element.addEventListener('click', event => {
-    if (isAllowed()) act(event)
+    if (!isAllowed()) return
+    if (Date.now() >= noClickBefore) return act(event)
+    event.preventDefault()
+    event.stopPropagation()
   })
 }
