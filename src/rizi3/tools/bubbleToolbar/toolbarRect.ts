@@ -1,19 +1,27 @@
 import type { Editor } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
 import { caretRect } from '../../editing/view/editorAnchor.ts'
 
+/** The height of the toolbar with the space around it, in px. */
+const ROOM = 56
+
 /**
- * What the toolbar stands above: the block in which the selection starts, or the selected lines once the start of that
- * block has scrolled out of sight.
+ * What the toolbar stands above, or below where there is no room: everything from the top of the first selected block to
+ * the last selected line. Where that fills the window, the toolbar stands at its upper edge.
  */
 export function toolbarRect(editor: Editor): DOMRect {
-  const { from, to } = editor.state.selection
-  const { node } = editor.view.domAtPos(from)
+  const { view, state } = editor
+  const { selection } = state
+  const { node, offset } = view.domAtPos(selection.from)
   const element = node instanceof Element ? node : node.parentElement
-  const block = element?.closest('p, h1, h2, h3, h4, li, blockquote')?.getBoundingClientRect()
-  const line = caretRect(editor, from)
-  if (!block) return line
-  if (block.top >= 0) return block
-  const bottom = Math.max(line.bottom, caretRect(editor, to).bottom)
-  const top = Math.max(line.top, 0)
-  return new DOMRect(block.left, top, block.width, Math.max(bottom - top, 0))
+  const first =
+    selection instanceof NodeSelection
+      ? element!.childNodes[offset]
+      : element!.closest('p, h1, h2, h3, h4, li, blockquote')
+  const line = caretRect(editor, selection.from)
+  const block = first instanceof Element ? first.getBoundingClientRect() : line
+  const end = selection instanceof NodeSelection ? block.bottom : caretRect(editor, selection.to).bottom
+  const isFilled = block.top < ROOM && end > window.innerHeight - ROOM
+  const top = isFilled ? ROOM : block.top
+  return new DOMRect(block.left, top, block.width, Math.max(end - top, 0))
 }
