@@ -1,4 +1,6 @@
 import type { Command } from '@tiptap/core'
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { convertListItems } from './convertListItems.ts'
 import { isListItem } from './listItemAround.ts'
 
 const TOGGLES = {
@@ -17,7 +19,9 @@ export const toggleList =
   (type: ListType): Command =>
   ({ tr, state, commands, chain }) => {
     // A chain sees the memo as it is now. `commands` would write a list as it was before over the lines behind it.
-    const toggle = () => chain()[TOGGLES[type]]().run()
+    const toggle = () =>
+      (!isInList(tr.selection.$from, type) && chain().command(convertListItems(type)).run()) ||
+      chain()[TOGGLES[type]]().run()
     const { $from, $to, from, to } = tr.selection
     const range = $from.blockRange($to)
     if (!range || isListItem(range.parent.type.name) || range.parent.type.isInGroup('list')) return toggle()
@@ -31,3 +35,12 @@ export const toggleList =
     commands.clearNodes()
     return types.every(each => each.name === type) || toggle()
   }
+
+/** Whether the innermost list around a place is of this type. */
+function isInList($place: ResolvedPos, type: ListType): boolean {
+  for (let depth = $place.depth; depth > 0; depth--) {
+    const { type: found } = $place.node(depth)
+    if (found.isInGroup('list')) return found.name === type
+  }
+  return false
+}
