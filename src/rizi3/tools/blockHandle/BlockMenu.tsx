@@ -17,7 +17,6 @@ import { getCardId } from '../../blocks/actions/blockTypes.ts'
 import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
 import { type BlockAction, getBlockActions } from '../../blocks/actions/getBlockActions.ts'
 import {
-  copyAnchorLink,
   isAnchorLinkEnabled,
   isCommentAvailable,
   openBlockComment,
@@ -34,6 +33,7 @@ import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 import { MenuItemRadio } from '../../ui/menu/MenuItemCheck.tsx'
 import { TEXT_BLOCK_TYPES } from '../actionMenu/textBlockTypes.ts'
+import { copyLink } from '../bubbleToolbar/copyLink.ts'
 import { getInsertItems } from '../slashMenu/slashItems.ts'
 import type { FoundBlock } from './blockAtPoint.ts'
 import { blockKind } from './blockIcon.ts'
@@ -114,7 +114,12 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
       ),
       entry('copy', Copy, 'common.copy.label', () => void copyBlock(editor, position, false)),
       entry('cut', Scissors, 'common.cut.label', () => void copyBlock(editor, position, true)),
-      entry('copyAnchor', Link2, 'memo.anchor.link.copy.label', () => void copyLink(editor, position)),
+      entry(
+        'copyAnchor',
+        Link2,
+        'memo.anchor.link.copy.label',
+        () => void copyLink(editor, getBlockRange(editor, position, false) ?? undefined),
+      ),
     ],
     [
       entry('delete', Trash2, 'common.delete.label', () => {
@@ -178,12 +183,4 @@ async function copyBlock(editor: Editor, position: number, cut: boolean) {
       translate(outcome === 'changed' ? 'memo.editor.block.cutChanged' : 'memo.editor.block.clipboardFailed'),
       'error',
     )
-}
-
-async function copyLink(editor: Editor, position: number) {
-  const range = getBlockRange(editor, position, false)
-  const isCopied = range !== null && (await copyAnchorLink(editor, range)) === 'ok'
-  if (editor.isDestroyed) return
-  if (isCopied) showHostToast(translate('memo.anchor.link.copied.label'), 'success')
-  else showHostToast(translate('memo.anchor.link.unsupported.label'), 'error')
 }

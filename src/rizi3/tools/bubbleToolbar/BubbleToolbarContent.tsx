@@ -86,7 +86,9 @@ function Formatting({ editor }: { editor: Editor }) {
 }
 
 function CopyMenu({ editor }: { editor: Editor }) {
-  const names = ['copyText', 'copyMarkdown', 'copyAnchorLink'].filter(findAction) as ActionName[]
+  const names = (['copyText', 'copyMarkdown', 'copyAnchorLink'] as const).filter(
+    name => memoAction(name).isAllowed?.(editor) !== false,
+  )
   return (
     <Dropdown title="common.copy.label" icon={memoAction('copyText').icon}>
       {names.map(name => (
