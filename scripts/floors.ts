@@ -12,6 +12,7 @@ const FLOORS: readonly (readonly string[])[] = [
   ['src/rizi3/editing'],
   [
     'src/rizi3/collab',
+    'src/rizi3/comments',
     'src/rizi3/blocks',
     'src/rizi3/tables',
     'src/rizi3/tools',

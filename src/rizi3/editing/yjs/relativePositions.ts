@@ -45,7 +45,7 @@ export function resolveRelativePosition(
   let node = doc
   let position = 0
   for (const type of path) {
-    const inside = first(shownChildren(shared, node, binding), ({ child }) => child === type)
+    const inside = findShown(type, shared, node, binding)
     if (!inside) return null
     if (type instanceof Y.XmlText) return position + inside.from + found.index
     shared = type as Y.XmlElement
@@ -128,6 +128,24 @@ interface ShownChild {
   to: number
   /** The node of a Y.XmlElement. A Y.XmlText has one for each run of marks. */
   node?: Node
+}
+
+const shownByNode = new WeakMap<Node, Map<unknown, ShownChild>>()
+
+/** Finds one Yjs child. A memo has hundreds of comments and thousands of blocks, so each node keeps an index. */
+function findShown(
+  type: Y.AbstractType<unknown>,
+  shared: Y.XmlFragment,
+  node: Node,
+  binding: ProsemirrorBinding,
+): ShownChild | undefined {
+  const known = shownByNode.get(node)?.get(type)
+  if (known) return known
+  // An unchanged node may have got other Yjs children, as when undo restores a block.
+  const children = new Map<unknown, ShownChild>()
+  for (const shown of shownChildren(shared, node, binding)) children.set(shown.child, shown)
+  shownByNode.set(node, children)
+  return children.get(type)
 }
 
 /** The Yjs children that a ProseMirror node shows, with their offsets in it. Content of types that this build lacks has none. */

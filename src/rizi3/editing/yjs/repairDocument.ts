@@ -86,7 +86,8 @@ export function inHistoryWith(edit: Transaction, appended: Transaction): Transac
   return addToHistory === undefined ? appended : appended.setMeta('addToHistory', addToHistory)
 }
 
-function changedRanges(before: Node, changes: Transaction[]): ChangedRange[] {
+/** The ranges that transactions changed, in the document before the first and after the last. */
+export function changedRanges(before: Node, changes: Transaction[]): ChangedRange[] {
   if (!hasManySteps(changes)) return getChangedRanges(combineTransactionSteps(before, changes))
   const after = changes.at(-1)!.doc
   const from = before.content.findDiffStart(after.content)
