@@ -1,0 +1,39 @@
+import type { Node } from '@tiptap/pm/model'
+import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
+
+/** How far from its old place a lost text is searched, in document positions. */
+const ORPHAN_SEARCH_MARGIN = 2000
+
+/** Finds a quote near a position. Blocks are separated by a blank, as in a quote. */
+export function findNearestTextMatch(
+  doc: Node,
+  text: string,
+  position: number,
+  isWanted: (range: ResolvedRange) => boolean = () => true,
+): ResolvedRange | null {
+  const start = Math.max(0, position - ORPHAN_SEARCH_MARGIN)
+  const end = Math.min(doc.content.size, position + text.length + ORPHAN_SEARCH_MARGIN)
+  if (!text || start >= end) return null
+
+  let flat = ''
+  const positions: number[] = []
+  doc.nodesBetween(start, end, (node, at) => {
+    if (node.isTextblock && flat) {
+      flat += ' '
+      positions.push(at)
+    }
+    if (!node.isText) return
+    const from = Math.max(start, at)
+    const to = Math.min(end, at + node.nodeSize)
+    flat += node.text!.slice(from - at, to - at)
+    for (let each = from; each < to; each++) positions.push(each)
+  })
+
+  let nearest: ResolvedRange | null = null
+  for (let index = flat.indexOf(text); index >= 0; index = flat.indexOf(text, index + 1)) {
+    const range = { from: positions[index], to: positions[index + text.length - 1] + 1 }
+    const isNearer = !nearest || Math.abs(range.from - position) < Math.abs(nearest.from - position)
+    if (isNearer && isWanted(range)) nearest = range
+  }
+  return nearest
+}

@@ -1,0 +1,217 @@
+import type { Editor, EditorEvents } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import { ySyncPluginKey, yUndoPluginKey } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { rebuildAnchorFromParts, resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
+import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
+import {
+  type AnchorPart,
+  type CommentAnchor,
+  createCommentAnchor,
+  type ResolvedRange,
+  resolveCommentAnchor,
+} from '../../collab/anchors/commentAnchor.ts'
+import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
+import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
+import {
+  type AnchorChange,
+  type AnchorUpdate,
+  propagateAnchorRecord,
+  recordAnchorChangeInUndoItem,
+  restoreAnchors,
+} from './anchorHistory.ts'
+import { findNearestTextMatch } from './findNearestTextMatch.ts'
+import { createRangeFollower } from './followRange.ts'
+import { trimToLeaves } from './leavesIn.ts'
+import { createAnchorPart, refreshAnchorPositions } from './refreshAnchorPositions.ts'
+
+export interface AnchoredThread {
+  id: string
+  anchor: CommentAnchor
+  /** The quote of the anchor. */
+  anchorText: string
+}
+
+interface Options {
+  threads(): readonly AnchoredThread[]
+  /** Gives threads new anchors, at once here and later on the server. */
+  reanchor(updates: AnchorUpdate[]): void
+  /** Told after each change of the memo where the content of each thread is. */
+  onPlaces?(places: ReadonlyMap<string, readonly ResolvedRange[]>): void
+}
+
+/** Where a thread's content is: the ranges of each part of its anchor. */
+interface Place {
+  anchor: CommentAnchor
+  parts: ResolvedRange[][]
+}
+
+/**
+ * Keeps comment threads on their content through the user's own edits, undo and redo. Yjs can't move content: a split,
+ * join, drop or change of block type deletes text and inserts it anew, and the relative positions of an anchor stay with
+ * the deleted text. Whoever makes such an edit therefore gives the threads new anchors, and everybody else receives them
+ * from the server. Call `locate` when the threads have changed.
+ */
+export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Options) {
+  let places = new Map<string, Place>()
+  /** Anchors of threads near the coming change, refreshed just before it. */
+  let restorable = new Map<string, CommentAnchor>()
+  /** Threads that had lost all content before the undo or redo step that is being applied. */
+  let orphans: readonly AnchoredThread[] = []
+
+  const placeOf = ({ id, anchor }: AnchoredThread): Place => {
+    const known = places.get(id)
+    return known?.anchor === anchor ? known : { anchor, parts: resolveParts(editor, anchor) }
+  }
+  function locate() {
+    places = new Map(threads().map(({ id, anchor }) => [id, { anchor, parts: resolveParts(editor, anchor) }]))
+    onPlaces?.(new Map([...places].map(([id, { parts }]) => [id, parts.flat()])))
+  }
+
+  function beforeTransaction({ transaction, nextState }: EditorEvents['beforeTransaction']) {
+    if (nextState.doc === editor.state.doc) return
+    places = new Map(threads().map(thread => [thread.id, placeOf(thread)]))
+    if (transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation) {
+      const isLost = ({ id }: AnchoredThread) => places.get(id)!.parts.every(ranges => !ranges.length)
+      orphans = threads().filter(isLost)
+    }
+    if (comesFromSharedDocument(transaction)) return
+    const isTouched = changedBlocks(editor.state.doc, nextState.doc)
+    const touched = threads().filter(({ id }) => places.get(id)!.parts.flat().some(isTouched))
+    restorable = new Map(touched.map(({ id, anchor }) => [id, refreshAnchorPositions(editor, anchor)]))
+  }
+
+  function afterTransaction({ transaction, appendedTransactions }: EditorEvents['transaction']) {
+    const changes = [transaction, ...appendedTransactions].filter(({ docChanged }) => docChanged)
+    if (!changes.length) return
+    if (!changes.some(comesFromSharedDocument)) followOwnChange(changes)
+    locate()
+  }
+
+  function followOwnChange(transactions: readonly Transaction[]) {
+    const follow = createRangeFollower(transactions)
+    const changes = threads().flatMap<AnchorChange>(({ id, anchor: before }) => {
+      if (!restorable.has(id)) return []
+      const after = followAnchor(editor, before, places.get(id)!.parts, follow)
+      return after ? { threadId: id, before, after, restorable: restorable.get(id) } : []
+    })
+    if (!changes.length) return
+    const isInHistory = transactions[0].getMeta('addToHistory') !== false
+    if (isInHistory) recordAnchorChangeInUndoItem(editor, changes)
+    reanchor(
+      changes.map(({ threadId, after: anchor }) => ({
+        threadId,
+        anchor,
+        anchorText: getAnchorQuote(editor, anchor),
+      })),
+    )
+  }
+
+  const undoManager: Y.UndoManager | undefined = yUndoPluginKey.getState(editor.state)?.undoManager
+
+  function afterStep(step: { stackItem: Y.UndoManager['undoStack'][number]; type: 'undo' | 'redo' }) {
+    if (editor.isDestroyed) return
+    const restored = restoreAnchors(editor, step, threads())
+    const inserted = (step.type === 'undo' ? undoManager!.redoStack : undoManager!.undoStack).at(
+      -1,
+    )?.insertions
+    const isRestored = (id: string) => restored.some(({ threadId }) => threadId === id)
+    const recovered = inserted
+      ? orphans
+          .filter(({ id }) => !isRestored(id))
+          .flatMap(each => recoverOrphan(editor, each, inserted) ?? [])
+      : []
+    for (const { threadId, anchor } of recovered) {
+      const old = orphans.find(({ id }) => id === threadId)!
+      propagateAnchorRecord(undoManager!, threadId, old.anchor, anchor)
+    }
+    orphans = []
+    const updates = [...restored, ...recovered]
+    if (updates.length) reanchor(updates)
+    locate()
+  }
+
+  editor.on('beforeTransaction', beforeTransaction)
+  editor.on('transaction', afterTransaction)
+  undoManager?.on('stack-item-popped', afterStep)
+  return {
+    locate,
+    end() {
+      editor.off('beforeTransaction', beforeTransaction)
+      editor.off('transaction', afterTransaction)
+      undoManager?.off('stack-item-popped', afterStep)
+    },
+  }
+}
+
+/** The ranges of each part, as far as there is content in them. */
+function resolveParts(editor: Editor, anchor: CommentAnchor): ResolvedRange[][] {
+  const { doc } = editor.state
+  const hasContent = (range: ResolvedRange) => trimToLeaves(doc, range) !== null
+  return partsOf(anchor).map(part => resolvePart(editor, anchor, part).filter(hasContent))
+}
+
+function resolvePart(editor: Editor, anchor: CommentAnchor, part: AnchorPart): ResolvedRange[] {
+  return resolveAnchorRanges(editor, anchor.parts ? { ...part, parts: [part] } : part)
+}
+
+const partsOf = (anchor: CommentAnchor): AnchorPart[] => anchor.parts ?? [anchor]
+
+/**
+ * Tests whether a range touches a top-level block that differs between the two documents, or the block before or after:
+ * of two equal halves of a split block, y-tiptap may write either anew.
+ */
+function changedBlocks(before: Node, after: Node): (range: ResolvedRange) => boolean {
+  const start = before.content.findDiffStart(after.content)
+  const end = before.content.findDiffEnd(after.content)
+  if (start === null || !end) return () => false
+  const first = before.resolve(Math.min(start, end.a)).index(0) - 1
+  const last = before.resolve(Math.max(start, end.a)).index(0) + 1
+  return ({ from, to }) => before.resolve(to).index(0) >= first && before.resolve(from).index(0) <= last
+}
+
+/** The new anchor after the user's own edit; null while the old one still covers the same content. */
+function followAnchor(
+  editor: Editor,
+  anchor: CommentAnchor,
+  places: readonly ResolvedRange[][],
+  follow: (range: ResolvedRange) => ResolvedRange[],
+): CommentAnchor | null {
+  const { doc } = editor.state
+  const trim = (ranges: readonly ResolvedRange[]) => ranges.flatMap(range => trimToLeaves(doc, range) ?? [])
+  let isChanged = false
+  const parts = partsOf(anchor).flatMap((part, index) => {
+    const expected = trim(places[index].flatMap(follow))
+    if (!expected.length || isEqualJson(expected, trim(resolvePart(editor, anchor, part)))) return part
+    isChanged = true
+    return expected.map(({ from, to }) => createAnchorPart(editor, from, to, part) ?? part)
+  })
+  if (!isChanged) return null
+  if (anchor.parts || parts.length > 1) return rebuildAnchorFromParts(editor, anchor, parts)
+  const [{ from, to }] = parts
+  return { ...anchor, from, to }
+}
+
+/** Finds a thread again whose content an undo or redo step brought back: at its old place, or by its quote near there. */
+function recoverOrphan(
+  editor: Editor,
+  { id, anchor, anchorText }: AnchoredThread,
+  inserted: Y.UndoManager['undoStack'][number]['insertions'],
+): AnchorUpdate | null {
+  if (anchor.parts) return null
+  const { doc } = editor.state
+  const isBack = ({ from }: ResolvedRange) => {
+    const item = relativePositionAt(editor.state, from)?.item
+    return Boolean(item && Y.isDeleted(inserted, item))
+  }
+  const old = resolveCommentAnchor(editor, anchor)
+  const [same] = resolveAnchorRanges(editor, anchor).flatMap(range => trimToLeaves(doc, range) ?? [])
+  const near = old?.from ?? old?.to
+  const range = same ?? (near == null ? null : findNearestTextMatch(doc, anchorText, near, isBack))
+  const fresh = range && createCommentAnchor(editor, range.from, range.to)
+  if (!fresh) return null
+  const recovered = { ...anchor, ...fresh }
+  return { threadId: id, anchor: recovered, anchorText: getAnchorQuote(editor, recovered) }
+}

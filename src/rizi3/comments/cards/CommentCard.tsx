@@ -1,0 +1,155 @@
+import { ThumbsUp } from 'lucide-react'
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Avatar } from '../../ui/controls/Avatar.tsx'
+import { Button } from '../../ui/controls/Button.tsx'
+import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { CommentAttachmentList } from '../input/CommentAttachmentList.tsx'
+import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
+import { textOf } from '../input/commentSchema.ts'
+import { readAttachment } from '../threads/commentAttachments.ts'
+import { parseCommentContent } from '../threads/commentContent.ts'
+import type { CommentItem } from '../threads/commentRecords.ts'
+import { CommentActions } from './CommentActions.tsx'
+import styles from './CommentCard.css?inline'
+import { CommentPreview } from './CommentPreview.tsx'
+
+addStyles(styles)
+
+interface CommentCardProps {
+  comment: CommentItem
+  /** Shows the input to edit it in place of its text. */
+  active?: boolean
+  /** Shows the actions as a bar of buttons. */
+  isWeb?: boolean
+  /** The commented text. */
+  quoteText?: string
+  avatarSize?: number
+  /** A longer comment is cut off there, with a button to show the rest. In px. */
+  collapsedMaxHeight?: number
+  onActivate(comment: CommentItem): void
+  onDelete(id: string): void
+  onCancel(): void
+  onSend(id: string, payload: CommentSendPayload): Promise<unknown>
+  onLike(id: string): void
+  onReply(comment: CommentItem): void
+  onResolve(id: string): void
+}
+
+/** One comment: who wrote it and when, what it says, and what can be done with it. */
+export function CommentCard({ comment, ...props }: CommentCardProps) {
+  const { id, author, likeCount = 0, liked, createTime, updateTime } = comment
+  const { active = false, isWeb = false, quoteText, avatarSize = 28 } = props
+  const translate = useTranslate()
+  const content = useMemo(() => parseCommentContent(comment.content), [comment.content])
+  const attachments = useMemo(() => comment.attachments.map(readAttachment), [comment.attachments])
+  const isEdited = Boolean(updateTime) && updateTime !== createTime
+  return (
+    <article data-comment-card="" className="memo-comment-card">
+      <Avatar name={author.name} src={author.avatar} size={avatarSize} decorative />
+      <header>
+        <b>{author.name}</b>
+        <span className="memo-comment-time">
+          {formatCommentTime(createTime)}
+          {isEdited && ` · ${translate('common.btn.edited')}`}
+        </span>
+        {!active && (
+          <CommentActions
+            isWeb={isWeb}
+            liked={liked}
+            canResolve={comment.canResolve}
+            canEdit={comment.canEdit}
+            canDelete={comment.canDelete}
+            onLike={() => props.onLike(id)}
+            onReply={() => props.onReply(comment)}
+            onResolve={() => props.onResolve(id)}
+            onEdit={() => props.onActivate(comment)}
+            onDelete={() => props.onDelete(id)}
+          />
+        )}
+      </header>
+      {quoteText && <blockquote className="memo-comment-quote">{quoteText}</blockquote>}
+      {active ? (
+        <CommentInput
+          initialContent={content}
+          initialAttachments={attachments}
+          autoFocus
+          defaultExpanded
+          onSend={payload => props.onSend(id, payload)}
+          onCancel={props.onCancel}
+        />
+      ) : (
+        <>
+          <Clamped maxHeight={props.collapsedMaxHeight} content={comment.content}>
+            <ErrorBoundary fallback={<p>{textOf(content)}</p>} reportType="CommentEditorCrash">
+              <CommentPreview content={content} />
+            </ErrorBoundary>
+          </Clamped>
+          <CommentAttachmentList attachments={attachments} />
+          {likeCount > 0 && (
+            <button
+              type="button"
+              className="memo-comment-likes"
+              aria-pressed={liked}
+              aria-label={translate('common.like.label')}
+              onClick={() => props.onLike(id)}
+            >
+              <Icon icon={ThumbsUp} size={14} />
+              {likeCount}
+            </button>
+          )}
+        </>
+      )}
+    </article>
+  )
+}
+
+interface ClampedProps {
+  maxHeight?: number
+  /** A new content starts collapsed. */
+  content: string
+  children: React.ReactNode
+}
+
+function Clamped({ maxHeight, content, children }: ClampedProps) {
+  const translate = useTranslate()
+  const box = useRef<HTMLDivElement>(null)
+  const [overflows, setOverflows] = useState(false)
+  const [expanded, setExpanded] = useState<string | null>(null)
+  const isExpanded = expanded === content
+
+  useLayoutEffect(() => {
+    const element = box.current!
+    if (!maxHeight) return
+    const measure = () => setOverflows(element.scrollHeight > maxHeight + 1)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element.firstElementChild ?? element)
+    return () => observer.disconnect()
+  }, [maxHeight])
+
+  const style = maxHeight && overflows && !isExpanded ? { maxHeight, overflow: 'hidden' } : undefined
+  return (
+    <>
+      <div ref={box} style={style}>
+        {children}
+      </div>
+      {overflows && (
+        <Button
+          data-size="small"
+          data-style="ghost"
+          className="memo-comment-more"
+          onClick={event => {
+            event.stopPropagation()
+            setExpanded(isExpanded ? null : content)
+          }}
+        >
+          {translate(isExpanded ? 'memory.show.less' : 'memory.show.more')}
+        </Button>
+      )}
+    </>
+  )
+}

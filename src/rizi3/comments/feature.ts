@@ -1,0 +1,44 @@
+import { MessageSquareText } from 'lucide-react'
+import { lazy } from 'react'
+import { isCommentAvailable, registerCommentServices } from '../collab/anchors/commentServices.ts'
+import type { Feature, MemoAction } from '../editing/features.ts'
+import { CommentHighlights } from './highlights/commentHighlights.ts'
+import { selectThread } from './rail/railState.ts'
+import { commentOnSelection, commentServices } from './startComment.ts'
+
+declare module '../editing/features.ts' {
+  interface FeatureActions {
+    comment: MemoAction
+  }
+}
+
+registerCommentServices(commentServices)
+
+export const comments: Feature = {
+  extensions: {
+    document: ({ isPreview }) => (isPreview ? [] : [CommentHighlights.configure({ onClick: selectThread })]),
+  },
+  actions: {
+    comment: {
+      text: 'memo.comment.inline.label',
+      icon: MessageSquareText,
+      isAllowed: isCommentAvailable,
+      request: commentOnSelection,
+      forReaders: true,
+    },
+  },
+  frame: { comments: lazy(() => import('./rail/CommentArea.tsx')) },
+  companions: {
+    comments({ editor }) {
+      let isOver = false
+      let end = () => {}
+      void import('./threads/keepCommentsCurrent.ts').then(({ keepCommentsCurrent }) => {
+        if (!isOver) end = keepCommentsCurrent(editor)
+      })
+      return () => {
+        isOver = true
+        end()
+      }
+    },
+  },
+}

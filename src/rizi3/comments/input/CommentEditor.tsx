@@ -1,0 +1,76 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { EditorContent, useEditor } from '@tiptap/react'
+import { type RefObject, useEffect, useRef } from 'react'
+import { CommentExtensionKit } from '../../kits/commentKit.ts'
+import { setSubmitShortcutHandler } from '../../kits/submitShortcut.ts'
+import { translate } from '../../shell/i18n.ts'
+import { sanitizeCommentContent } from './commentSchema.ts'
+
+export interface CommentEditorProps {
+  /** Taken when the editor is created; later changes don't reach it. */
+  content: JSONContent
+  placeholder?: string
+  autoFocus?: boolean
+  editorRef?: RefObject<Editor | null>
+  onChange?(): void
+  onCreate?(editor: Editor): void
+  onBlur?(event: FocusEvent): void
+  /** Takes files that are dropped or pasted. */
+  onAttachmentDrop?(files: File[]): void
+  /** What Mod-Enter does. */
+  onSubmitShortcut?: (() => void) | null
+}
+
+/** The rich-text field in which a comment is written. */
+export function CommentEditor(props: CommentEditorProps) {
+  const latest = useRef(props)
+  latest.current = props
+  const editor = useEditor({
+    content: sanitizeCommentContent(props.content),
+    extensions: CommentExtensionKit({
+      placeholder: () => latest.current.placeholder ?? translate('memo.comment.input.placeholder'),
+    }),
+    autofocus: props.autoFocus ? 'end' : false,
+    // After the first paint, so that a card opens at once.
+    immediatelyRender: false,
+    injectCSS: false,
+    editorProps: {
+      attributes: { class: 'comment-editor-content' },
+      ...commentFileDropHandlers(files => latest.current.onAttachmentDrop?.(files)),
+    },
+    onUpdate: () => latest.current.onChange?.(),
+    onCreate: ({ editor }) => latest.current.onCreate?.(editor),
+    onBlur: ({ event }) => latest.current.onBlur?.(event),
+  })
+
+  const { editorRef, onSubmitShortcut = null } = props
+  useEffect(() => {
+    if (!editor) return
+    if (editorRef) editorRef.current = editor
+    return () => {
+      if (editorRef) editorRef.current = null
+    }
+  }, [editor, editorRef])
+  useEffect(() => {
+    if (!editor) return
+    setSubmitShortcutHandler(editor, onSubmitShortcut)
+    return () => setSubmitShortcutHandler(editor, null)
+  }, [editor, onSubmitShortcut])
+
+  return <EditorContent editor={editor} className="memo-comment-text" />
+}
+
+/** Takes dropped and pasted files out of the editor's hands. */
+export function commentFileDropHandlers(take: (files: File[]) => void) {
+  function handle(event: Event, transfer: DataTransfer | null): boolean {
+    const files = [...(transfer?.files ?? [])]
+    if (!files.length) return false
+    event.preventDefault()
+    take(files)
+    return true
+  }
+  return {
+    handleDrop: (_view: unknown, event: DragEvent) => handle(event, event.dataTransfer),
+    handlePaste: (_view: unknown, event: ClipboardEvent) => handle(event, event.clipboardData),
+  }
+}

@@ -1,0 +1,156 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { Paperclip } from 'lucide-react'
+import { type MouseEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import type { CommentAttachment } from '../threads/commentAttachments.ts'
+import { EMPTY_COMMENT, hasCommentContent, mentionIdsIn } from '../threads/commentContent.ts'
+import { CommentAttachmentList } from './CommentAttachmentList.tsx'
+import { CommentEditor } from './CommentEditor.tsx'
+import styles from './CommentInput.css?inline'
+import { useCommentAttachments } from './useCommentAttachments.ts'
+
+addStyles(styles)
+
+export interface CommentSendPayload {
+  content: JSONContent
+  /** The uploaded ones. */
+  attachments: CommentAttachment[]
+  mentionIds: string[]
+}
+
+interface CommentInputProps {
+  initialContent?: JSONContent | null
+  initialAttachments?: readonly CommentAttachment[]
+  uploadKey?: string
+  autoFocus?: boolean
+  /** Always shows the buttons below the text. */
+  defaultExpanded?: boolean
+  placeholder?: string
+  /** Keeps what is written until its owner clears or removes the input. */
+  onSend(payload: CommentSendPayload): Promise<unknown>
+  /** Shows a button to cancel. */
+  onCancel?(): void
+  editorRef?: RefObject<Editor | null>
+  onEditorReady?(editor: Editor): void
+  onBlur?(event: FocusEvent): void
+  onAttachmentChange?(hasAttachments: boolean): void
+  onContentChange?(): void
+  /** Told of everything that is written and attached, so that its owner can keep it. */
+  onDraft?(draft: CommentSendPayload): void
+}
+
+/** Where a comment is written and sent. */
+export function CommentInput(props: CommentInputProps) {
+  const { initialContent = null, defaultExpanded = false, onCancel } = props
+  const translate = useTranslate()
+  const ownRef = useRef<Editor>(null)
+  const editorRef = props.editorRef ?? ownRef
+  const files = useCommentAttachments(props.initialAttachments, props.uploadKey)
+  const [hasContent, setHasContent] = useState(() => hasCommentContent(initialContent))
+  const [isSending, setSending] = useState(false)
+  const [isFocused, setFocused] = useState(false)
+
+  const hasFiles = files.attachments.length > 0
+  const hadFiles = useRef(hasFiles)
+  const { onAttachmentChange } = props
+  useEffect(() => {
+    if (hadFiles.current !== hasFiles) onAttachmentChange?.(hasFiles)
+    hadFiles.current = hasFiles
+  }, [hasFiles, onAttachmentChange])
+
+  const { onDraft } = props
+  const { attachments } = files
+  const keepDraft = () => {
+    const content = editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
+    onDraft?.({ content, attachments: [...attachments], mentionIds: [] })
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only attachments change without the editor
+  useEffect(keepDraft, [attachments])
+
+  const uploaded = files.attachments.filter(({ status }) => !status || status === 'success')
+  const isUploading = files.attachments.some(({ status }) => status === 'uploading')
+  const canSend = (hasContent || uploaded.length > 0) && !isUploading
+
+  async function send() {
+    if (!canSend || isSending) return
+    const content = editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
+    setSending(true)
+    try {
+      await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
+    } finally {
+      setSending(false)
+    }
+  }
+
+  const isExpanded = defaultExpanded || hasFiles || hasContent || isFocused
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hands the click on to the text field
+    <div
+      className="memo-comment-input"
+      data-comment-layout={isExpanded ? 'expanded' : 'inline'}
+      onFocus={() => setFocused(true)}
+      onMouseDown={event => focusText(event, editorRef.current)}
+    >
+      <CommentEditor
+        content={initialContent ?? EMPTY_COMMENT}
+        placeholder={props.placeholder}
+        autoFocus={props.autoFocus}
+        editorRef={editorRef}
+        onCreate={props.onEditorReady}
+        onBlur={event => {
+          setFocused(false)
+          props.onBlur?.(event)
+        }}
+        onChange={() => {
+          setHasContent(hasCommentContent(editorRef.current?.getJSON()))
+          props.onContentChange?.()
+          keepDraft()
+        }}
+        onAttachmentDrop={files.dropFiles}
+        onSubmitShortcut={send}
+      />
+      <CommentAttachmentList
+        attachments={files.attachments}
+        onRemove={files.removeAttachment}
+        onRetry={files.retryAttachment}
+        onCancel={files.cancelAttachment}
+      />
+      {isExpanded && (
+        <div className="memo-comment-bar">
+          <IconButton
+            icon={Paperclip}
+            label={translate('memo.comment.attachment.add.label')}
+            data-size="small"
+            disabled={!files.canAddMore || isSending}
+            onClick={files.pickFiles}
+          />
+          {onCancel && (
+            <Button data-size="small" data-style="ghost" disabled={isSending} onClick={onCancel}>
+              {translate('common.cancel.label')}
+            </Button>
+          )}
+          <Button
+            data-size="small"
+            data-style="primary"
+            disabled={!canSend || isSending}
+            aria-busy={isSending}
+            onClick={send}
+          >
+            {translate('common.send.label')}
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** A click beside the text leaves the caret in it. */
+function focusText(event: MouseEvent, editor: Editor | null) {
+  const target = event.target as Element
+  if (!editor || target.closest('.ProseMirror, button')) return
+  event.preventDefault()
+  editor.commands.focus()
+}

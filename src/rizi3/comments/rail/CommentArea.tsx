@@ -1,0 +1,13 @@
+import type { FrameProps } from '../../editing/features.ts'
+import { isFeatureEnabled } from '../../shell/config/features.ts'
+import { useHostProps } from '../../shell/config/hostConfiguration.ts'
+import { useCommentViewStore } from '../../shell/layoutStore.ts'
+import { SelectCommentRail } from './SelectCommentRail.tsx'
+
+/** The comments beside the text, while the host shows them. */
+export default function CommentArea({ editor }: FrameProps) {
+  const hostProps = useHostProps()
+  const { commentsHidden } = useCommentViewStore()
+  if (commentsHidden || !hostProps?.isPC || !isFeatureEnabled('SELECT_COMMENT', hostProps)) return null
+  return <SelectCommentRail editor={editor} />
+}

@@ -1,0 +1,257 @@
+import type { Editor } from '@tiptap/core'
+import { ChevronsRight, MessageSquareText } from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { layoutCommentCards } from '../../collab/anchors/layoutCommentCards.ts'
+import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { CommentCard } from '../cards/CommentCard.tsx'
+import { openHighlight } from '../highlights/commentHighlights.ts'
+import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
+import { hasCommentContent } from '../threads/commentContent.ts'
+import type { CommentThread } from '../threads/commentRecords.ts'
+import { extentOf, PENDING_COMMENT_ID, useLiveThreads } from '../threads/liveThreads.ts'
+import { pendingCommentStore, setPendingComment } from '../threads/pendingComment.ts'
+import {
+  createThread,
+  deleteThreadComment,
+  replyThread,
+  resolveThread,
+  toggleThreadLike,
+  toSelectCommentItem,
+  updateThreadComment,
+} from '../threads/selectComments.ts'
+import { selectThread, useRailState } from './railState.ts'
+import styles from './SelectCommentRail.css?inline'
+import { useCommentSlotPositions } from './useCommentSlotPositions.ts'
+
+addStyles(styles)
+
+const COLLAPSED_HEIGHT = 168
+
+/** The comment threads beside the text, each at the height of its content. */
+export function SelectCommentRail({ editor }: { editor: Editor }) {
+  const translate = useTranslate()
+  const { live } = useLiveThreads()
+  const pending = pendingCommentStore(state => (state.pending?.input === 'rail' ? state.pending : null))
+  const { selectedId, collapsed } = useRailState()
+  const [track, setTrack] = useState<HTMLElement | null>(null)
+
+  const ids = [...live.map(({ thread }) => thread.id), ...(pending ? [PENDING_COMMENT_ID] : [])]
+  const anchorTops = useCommentSlotPositions(editor, ids, track)
+  const activeId = pending ? PENDING_COMMENT_ID : selectedId
+  const { tops, slotRef } = useCardTops(anchorTops, ids, activeId)
+
+  useEffect(() => openHighlight(editor.view, activeId), [editor, activeId])
+  // A new comment or a click on commented text must be seen.
+  useEffect(() => {
+    if (activeId) useRailState.setState({ collapsed: false })
+  }, [activeId])
+
+  if (!ids.length) return null
+  const title = translate('memo.comment.select.title')
+  const toggle = () => useRailState.setState({ collapsed: !collapsed })
+  if (collapsed) {
+    return (
+      <aside className="memo-comment-rail is-collapsed" data-select-comment-rail="" data-export-exclude="">
+        <IconButton icon={MessageSquareText} label={`${title} (${live.length})`} onClick={toggle} />
+      </aside>
+    )
+  }
+  const slot = (id: string, children: ReactNode) => (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are reached by the keyboard
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same
+    <div
+      key={id}
+      ref={slotRef(id)}
+      data-slot-id={id}
+      className={`memo-comment-slot ${id === activeId ? 'is-active' : ''}`}
+      style={{ top: tops.get(id) ?? 0, visibility: tops.has(id) ? undefined : 'hidden' }}
+      onClick={() => id !== PENDING_COMMENT_ID && openThread(editor, id)}
+    >
+      {children}
+    </div>
+  )
+  return (
+    <aside
+      className="memo-comment-rail"
+      data-select-comment-rail=""
+      data-export-exclude=""
+      aria-label={title}
+    >
+      <header>
+        {title} ({live.length})
+        <IconButton
+          icon={ChevronsRight}
+          label={translate('common.collapse.label')}
+          data-size="small"
+          onClick={toggle}
+        />
+      </header>
+      <div ref={setTrack} className="memo-comment-track">
+        {pending && slot(PENDING_COMMENT_ID, <NewThread />)}
+        {live.map(({ thread, text }) =>
+          slot(thread.id, <Thread thread={thread} quote={text} isOpen={thread.id === selectedId} />),
+        )}
+      </div>
+    </aside>
+  )
+}
+
+/** Opens a thread and brings its content into sight. */
+function openThread(editor: Editor, id: string) {
+  if (useRailState.getState().selectedId === id) return
+  selectThread(id)
+  const extent = extentOf(id)
+  if (extent) revealFoldedPos(editor, extent.from)
+}
+
+/** Places the cards so that none covers another, whatever height each has. */
+function useCardTops(
+  anchorTops: ReadonlyMap<string, number>,
+  ids: readonly string[],
+  activeId: string | null,
+) {
+  const [heights, setHeights] = useState<ReadonlyMap<string, number>>(new Map())
+  const elements = useRef(new Map<Element, string>())
+  const observer = useRef<ResizeObserver>(undefined)
+  observer.current ??= new ResizeObserver(entries => {
+    setHeights(before => {
+      const after = new Map(before)
+      for (const { target } of entries) {
+        const id = elements.current.get(target)
+        if (id) after.set(id, (target as HTMLElement).offsetHeight)
+      }
+      return after
+    })
+  })
+  useEffect(() => () => observer.current?.disconnect(), [])
+
+  const refs = useRef(new Map<string, (element: HTMLElement | null) => void>())
+  const slotRef = useCallback((id: string) => {
+    let ref = refs.current.get(id)
+    if (!ref) {
+      let current: HTMLElement | null = null
+      ref = element => {
+        if (current) {
+          observer.current!.unobserve(current)
+          elements.current.delete(current)
+        }
+        current = element
+        if (!element) return
+        elements.current.set(element, id)
+        observer.current!.observe(element)
+      }
+      refs.current.set(id, ref)
+    }
+    return ref
+  }, [])
+
+  const key = ids.join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids change with their key
+  const tops = useMemo(() => {
+    const cards = ids.flatMap((id, order) => {
+      const anchorY = anchorTops.get(id)
+      return anchorY === undefined ? [] : { id, anchorY, height: heights.get(id) ?? 0, order }
+    })
+    return layoutCommentCards(cards, activeId, 12)
+  }, [anchorTops, heights, activeId, key])
+  return { tops, slotRef }
+}
+
+/** The input for a comment on something that has none yet. */
+function NewThread() {
+  const pending = pendingCommentStore(state => state.pending)
+  const slot = useRef<HTMLDivElement>(null)
+  const isEmpty = useRef(true)
+  if (!pending) return null
+
+  async function send(payload: CommentSendPayload) {
+    // The anchor may have moved while it was written.
+    const { anchor, anchorText } = pendingCommentStore.getState().pending ?? pending!
+    const isSent = await createThread(payload, anchor, anchorText)
+    if (isSent && pendingCommentStore.getState().pending?.anchorText === anchorText) setPendingComment(null)
+  }
+
+  /** Only an empty comment is given up when the focus goes elsewhere. */
+  function leave({ relatedTarget }: FocusEvent) {
+    const isElsewhere = relatedTarget instanceof Element && !slot.current?.contains(relatedTarget)
+    if (isElsewhere && isEmpty.current) setPendingComment(null)
+  }
+
+  return (
+    <div ref={slot}>
+      {pending.anchorText && <blockquote className="memo-comment-quote">{pending.anchorText}</blockquote>}
+      <CommentInput
+        autoFocus
+        defaultExpanded
+        onSend={send}
+        onCancel={() => setPendingComment(null)}
+        onBlur={leave}
+        onDraft={({ content, attachments }) => {
+          isEmpty.current = !hasCommentContent(content) && !attachments.length
+        }}
+      />
+    </div>
+  )
+}
+
+/** What was begun as a reply, by thread. */
+const replies = new Map<string, CommentSendPayload>()
+
+function Thread({ thread, quote, isOpen }: { thread: CommentThread; quote: string; isOpen: boolean }) {
+  const { editingId, replyingId } = useRailState()
+  const [sent, setSent] = useState(0)
+  const { id, comments } = thread
+
+  function endReply() {
+    replies.delete(id)
+    useRailState.setState({ replyingId: null })
+    setSent(count => count + 1)
+  }
+
+  const draft = replies.get(id)
+  return (
+    <div className="memo-comment-thread">
+      {comments.map((comment, at) => (
+        <CommentCard
+          key={comment.id}
+          comment={toSelectCommentItem(comment, thread, at === 0 && thread.canResolve)}
+          active={comment.id === editingId}
+          isWeb
+          quoteText={at === 0 ? quote || thread.anchorText : undefined}
+          collapsedMaxHeight={isOpen ? undefined : COLLAPSED_HEIGHT}
+          onActivate={({ id: editingId }) => {
+            selectThread(id)
+            useRailState.setState({ editingId })
+          }}
+          onCancel={() => useRailState.setState({ editingId: null })}
+          onSend={async (commentId, payload) => {
+            if (await updateThreadComment(commentId, payload)) useRailState.setState({ editingId: null })
+          }}
+          onDelete={commentId => void deleteThreadComment(thread, commentId)}
+          onLike={toggleThreadLike}
+          onReply={() => {
+            selectThread(id)
+            useRailState.setState({ replyingId: id })
+          }}
+          onResolve={() => void resolveThread(thread)}
+        />
+      ))}
+      {isOpen && !editingId && (
+        <CommentInput
+          key={`${id} ${sent} ${replyingId === id}`}
+          initialContent={draft?.content}
+          initialAttachments={draft?.attachments}
+          autoFocus={replyingId === id}
+          onDraft={reply => void replies.set(id, reply)}
+          onSend={async payload => {
+            if (await replyThread(id, payload)) endReply()
+          }}
+          onCancel={endReply}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+import type { Editor } from '@tiptap/core'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { visiblePosForFolded } from '../../editing/headings/visiblePosForFolded.ts'
+import { extentOf } from '../threads/liveThreads.ts'
+
+/**
+ * How far below the top of the container the content of each comment stands, by id. Measured anew when the comments
+ * change or something changes its size, not with every key.
+ */
+export function useCommentSlotPositions(
+  editor: Editor,
+  ids: readonly string[],
+  container: HTMLElement | null,
+): ReadonlyMap<string, number> {
+  const [tops, setTops] = useState<ReadonlyMap<string, number>>(new Map())
+  const latestIds = useRef(ids)
+  latestIds.current = ids
+
+  const measure = useCallback(() => {
+    if (!container || editor.isDestroyed || editor.view.composing) return
+    const start = container.getBoundingClientRect().top
+    const measured = latestIds.current.flatMap<[string, number]>(id => {
+      const extent = extentOf(id)
+      if (!extent) return []
+      try {
+        const position = visiblePosForFolded(editor, extent.from)
+        return [[id, Math.round(editor.view.coordsAtPos(position).top - start)]]
+      } catch {
+        // The block isn't drawn yet.
+        return []
+      }
+    })
+    setTops(before => (isEqualJson([...before], measured) ? before : new Map(measured)))
+  }, [editor, container])
+
+  useEffect(() => {
+    if (!container) return
+    let frame = 0
+    const measureSoon = () => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(measure)
+    }
+    const observer = new ResizeObserver(measureSoon)
+    for (const element of [editor.view.dom, container]) observer.observe(element)
+    window.addEventListener('resize', measureSoon)
+    return () => {
+      cancelAnimationFrame(frame)
+      observer.disconnect()
+      window.removeEventListener('resize', measureSoon)
+    }
+  }, [editor, container, measure])
+
+  const key = ids.join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids are read through the ref
+  useEffect(() => {
+    const frame = requestAnimationFrame(measure)
+    return () => cancelAnimationFrame(frame)
+  }, [key, measure])
+  return tops
+}

@@ -1,0 +1,45 @@
+import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '../../../common/isRecord.ts'
+
+export const EMPTY_COMMENT: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
+
+/** Whether there is anything in a comment but empty lines and blanks. */
+export function hasCommentContent(content: JSONContent | null | undefined): boolean {
+  if (!content) return false
+  if (content.type === 'text') return Boolean(content.text?.trim())
+  if (content.content?.length) return content.content.some(hasCommentContent)
+  return !['doc', 'paragraph', 'hardBreak', 'heading', 'blockquote', 'listItem', 'taskItem'].includes(
+    content.type ?? '',
+  )
+}
+
+/** The ids of all users mentioned in a comment, each once. */
+export function mentionIdsIn(content: JSONContent | null | undefined): string[] {
+  const ids = new Set<string>()
+  const collect = ({ type, attrs, content = [] }: JSONContent) => {
+    if (type === 'mention' && attrs?.id) ids.add(String(attrs.id))
+    content.forEach(collect)
+  }
+  if (content) collect(content)
+  return [...ids]
+}
+
+/** The stored form of a comment's document; empty without content. */
+export function storeCommentContent(content: JSONContent | null | undefined): string {
+  return hasCommentContent(content) ? JSON.stringify(content) : ''
+}
+
+/** The document of a stored comment. Text that is no document becomes one paragraph. */
+export function parseCommentContent(stored: string): JSONContent {
+  if (!stored) return EMPTY_COMMENT
+  try {
+    const content: unknown = JSON.parse(stored)
+    if (isRecord(content) && content.type === 'doc') return content
+  } catch {
+    // Not JSON.
+  }
+  return {
+    type: 'doc',
+    content: [{ type: 'paragraph', content: [{ type: 'text', text: stored }] }],
+  }
+}
