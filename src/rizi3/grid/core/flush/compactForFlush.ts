@@ -1,5 +1,5 @@
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
-import { isAttemptBound, requestToSend } from '../journal/cellWrites.ts'
+import { boundAttempt, isAttemptBound, requestToSend } from '../journal/cellWrites.ts'
 import { fieldIdsOf, rowIdsOf } from '../journal/remapRequest.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest, RequestKind, RequestOf, RowChange } from '../model/request.ts'
@@ -13,6 +13,28 @@ export interface DispatchUnit {
   covers: readonly string[]
   /** Its place among the others. */
   seq: number
+}
+
+/** A unit with what the host reads of it when it takes over requests that may have left. */
+export interface FrozenUnit extends DispatchUnit {
+  /** The row that it changes, "view:" and the id of its view, or nothing for a column. */
+  rowId: string
+  /** The request has an opId of its own, not that of an entry. */
+  minted: boolean
+  /** It changes a column or several rows. */
+  structural?: true
+  fieldId?: string
+}
+
+export function describeUnit(unit: DispatchUnit): FrozenUnit {
+  const { request, covers } = unit
+  const minted = !covers.includes(request.body.opId)
+  if (request.kind === 'view/config') return { ...unit, rowId: `view:${request.body.viewId}`, minted }
+  if (request.kind.startsWith('field/')) {
+    return { ...unit, rowId: '', minted, structural: true, fieldId: fieldIdsOf(request)[0] }
+  }
+  const rowIds = rowsWritten(request)
+  return { ...unit, rowId: rowIds[0], minted, ...(new Set(rowIds).size > 1 && { structural: true }) }
 }
 
 type EntryOf<Kind extends RequestKind> = JournalEntry & { readonly request: RequestOf<Kind> }
@@ -57,9 +79,7 @@ export function compactForFlush(
 
 /** Each entry as a request of its own. Where merged ones would wait for each other, these never do. */
 export function separateUnits(entries: readonly JournalEntry[]): DispatchUnit[] {
-  const attempts = groupBy(entries, entry =>
-    isAttemptBound(entry) ? entry.cellAttempt.body.opId : entry.opId,
-  )
+  const attempts = groupBy(entries, entry => boundAttempt(entry)?.body.opId ?? entry.opId)
   return attempts.map(group => asItIs(group[0], group))
 }
 

@@ -1,7 +1,7 @@
 import type { ApiEnvelope } from '../model/answer.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { RequestOf } from '../model/request.ts'
-import type { GridPersistence } from '../storage/persistence.ts'
+import type { GridPersistence, TableContents } from '../storage/persistence.ts'
 import { canonicalRecoveryJson } from '../storage/recovery.ts'
 import type { DispatchUnit } from './compactForFlush.ts'
 
@@ -31,7 +31,8 @@ export type DispatchRecord = DispatchContent & {
 }
 
 type DispatchContent =
-  | { lane: 'data'; unit: DispatchUnit }
+  /** `fieldsBefore` are the table's columns when a new one was first sent for. */
+  | { lane: 'data'; unit: DispatchUnit; fieldsBefore?: readonly string[] }
   | { lane: 'view-config'; request: RequestOf<'view/config'> }
   | { lane: 'view-management'; command: ViewCommand; serverTableId: string }
 
@@ -132,8 +133,14 @@ export function createDispatchLedger(
       ),
 
     /** The record as a command to store together with other changes, before `send` is called with it. */
-    frozen(record: DispatchRecord): { key: string; value: unknown } {
-      const value = canonical({ ...record, ...(strict && { notSent: true }) })
+    frozen(record: DispatchOf<'data'>, { meta }: Pick<TableContents, 'meta'>) {
+      const isNewField = record.unit.request.kind === 'field/create'
+      const value = canonical({
+        ...record,
+        sinceCursor: meta?.watermark ?? undefined,
+        ...(isNewField && { fieldsBefore: meta?.fields.map(field => field.fieldId) ?? [] }),
+        ...(strict && { notSent: true }),
+      })
       return { key: ledgerKey(record.lane, record.id), value }
     },
 

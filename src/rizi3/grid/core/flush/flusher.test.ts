@@ -77,6 +77,37 @@ test('sends everything once and in its order, what is independent side by side',
   expect((await page.dispatchLedger.read()).records).toEqual([])
 })
 
+test('nothing leaves under an account that took over while it was being prepared', async () => {
+  const cacheKey = newAccount()
+  let authorized = true
+  const dispatchLedger = createDispatchLedger(createIdbPersistence({ cacheKey }), 't', {
+    authorized: () => authorized,
+  })
+  const page = openPage(accepted, { cacheKey, dispatchLedger })
+  const { claim } = page.journal
+  page.journal.claim = async dispatch => {
+    const isClaimed = await claim(dispatch)
+    authorized = false
+    return isClaimed
+  }
+  await page.append(cells('edit', 'r', { x: 1 }), created('row', 'r2'))
+  await page.flusher.flush()
+  expect(page.sent).toEqual([])
+  expect(await statuses(page.journal)).toEqual(['edit pending', 'row pending'])
+})
+
+test('what may have left is frozen as the host reads it, also an edit', async () => {
+  const page = openPage(() => Promise.reject(new Error('lost')))
+  await page.append(cells('a', 'r', { x: 1 }), cells('b', 'r', { y: 2 }))
+  await page.flusher.flush()
+  const { records } = await page.dispatchLedger.read()
+  expect(records).toMatchObject([
+    { lane: 'data', covers: ['a', 'b'], unit: { rowId: 'r', minted: true, covers: ['a', 'b'] } },
+  ])
+  // One request for both: neither has an attempt of its own.
+  expect((await page.journal.listAll()).map(entry => entry.cellAttempt)).toEqual([undefined, undefined])
+})
+
 describe('the answer decides what becomes of a write', () => {
   test.each<[string, NewWrite, ServerAnswer, string, string[]]>([
     [

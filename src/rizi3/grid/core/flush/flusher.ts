@@ -1,10 +1,12 @@
 import { UNKNOWN_KIND } from '../journal/blocked.ts'
+import { isAttemptBound } from '../journal/cellWrites.ts'
 import type { OpJournal } from '../journal/opJournal.ts'
 import { OpenRequests, sendableEntries } from '../journal/order.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest } from '../model/request.ts'
-import { compactForFlush, type DispatchUnit, separateUnits } from './compactForFlush.ts'
+import type { TableContents } from '../storage/persistence.ts'
+import { compactForFlush, type DispatchUnit, describeUnit, separateUnits } from './compactForFlush.ts'
 import type { DispatchLedger, DispatchOf } from './dispatchLedger.ts'
 import { canSend, type FlushApi } from './gridApi.ts'
 import { outcomeOf, type UnitOutcome } from './unitOutcome.ts'
@@ -193,16 +195,14 @@ export function createFlusher(options: FlusherOptions) {
         lane: 'data',
         id: unit.request.body.opId,
         covers: unit.covers,
-        unit,
+        unit: isFrozen ? unit : describeUnit(unit),
       }
-      // A cell write is frozen in its own entry.
-      const isCellWrite = unit.request.kind === 'row/update-cells'
-      const frozen = isFrozen || isCellWrite ? undefined : ledger.frozen(record)
+      const frozen = isFrozen ? undefined : (contents: TableContents) => ledger.frozen(record, contents)
       const opIds = [...unit.covers, unit.request.body.opId]
       for (const opId of opIds) sending.add(opId)
       try {
         if (!(await journal.claim({ request: unit.request, entries, record: frozen }, time))) return undefined
-        const outcome = await send(record, isCellWrite, isFrozen)
+        const outcome = await send(record, isFrozen)
         try {
           return await settle(outcome)
         } catch (error) {
@@ -216,11 +216,7 @@ export function createFlusher(options: FlusherOptions) {
     }
   }
 
-  async function send(
-    record: DispatchOf<'data'>,
-    isCellWrite: boolean,
-    isRepeated: boolean,
-  ): Promise<UnitOutcome> {
+  async function send(record: DispatchOf<'data'>, isRepeated: boolean): Promise<UnitOutcome> {
     const { unit } = record
     let isReached = true
     const transmit = async (request: GridRequest) => {
@@ -232,9 +228,7 @@ export function createFlusher(options: FlusherOptions) {
       }
     }
     try {
-      const answer = isCellWrite
-        ? await transmit(unit.request)
-        : await ledger.send(record, frozen => transmit(frozen.unit.request))
+      const answer = await ledger.send(record, frozen => transmit(frozen.unit.request))
       return outcomeOf(unit, answer, isRepeated)
     } catch (error) {
       return { kind: 'transient', unit, error: (error as Error).message, unreachable: !isReached }
@@ -251,9 +245,16 @@ export function createFlusher(options: FlusherOptions) {
       } else await journal.settleSuccess(unit.covers)
     }
     await options.onUnitSettled?.(outcome)
-    const hasRecord = unit.request.kind !== 'row/update-cells'
-    if (hasRecord && kind !== 'transient') await ledger.finish({ lane: 'data', id: unit.request.body.opId })
+    if (await isOver(outcome)) await ledger.finish({ lane: 'data', id: unit.request.body.opId })
     return outcome
+  }
+
+  /** Whether the request needn't be repeated as it was. */
+  async function isOver(outcome: UnitOutcome): Promise<boolean> {
+    if (outcome.kind !== 'transient') return true
+    if (!outcome.rolledBack) return false
+    const { covers } = outcome.unit
+    return !(await journal.peek()).some(entry => covers.includes(entry.opId) && isAttemptBound(entry))
   }
 
   function resumeWaiters(viewId: string) {

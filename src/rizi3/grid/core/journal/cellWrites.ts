@@ -2,6 +2,7 @@ import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import type { CellAddress, JournalEntry } from '../model/journalEntry.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRequest, RequestOf, RowChange } from '../model/request.ts'
+import type { Cells, CellValue } from '../model/row.ts'
 
 export type CellWrite = JournalEntry & { readonly request: RequestOf<'row/update-cells'> }
 
@@ -9,16 +10,17 @@ export function isCellWrite(entry: JournalEntry): entry is CellWrite {
   return entry.request.kind === 'row/update-cells'
 }
 
-/** An attempt of this write may have reached the server, so only exactly that attempt is ever sent again. */
-export function isAttemptBound(
-  entry: JournalEntry,
-): entry is JournalEntry & Required<Pick<JournalEntry, 'cellAttempt'>> {
-  return entry.cellAttempt !== undefined && !entry.cellRolledBack
+/** The attempt of this write that may have reached the server: only exactly that one is ever sent again. */
+export function boundAttempt(entry: JournalEntry): RequestOf<'row/update-cells'> | undefined {
+  return entry.cellRolledBack ? undefined : (entry.cellAttempt ?? entry.mergedAttempt)
 }
+
+export const isAttemptBound = (entry: JournalEntry) => boundAttempt(entry) !== undefined
 
 /** What such a write sends: its bound attempt, else its request without the cells that later writes replaced. */
 export function requestToSend(entry: JournalEntry): GridRequest {
-  if (isAttemptBound(entry)) return entry.cellAttempt
+  const attempt = boundAttempt(entry)
+  if (attempt) return attempt
   if (!isCellWrite(entry) || !entry.supersededCells?.length) return entry.request
   return { ...entry.request, body: { ...entry.request.body, changes: changesLeft(entry) } }
 }
@@ -31,6 +33,19 @@ export function changesLeft({
   return supersededCells.length
     ? remainingChanges(request.body.changes, supersededCells)
     : request.body.changes
+}
+
+export interface WrittenCell extends CellAddress {
+  readonly value: CellValue
+}
+
+/** Every cell that an entry still has to bring to the server, also those of a new row. */
+export function writtenCells(entry: JournalEntry): WrittenCell[] {
+  const { request } = entry
+  const cells = (rowId: string, values: Cells) =>
+    Object.entries(values).map(([fieldId, value]) => ({ rowId, fieldId, value }))
+  if (isCellWrite(entry)) return changesLeft(entry).flatMap(({ rowId, values }) => cells(rowId, values))
+  return request.kind === 'row/create' ? cells(request.body.rowId, request.body.data) : []
 }
 
 /** The changes without some cells. A change that loses all of its values goes, too. */

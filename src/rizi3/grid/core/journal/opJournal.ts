@@ -9,7 +9,14 @@ import { makeRoom } from '../storage/makeRoom.ts'
 import type { GridPersistence, TableChange, TableContents } from '../storage/persistence.ts'
 import type { CommitOptions } from '../storage/tableStorage.ts'
 import { blocked } from './blocked.ts'
-import { changesLeft, isCellWrite, type SupersededEntry, supersedeCells } from './cellWrites.ts'
+import {
+  changesLeft,
+  isAttemptBound,
+  isCellWrite,
+  type SupersededEntry,
+  supersedeCells,
+  writtenCells,
+} from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
 import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
 import { lastPlace, markSuperseded, QUEUE_COUNTER, readCounter } from './queueCounter.ts'
@@ -53,7 +60,7 @@ export interface Dispatch {
   request: GridRequest
   entries: readonly JournalEntry[]
   /** A command that is stored in the same step. */
-  record?: StoredCommand
+  record?(contents: TableContents): StoredCommand
 }
 
 export interface StoredCommand {
@@ -214,20 +221,25 @@ export function createOpJournal(options: JournalOptions) {
      * when one of them has changed since, or when an earlier write has to be settled first: then nothing may be sent.
      */
     claim({ request, entries, record }: Dispatch, time = now()): Promise<boolean> {
-      return change(({ ops, commands }) => {
+      return change(contents => {
+        const { ops, commands } = contents
         const covered = new Set(entries.map(entry => entry.opId))
         const isFree = !isFrozenElsewhere(commands, request.body.opId, covered)
         if (!isFree || !maySend(ops, entries, time)) return { result: false }
         const nextRetryAt = now() + IN_FLIGHT_MS
         const attempt = request.kind === 'row/update-cells' && {
-          cellAttempt: request,
+          cellAttempt: entries.length === 1 ? request : undefined,
+          mergedAttempt: entries.length > 1 ? request : undefined,
           cellRolledBack: undefined,
         }
+        const stored = record?.(contents)
         return {
           ops: ops.map(entry =>
-            covered.has(entry.opId) ? { ...entry, status: 'inflight', nextRetryAt, ...attempt } : entry,
+            covered.has(entry.opId)
+              ? { ...entry, status: 'inflight', nextRetryAt, ...(!isAttemptBound(entry) && attempt) }
+              : entry,
           ),
-          ...(record && { commands: new Map([[record.key, record.value]]) }),
+          ...(stored && { commands: new Map([[stored.key, stored.value]]) }),
           result: true,
         }
       })
@@ -259,6 +271,15 @@ export function createOpJournal(options: JournalOptions) {
         return cellRolledBack && !changesLeft(entry).length ? null : { ...next, cellRolledBack }
       })
       if (removed.length) options.onSuperseded?.(removed.map(({ opId }) => ({ opId, next: null })))
+    },
+
+    /** The server can be reached again, so nothing waits any longer for its next attempt. */
+    async endDelays(): Promise<void> {
+      await changeEntries(null, entry => {
+        if (entry.status !== 'pending' || entry.view || entry.nextRetryAt === undefined) return entry
+        const { nextRetryAt: _, ...due } = entry
+        return due
+      })
     },
 
     /** The server refused for good. What people did to rows stays, blocked; the rest goes. */
@@ -390,26 +411,31 @@ export function createOpJournal(options: JournalOptions) {
       await changeEntries(null, entry => renameTableIn(entry, from, to))
     },
 
-    /** Takes a removed field out of the writes that wait, up to one that brings it back. Gives what can't be sent now. */
-    async dropField(fieldId: string): Promise<{ removed: JournalEntry[] }> {
-      const { before, after, removed } = await change(({ ops }) => {
-        const removed: JournalEntry[] = []
+    /**
+     * Takes a removed field out of the writes that wait, up to one that brings it back. Gives those that had a value for it,
+     * as they were. What may have been sent stays as it is and is given, too.
+     */
+    async dropField(fieldId: string): Promise<JournalEntry[]> {
+      const { before, after, lost } = await change(({ ops }) => {
         const commands = new Map<string, unknown>()
         const back = ops.findIndex(
           ({ request }) => request.kind === 'field/restore' && request.body.fieldId === fieldId,
         )
-        const next = ops.flatMap((entry, place) => {
-          if (back >= 0 && place >= back) return entry
+        const waiting = back < 0 ? ops : ops.slice(0, back)
+        const lost = waiting.filter(
+          entry => entry.status !== 'blocked' && writtenCells(entry).some(cell => cell.fieldId === fieldId),
+        )
+        const next = waiting.flatMap(entry => {
           const left = withoutField(entry, fieldId, newOpId)
           if (left === entry) return entry
-          if (!left || left.status === 'blocked') removed.push(entry)
           for (const id of entry.receiptIds ?? []) commands.set(`receipt:${id}`, { status: 'failed' })
           return left ?? []
         })
-        return { ops: next, commands, result: { before: ops, after: next, removed } }
+        const after = [...next, ...ops.slice(waiting.length)]
+        return { ops: after, commands, result: { before: ops, after, lost } }
       })
       noteRekeys(before, after)
-      return { removed }
+      return lost
     },
 
     /** Takes a deleted row out of the writes before its deletion. */

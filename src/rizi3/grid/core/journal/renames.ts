@@ -21,6 +21,12 @@ export function rememberRename(what: 'row' | 'field', from: string, to: string, 
   return new Map<string, unknown>([[keyOf(what, from), { to, at } satisfies Rename]])
 }
 
+/** The server's ids of the rows or columns that were made on this device. */
+export function idsOfMade(commands: ReadonlyMap<string, unknown>, what: 'row' | 'field'): Set<string> {
+  const renames = [...commands].filter(([key]) => key.startsWith(keyOf(what, '')))
+  return new Set(renames.map(([, value]) => (value as Rename).to))
+}
+
 /** The names that nobody can use any more, as changes of the commands. */
 export function forgottenRenames(
   commands: ReadonlyMap<string, unknown>,

@@ -56,7 +56,8 @@ function backToPending(entry: JournalEntry): JournalEntry {
 }
 
 function boundToAttempt(entry: JournalEntry): JournalEntry {
-  return isCellWrite(entry) ? { ...entry, cellAttempt: entry.cellAttempt ?? entry.request } : entry
+  if (!isCellWrite(entry) || entry.mergedAttempt) return entry
+  return { ...entry, cellAttempt: entry.cellAttempt ?? entry.request }
 }
 
 /** A write that the native app may have uploaded counts as tried, so that it is neither merged with others nor cancelled. */

@@ -30,6 +30,8 @@ export interface JournalEntry {
   readonly supersededCells?: readonly CellAddress[]
   /** The exact request that may have reached the server; it is repeated as it was. */
   readonly cellAttempt?: RequestOf<'row/update-cells'>
+  /** The same for a write that left in one request with others. */
+  readonly mergedAttempt?: RequestOf<'row/update-cells'>
   /** The server can't have applied any attempt of this write. */
   readonly cellRolledBack?: boolean
   /** The person knows that this write was refused. */

@@ -2,7 +2,11 @@ import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { blocked, isConfirmed, TARGET_REMOVED } from '../journal/blocked.ts'
 import { changesLeft, isCellWrite } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import type { RequestOf } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
+import type { TableContents } from '../storage/persistence.ts'
+import { findMade } from './findMade.ts'
+import { type Naming, renameMade } from './ownWrites.ts'
 
 /** What changes in the cached rows when a snapshot takes their place. Rows of this table that are newer here stay. */
 export function mergeSnapshot(
@@ -36,19 +40,31 @@ export function lacksSortKeys(rows: Iterable<GridRow | null>): boolean {
 
 /**
  * The queue once the rows hold everything that the server had when the queue was as `before`. What was confirmed then goes. A cell write whose
- * event never came and whose values aren't there stored nothing: its row or columns were gone.
+ * event never came and whose values aren't there stored nothing: its row or columns were gone. `lostColumns` are new columns
+ * that the server had made and that are gone again.
  */
-export function settleConfirmed(
-  ops: readonly JournalEntry[],
-  before: readonly JournalEntry[],
-  rows: ReadonlyMap<string, GridRow>,
-): readonly JournalEntry[] {
+export function settleConfirmed(contents: TableContents, before: readonly JournalEntry[], naming: Naming) {
+  const settled = { ops: contents.ops, commands: new Map<string, unknown>(), hasSettled: false }
+  const lostColumns: RequestOf<'field/create'>[] = []
   const known = new Set(before.filter(isConfirmed).map(entry => entry.opId))
-  if (!known.size) return ops
-  return ops.flatMap(entry => {
-    if (!isConfirmed(entry) || !known.has(entry.opId)) return entry
-    return isVisible(entry, rows) ? [] : blocked(entry, TARGET_REMOVED)
+  const isKnown = (entry: JournalEntry) => isConfirmed(entry) && known.has(entry.opId)
+  if (!known.size) return { ...settled, lostColumns }
+
+  for (const entry of contents.ops.filter(isKnown)) {
+    const { request } = entry
+    if (request.kind !== 'field/create' && request.kind !== 'row/create') continue
+    const commands = new Map([...contents.commands, ...settled.commands])
+    const id = findMade({ ...contents, commands }, entry)
+    if (request.kind === 'row/create') {
+      if (id) renameMade(settled, 'row', request.body.rowId, id, naming)
+    } else if (id) renameMade(settled, 'field', request.body.fieldId, id, naming)
+    else lostColumns.push(request)
+  }
+  settled.ops = settled.ops.flatMap(entry => {
+    if (!isKnown(entry)) return entry
+    return isVisible(entry, contents.rows) ? [] : blocked(entry, TARGET_REMOVED)
   })
+  return { ...settled, lostColumns }
 }
 
 function isVisible(entry: JournalEntry, rows: ReadonlyMap<string, GridRow>): boolean {

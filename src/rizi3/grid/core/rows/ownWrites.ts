@@ -1,9 +1,15 @@
 import { type DispatchOf, ledgerKey } from '../flush/dispatchLedger.ts'
-import { isCellWrite, withoutStoredRows } from '../journal/cellWrites.ts'
+import { boundAttempt, isCellWrite, withoutStoredRows } from '../journal/cellWrites.ts'
 import { rememberRename, renameFieldIn, renameRowIn } from '../journal/renames.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
 import type { TableContents } from '../storage/persistence.ts'
+
+/** What a new name needs. */
+export interface Naming {
+  now: number
+  newOpId(): string
+}
 
 interface Settled {
   ops: readonly JournalEntry[]
@@ -19,7 +25,7 @@ interface Settled {
 export function settleByEvents(
   { ops, commands }: Pick<TableContents, 'ops' | 'commands'>,
   events: readonly unknown[],
-  { now, newOpId }: { now: number; newOpId(): string },
+  { now, newOpId }: Naming,
 ): Settled {
   const settled: Settled = { ops, commands: new Map(), hasSettled: false }
   if (!ops.length) return settled
@@ -31,7 +37,10 @@ export function settleByEvents(
     const made = covered
       .map(entry => entry.request)
       .find(({ kind }) => kind === 'row/create' || kind === 'field/create')
-    if (!covered.length) continue
+    const madeField = made?.kind === 'field/create' ? op.changes?.fieldId : undefined
+    // An event that doesn't say which column it made leaves that to the answer.
+    const isUnnamed = made?.kind === 'field/create' && typeof madeField !== 'string'
+    if (!covered.length || isUnnamed) continue
     settled.ops = settled.ops.flatMap(entry => {
       if (!covered.includes(entry)) return entry
       if (made || !isCellWrite(entry)) return []
@@ -41,7 +50,7 @@ export function settleByEvents(
     settled.hasSettled = true
     if (made?.kind === 'row/create') renameMade(settled, 'row', made.body.rowId, op.rowId, { now, newOpId })
     if (made?.kind === 'field/create') {
-      renameMade(settled, 'field', made.body.fieldId, String(op.changes?.fieldId), { now, newOpId })
+      renameMade(settled, 'field', made.body.fieldId, madeField as string, { now, newOpId })
     }
   }
   return settled
@@ -57,7 +66,7 @@ export function entriesOf(
 ): Set<JournalEntry> {
   const record = commands.get(ledgerKey('data', opId)) as DispatchOf<'data'> | undefined
   const isCovered = (entry: JournalEntry) =>
-    record ? record.covers.includes(entry.opId) : (entry.cellAttempt?.body.opId ?? entry.opId) === opId
+    record ? record.covers.includes(entry.opId) : (boundAttempt(entry)?.body.opId ?? entry.opId) === opId
   return new Set(ops.filter(isCovered))
 }
 
@@ -67,7 +76,7 @@ export function renameMade(
   what: 'row' | 'field',
   from: string,
   to: string,
-  { now, newOpId }: { now: number; newOpId(): string },
+  { now, newOpId }: Naming,
 ) {
   if (from === to) return
   settled.ops = settled.ops.map(entry =>

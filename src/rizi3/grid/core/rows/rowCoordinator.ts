@@ -5,7 +5,7 @@ import { currentId, renameTableIn } from '../journal/renames.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
-import type { GridRequest } from '../model/request.ts'
+import type { GridRequest, RequestOf } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { emptyMeta, makeRoom } from '../storage/makeRoom.ts'
@@ -302,18 +302,20 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
      * The rows hold everything that the server had at the start of a reading, so they can be trusted. Of the writes whose
      * answers were unclear then, it is known now what came of them.
      */
-    complete: (start?: Pick<TableUpdate, 'ops' | 'missed'>): Promise<TableUpdate> =>
-      run(
-        ({ rows, ops, meta }) => {
-          if (meta?.needsCalibration && lacksSortKeys(rows.values()))
+    async complete(start?: Pick<TableUpdate, 'ops' | 'missed'>) {
+      let lostColumns: readonly RequestOf<'field/create'>[] = []
+      const update = await run(
+        contents => {
+          if (contents.meta?.needsCalibration && lacksSortKeys(contents.rows.values()))
             throw new RowCoordinatorError('missing-sort-key')
-          return {
-            ops: start ? settleConfirmed(ops, start.ops, rows) : ops,
-            meta: { needsCalibration: false, calibrationReason: undefined },
-          }
+          const { lostColumns: lost, ...settled } = settleConfirmed(contents, start?.ops ?? [], naming())
+          lostColumns = lost
+          return { ...settled, meta: { needsCalibration: false, calibrationReason: undefined } }
         },
         { knows: start?.missed },
-      ),
+      )
+      return { ...update, lostColumns }
+    },
 
     /** Settles a write of rows or columns that the server answered. */
     acknowledge: (

@@ -17,7 +17,13 @@ export interface GridServerOptions {
   newId?: Circumstances['newId']
 }
 
-const PLAIN: ServerManners = { mintsIds: false, bareReplays: false, isStandalone: false, seedsTables: false }
+const PLAIN: ServerManners = {
+  mintsIds: false,
+  bareReplays: false,
+  isTerse: false,
+  isStandalone: false,
+  seedsTables: false,
+}
 
 /**
  * The grid's server, without a network. What happens to a table is stored first, then told to everybody, and answered

@@ -13,6 +13,8 @@ export interface ServerManners {
   mintsIds: boolean
   /** A repeated write is answered with success and nothing else, unless it is about views. */
   bareReplays: boolean
+  /** Events and answers say nothing that the protocol lets a server leave out. */
+  isTerse: boolean
   /** The page's own server: nobody else changes its tables, so it tells of no changes. */
   isStandalone: boolean
   /** New tables begin with the fields and rows of the demo. */

@@ -6,6 +6,7 @@ import { cellOfRow } from '../query/matchFilter.ts'
 import { type Call, notFound, type Operations, type Outcome, pageOf, textOf } from './operation.ts'
 import { storable } from './rowOperations.ts'
 import { type GridEvent, liveRows } from './serverState.ts'
+import { tersely } from './tersely.ts'
 
 export const readOperations: Operations = {
   'sync/snapshot': { by: 'tableId', run: readSnapshot },
@@ -39,7 +40,7 @@ function readChanges(call: Call): Outcome {
   const feed: readonly GridEvent[] = isKnown && !manners.isStandalone ? table.feed : []
   const { content: ops, next, hasNext } = pageOf(feed, { ...body, pageCursor: cursor }, 200)
   const answer: ChangesAnswer = {
-    ops,
+    ops: manners.isTerse ? ops.map(tersely) : ops,
     nextCursor: String(hasNext ? next : position),
     hasMore: hasNext,
     resync: !isKnown,

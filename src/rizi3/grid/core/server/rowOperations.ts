@@ -76,20 +76,21 @@ function updateCells({ table, body, manners }: Call): Outcome {
   return { data: events.map(({ rowId, rev }) => ({ rowId, rev })), events }
 }
 
-function deleteRows({ table, body }: Call): Outcome {
+function deleteRows({ table, body, manners }: Call): Outcome {
   const rowIds = new Set(listOf(body.rowIds).map(String))
   const rows = [...rowIds].flatMap(rowId => {
     const row = table.rows.get(rowId)
     return row && !row.deleted ? { rowId, rev: row.rev + 1 } : []
   })
-  return { data: rows, events: rows.map(row => ({ type: 'ROW_DELETE', ...row })) }
+  const events = rows.map(row => ({ type: 'ROW_DELETE', ...row }))
+  return { data: manners.isTerse ? null : rows, events }
 }
 
 /**
  * Puts a row directly behind `beforeRowId`, else directly before `afterRowId`, else where the page's own sort key says,
  * else to the end.
  */
-function moveRow({ table, body }: Call): Outcome {
+function moveRow({ table, body, manners }: Call): Outcome {
   const row = table.rows.get(String(body.rowId))
   if (!row || row.deleted) return notFound('row')
   const others = liveRows(table)
@@ -103,7 +104,7 @@ function moveRow({ table, body }: Call): Outcome {
     key !== undefined && (low === null || low < key) && (high === null || key < high)
   // A row that already stands there stays as it is; the page's key is as good as a new one.
   const kept = [row.sortKey, asked].find(fits)
-  if (kept && kept === row.sortKey) return { data: { rev: row.rev, sortKey: kept } }
+  if (kept && kept === row.sortKey) return { data: manners.isTerse ? null : { rev: row.rev, sortKey: kept } }
 
   // Rows that share a key leave no room between them: those behind the place move on until there is some.
   let end = place
@@ -119,7 +120,8 @@ function moveRow({ table, body }: Call): Outcome {
       changes: { [SORT_KEY_CHANGE]: last },
     })
   }
-  return { data: { rev: row.rev + 1, sortKey: events[0].changes![SORT_KEY_CHANGE] }, events }
+  const answer = { rev: row.rev + 1, sortKey: events[0].changes![SORT_KEY_CHANGE] }
+  return { data: manners.isTerse ? null : answer, events }
 }
 
 function placeAmong(others: readonly GridRow[], body: Call['body'], sortKey: string | undefined): number {

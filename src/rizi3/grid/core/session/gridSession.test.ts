@@ -152,3 +152,54 @@ test('on a full device nothing that was typed vanishes from the other tab while 
   expect([...seen]).toEqual(['Name,Town,A'])
   expect(store.pendingCount()).toBe(0)
 })
+
+test('an edit leaves as soon as the server answers again, however long it was away', async () => {
+  const world = createWorld()
+  const ada = await open(world, 'ada')
+  const name = fieldOf(ada)
+  await ada.session.actions.addRow({ [name]: 'A' })
+  for (let losses = 0; losses < 5; losses++) {
+    await world.settle()
+    for (const message of world.deliverable()) world.take(message).lose?.()
+    vi.advanceTimersByTime([1_000, 2_000, 5_000, 10_000, 7_000][losses])
+  }
+  world.join(ada)
+  await answerAll(world)
+  expect(await ada.session.unsentCount()).toBe(0)
+  expect(rowsOf(ada)).toEqual([{ rev: 1, [name]: 'A' }])
+})
+
+test.each([
+  ['one of several', (name: string, other: string) => ({ [name]: 'kept', [other]: 'lost' })],
+  ['the only one', (_name: string, other: string) => ({ [other]: 'lost' })],
+])('a value that goes with a removed column is told of once: %s', async (_what, valuesFor) => {
+  const world = createWorld()
+  const ada = await open(world, 'ada')
+  const ben = await open(world, 'ben')
+  const name = fieldOf(ada)
+  const { rowId } = await ada.session.actions.addRow({})
+  const { fieldId } = await ada.session.actions.addField({ name: 'Notes', uidt: 'SINGLE_LINE_TEXT' })
+  await world.calmDown()
+  world.drop(ada)
+  const [, field] = ben.session.store.snapshot().fields
+  await ben.session.actions.deleteField(field, 1)
+  await answerAll(world)
+  await ada.session.actions.updateCells(rowId, valuesFor(name, fieldId))
+  await world.settle()
+  for (const message of world.deliverable()) world.take(message).lose?.()
+  world.join(ada)
+  await world.calmDown()
+  expect(ada.reports).toMatchObject([{ message: 'Notes', detail: { droppedWrites: 1 } }])
+})
+
+test('what was typed into a new column that the server refuses is told of with the column', async () => {
+  const world = createWorld()
+  const ada = await open(world, 'ada')
+  const { fieldId } = await ada.session.actions.addField({ name: 'Notes', uidt: 'SINGLE_LINE_TEXT' })
+  await ada.session.actions.addRow({ [fieldId]: 'typed' })
+  await world.settle()
+  const request = world.deliverable().find(message => message.refuse)!
+  world.take(request).refuse!(40300)
+  await world.calmDown()
+  expect(ada.reports).toMatchObject([{ step: 'field/create', detail: { cells: [{ value: 'typed' }] } }])
+})

@@ -5,7 +5,7 @@ import { createDispatchLedger, isReceiptComplete } from '../flush/dispatchLedger
 import { createFlusher, type FlushResult } from '../flush/flusher.ts'
 import { outboundRequest } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
-import { changesLeft, effectivePatch, isCellWrite, type SupersededEntry } from '../journal/cellWrites.ts'
+import { effectivePatch, type SupersededEntry } from '../journal/cellWrites.ts'
 import { createOpJournal, type StoredCommand } from '../journal/opJournal.ts'
 import type { GridField } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
@@ -24,13 +24,14 @@ import { createCatchingUp } from './catchingUp.ts'
 import { createHandOff } from './handOff.ts'
 import { createLiveConnection } from './liveConnection.ts'
 import { createLiveEvents } from './liveEvents.ts'
+import { createLostWrites } from './lostWrites.ts'
 import { followOtherTabs } from './otherTabs.ts'
 import { createPresetData } from './presetData.ts'
 import { createPromotion } from './promotion.ts'
 import { createQueueReports } from './queueReports.ts'
 import { logPlaceOf } from './readServer.ts'
 import { countEdits, createRecovery } from './recovery.ts'
-import { expiredWrites, refusedWrite } from './refusedWrite.ts'
+import { expiredWrites } from './refusedWrite.ts'
 import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
 import { createSettling } from './settling.ts'
@@ -55,6 +56,8 @@ export function createGridSession(options: GridSessionOptions) {
   let isTraceable = false
   /** The server has writes of ours without having said what came of them. */
   let hasUnclear = false
+  /** The server didn't answer when it was last sent something. */
+  let isCutOff = false
 
   const isActive = () => !isOver && options.isAuthorized?.() !== false
   const isOnline = () => options.isOnline?.() !== false
@@ -153,6 +156,8 @@ export function createGridSession(options: GridSessionOptions) {
   const manageView = createManageView(viewOptions)
   const wakeUp = createWakeUp({ flush: requestFlush, catchUp: () => void catchingUp.catchUp(), now })
 
+  const lost = createLostWrites({ options, journal, recorder, drafts, coordinator })
+
   const parts: SessionParts = {
     options,
     store,
@@ -167,13 +172,9 @@ export function createGridSession(options: GridSessionOptions) {
     isActive,
     isOnline,
     requestFlush,
-    async dropField(fieldId) {
-      const { removed } = await journal.dropField(fieldId)
-      await drafts.rejectField(fieldId)
-      if (removed.length) await coordinator.read()
-      return removed.length
-    },
+    lost,
     queueChanged,
+    settleEarly: () => settling.settleEarly(),
   }
   const queueReports = createQueueReports(parts, reportBehind)
   const promotion = createPromotion(parts, actions)
@@ -215,7 +216,7 @@ export function createGridSession(options: GridSessionOptions) {
     // First what is new: a later edit of a cell takes the place of the earlier one at once.
     unseen.forEach(show)
     store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
-    if (refused.length) tellRefused(refused)
+    if (refused.length) lost.tellRefused(refused).catch(reportBehind)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     queueReports.follow(update.ops)
     hasUnclear = update.ops.some(isConfirmed)
@@ -230,16 +231,6 @@ export function createGridSession(options: GridSessionOptions) {
     if (!patch) return
     tracked.track(entry.opId, { seq: store.optimistic(entry.step, patch), ...madeIds(entry) })
     tracked.stored(entry)
-  }
-
-  /** Every page that showed the writes tells of them; when none could, the next one does. */
-  function tellRefused(entries: readonly JournalEntry[]) {
-    for (const entry of entries) {
-      recorder.forget(entry.opId)
-      // What later writes replaced is missed by nobody.
-      if (!isCellWrite(entry) || changesLeft(entry).length) options.onError?.(refusedWrite(entry))
-    }
-    journal.markTold(entries.map(entry => entry.opId)).catch(reportBehind)
   }
 
   function endWrite(opId: string) {
@@ -288,6 +279,7 @@ export function createGridSession(options: GridSessionOptions) {
     }
     const result = await flusher.flush()
     if (!isActive()) return result
+    isCutOff ||= result.units.some(outcome => outcome.kind === 'transient' && outcome.unreachable)
     for (const opId of result.cancelled) endWrite(opId)
     if (result.cancelled.length)
       options.onTrace?.('queue:抵消出队', { 表: tableId, 数: result.cancelled.length })
@@ -310,9 +302,11 @@ export function createGridSession(options: GridSessionOptions) {
     if (!isFailure) {
       isTraceable = true
       live.join(serverTableId())
-      // The server can be reached: views needn't wait any longer for their next attempt.
+      // The server can be reached: nothing needs to wait any longer for its next attempt.
       if (drafts.hasPending()) drafts.retry()
-      else requestFlush()
+      const ready = isCutOff ? journal.endDelays() : Promise.resolve()
+      isCutOff = false
+      ready.then(requestFlush, reportBehind)
     }
   }
 

@@ -13,6 +13,8 @@ const runs = randomRuns(USUALLY)
 
 const PLAIN: Partial<ServerManners> = {}
 const UNHELPFUL: Partial<ServerManners> = { mintsIds: true, bareReplays: true }
+const TERSE: Partial<ServerManners> = { isTerse: true }
+const TERSE_AND_UNHELPFUL: Partial<ServerManners> = { ...UNHELPFUL, ...TERSE }
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
@@ -55,17 +57,20 @@ async function check(story: readonly Step[], manners: Partial<ServerManners>) {
     failureOf(steps, manners).then(text => text?.split(':')[0].replace(/\d+/g, ''))
   // Whoever looks for rare faults has the time for it.
   const told = runs.numRuns > USUALLY ? await shorten(story, kindOf) : story
-  const how = manners === UNHELPFUL ? 'GRID_UNHELPFUL=1 ' : ''
-  throw new Error(`${failure}\n\n${how}GRID_STORY='${JSON.stringify(told)}'`)
+  throw new Error(
+    `${failure}\n\nGRID_MANNERS='${JSON.stringify(manners)}' GRID_STORY='${JSON.stringify(told)}'`,
+  )
 }
 
 test.runIf(GRID_STORY)('plays one story again', async () => {
-  await play(JSON.parse(GRID_STORY!), process.env.GRID_UNHELPFUL ? UNHELPFUL : PLAIN)
+  await play(JSON.parse(GRID_STORY!), JSON.parse(process.env.GRID_MANNERS ?? '{}'))
 })
 
 test.skipIf(GRID_STORY).each([
   ['keeps our ids and repeats its answers', PLAIN],
   ['names everything itself and repeats only that it succeeded', UNHELPFUL],
+  ['says only what it has to', TERSE],
+  ['says less than it should', TERSE_AND_UNHELPFUL],
 ])(
   'whatever happens on the way, everybody ends with the same table: a server that %s',
   async (_name, manners) => {

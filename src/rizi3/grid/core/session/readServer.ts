@@ -1,5 +1,5 @@
 import type { GridSchema } from '../flush/gridApi.ts'
-import { isConfirmed } from '../journal/blocked.ts'
+import { isConfirmed, TARGET_REMOVED } from '../journal/blocked.ts'
 import type { GridField } from '../model/field.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
 import type { GridTableMeta } from '../model/table.ts'
@@ -134,10 +134,12 @@ export async function readServer(parts: SessionParts, isFull: boolean): Promise<
     return result.error === OUTDATED ? { result, again: 'changes' } : { result }
   }
 
+  await parts.settleEarly()
   const { ops } = await coordinator.read()
   if (result.kind === 'delta' && ops.some(entry => unclear.includes(entry.opId)))
     return { result, again: 'full' }
-  const { missed } = await coordinator.complete(start)
+  const { missed, lostColumns } = await coordinator.complete(start)
+  for (const request of lostColumns) await parts.lost.refuseColumn(request, TARGET_REMOVED)
   const { dropped = 0 } = inbox.stats()
   if (missed || dropped > covered) return { result, again: 'changes' }
   inbox.forget(covered - dropped)
@@ -168,14 +170,13 @@ function changesColumns(event: unknown): boolean {
 }
 
 async function dropRemovedFields(
-  { options, dropField }: SessionParts,
+  { options, lost }: SessionParts,
   before: readonly GridField[],
   after: readonly GridField[],
 ) {
   const left = new Set(after.map(field => field.fieldId))
   for (const { fieldId, name } of before) {
     if (left.has(fieldId)) continue
-    const droppedWrites = await dropField(fieldId)
-    options.onFieldRemoved?.({ fieldId, name, droppedWrites })
+    options.onFieldRemoved?.({ fieldId, name, ...(await lost.dropField(fieldId)) })
   }
 }

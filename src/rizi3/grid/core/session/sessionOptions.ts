@@ -7,6 +7,7 @@ import type { GridPersistence } from '../storage/persistence.ts'
 import type { TextOf } from '../store/shownRows.ts'
 import type { ExternalOp } from './externalMerge.ts'
 import type { RealtimeOptions } from './liveConnection.ts'
+import type { LostColumn } from './lostWrites.ts'
 import type { DecorateRecord } from './tablePatches.ts'
 import type { WireOp } from './wireOp.ts'
 
@@ -36,7 +37,8 @@ export interface GridSessionOptions extends FieldActionOptions {
   /** Told of failures behind the scenes. */
   onDraftError?(error: unknown): void
   onTrace?(event: string, fields?: Readonly<Record<string, unknown>>): void
-  onFieldRemoved?(removed: { fieldId: string; name: string; droppedWrites: number }): void
+  /** Somebody removed a column, and perhaps unsent edits with it. */
+  onFieldRemoved?(removed: { fieldId: string; name: string } & LostColumn): void
   onLimitExceeded?(exceeded: { kind: 'rows' | 'fields'; limit: number; current: number }): void
   onUnknownField?(fieldId: string): void
   /** Cell values reached the server, from here or from somebody else. */

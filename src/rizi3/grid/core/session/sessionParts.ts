@@ -6,6 +6,7 @@ import type { RowCoordinator } from '../rows/rowCoordinator.ts'
 import type { GridStore } from '../store/gridStore.ts'
 import type { ViewCatalog } from '../views/viewCatalog.ts'
 import type { ViewDrafts } from '../views/viewDrafts.ts'
+import type { LostWrites } from './lostWrites.ts'
 import type { GridSessionOptions } from './sessionOptions.ts'
 import type { TrackedWrites } from './trackedWrites.ts'
 
@@ -25,7 +26,7 @@ export interface SessionParts {
   isActive(): boolean
   isOnline(): boolean
   requestFlush(): void
-  /** Takes a removed field out of everything that waits; gives how many writes can't be sent any more. */
-  dropField(fieldId: string): Promise<number>
+  lost: LostWrites
   queueChanged(): void
+  settleEarly(): Promise<void>
 }

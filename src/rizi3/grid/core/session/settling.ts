@@ -7,13 +7,17 @@ import type { SessionParts } from './sessionParts.ts'
 /** How long an answer may wait for the changes before it, before they are asked for. */
 const PATIENCE_MS = 1000
 
+type DataOutcome = Exclude<UnitOutcome, { kind: 'transient' }>
+
 /** Brings what the server answered into the durable table, the store and the history. */
 export function createSettling(parts: SessionParts, catchUp: () => void) {
   const { options, store, journal, coordinator, tracked, recorder, views } = parts
   let patience: ReturnType<typeof setTimeout> | undefined
+  /** Answers that came before the changes on which they build. */
+  let early: DataOutcome[] = []
 
   /** Changes of rows and columns. */
-  async function settleData(outcome: Exclude<UnitOutcome, { kind: 'transient' }>): Promise<void> {
+  async function settleData(outcome: DataOutcome): Promise<void> {
     const { request, covers } = outcome.unit
     if (outcome.kind === 'ok' && request.kind.startsWith('row/')) {
       // Mostly the event was here first, and brought everything that the answer says.
@@ -25,7 +29,8 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
       await acknowledge(outcome)
     } catch (error) {
       if (!isMissingBefore(error)) throw error
-      // The answer was faster than what others did before. Our own event settles the write; it may come any moment.
+      // Our own event, which may come any moment, settles the write; else reading the server's log does.
+      early.push(outcome)
       await acknowledge({ kind: 'ok-needs-resync' })
       patience ??= setTimeout(() => {
         patience = undefined
@@ -62,9 +67,8 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
     const { request, covers } = unit
     endWrites(covers)
     covers.forEach(recorder.forget)
-    // A column that can't be made takes along what was typed into it.
-    if (request.kind === 'field/create') await parts.dropField(request.body.fieldId)
-    options.onError?.(refusedWrite({ request, lastError: error }))
+    if (request.kind === 'field/create') await parts.lost.refuseColumn(request, error)
+    else options.onError?.(refusedWrite({ request, lastError: error }))
   }
 
   /** True when the write is settled in the queue, too. */
@@ -75,7 +79,7 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
     else if (request.kind.startsWith('field/') && outcome.kind === 'terminal') await refuse(outcome)
     else {
       await settleData(outcome)
-      if (request.kind === 'field/delete') await parts.dropField(request.body.fieldId)
+      if (request.kind === 'field/delete') await parts.lost.dropField(request.body.fieldId)
       return true
     }
     return false
@@ -96,6 +100,18 @@ export function createSettling(parts: SessionParts, catchUp: () => void) {
       if (kind === 'ok' && request.kind === 'row/update-cells') options.onCellsCommitted?.()
       if (request.kind === 'view/config' && kind !== 'transient') endWrites(covers)
       parts.queueChanged()
+    },
+
+    /** The rows have what the server's log says: now they can take the answers that came too early. */
+    async settleEarly(): Promise<void> {
+      const outcomes = early
+      early = []
+      for (const outcome of outcomes) {
+        const { request, covers } = outcome.unit
+        await coordinator.acknowledge(request, covers, outcome).catch(error => {
+          if (!isMissingBefore(error)) throw error
+        })
+      }
     },
 
     dispose: () => clearTimeout(patience),

@@ -7,6 +7,7 @@ import { createSnapshotBaseline } from '../reconcile/snapshotBaseline.ts'
 import type { GridErrorReport } from '../runtime.ts'
 import { createGridServer } from '../server/gridServer.ts'
 import type { ServerManners } from '../server/operation.ts'
+import { tersely } from '../server/tersely.ts'
 import { createGridSession } from '../session/gridSession.ts'
 import type { GridSessionOptions } from '../session/sessionOptions.ts'
 import { createIdbPersistence, type GridPersistence } from '../storage/persistence.ts'
@@ -50,7 +51,8 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
   const server = createGridServer({
     manners,
     newId: prefix => `${prefix}_s${String(++ids).padStart(4, '0')}`,
-    onEvent(event) {
+    onEvent(logged) {
+      const event = manners.isTerse ? tersely(logged) : logged
       for (const tab of tabs) {
         if (tab.isAlive && tab.isJoined) send(tab, 'event', event, () => hear(tab, event))
       }
@@ -108,6 +110,8 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       migrateValue,
       newOpId: () => `op_${tab.name}_${String(++ids).padStart(4, '0')}`,
       onError: report => tab.reports.push(report),
+      onFieldRemoved: removed =>
+        tab.reports.push({ kind: 'saveFailed', message: removed.name, detail: removed }),
       onDraftError: error => {
         if (process.env.GRID_TRACE) console.log('draft error', error)
       },

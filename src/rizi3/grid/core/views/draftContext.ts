@@ -56,6 +56,8 @@ export interface DraftContext extends ViewDraftsOptions {
   now(): number
   /** Whether this page may change the table's views now. */
   canWrite(): boolean
+  /** The server's views when a new one was asked for on this page, by operation. */
+  viewsBefore: Map<string, readonly string[]>
   /** Reads the workspace again; a table without one has nothing pending. */
   refresh(): Promise<ViewWorkState>
   /** Reads the workspace again and tells everybody. */
@@ -92,6 +94,7 @@ export function createDraftContext(
     available,
     now,
     canWrite: isAllowed,
+    viewsBefore: new Map(),
     refresh: () => read(false),
     changed: async () => void (await read(true)),
   }

@@ -52,6 +52,17 @@ test('views are made, named and arranged offline; the server gets the same when 
   })
 })
 
+test('a new view is listed once, also when others tell of it before the server answers', async () => {
+  const { admit, run, link, views, shown } = await openPage()
+  await admit(create('Plans'))
+  link.loseAnswers = true
+  await run()
+  link.loseAnswers = false
+  await views.refreshMetadata()
+  expect(serverViews()).toEqual(['Grid view', 'Plans'])
+  expect(await shown()).toEqual(['Grid view synced', 'Plans failed'])
+})
+
 test('a command whose answer was lost is done once, also when another page takes over', async () => {
   const { admit, run, link, drafts } = await openPage()
   link.online = false

@@ -13,7 +13,7 @@ import {
 } from './viewEntries.ts'
 import { ViewDraftError } from './viewErrors.ts'
 import { createViewRunner } from './viewRunner.ts'
-import { mayBeSent } from './viewWork.ts'
+import { makesView, mayBeSent } from './viewWork.ts'
 
 export type ViewDrafts = ReturnType<typeof createViewDrafts>
 
@@ -70,6 +70,10 @@ export function createViewDrafts(options: ViewDraftsOptions) {
       if (!online && !isReplay) await assertOfflinePossible(copy)
       const base = await readViewBase(context)
       if (!allowed()) throw new ViewDraftError('PERMISSION_DENIED')
+      if (makesView(copy)) {
+        const viewIds = base.views.map(view => view.viewId)
+        context.viewsBefore.set(operationId, viewIds)
+      }
       const result = await workspace.admit(
         { operationId, intent: copy, ...(sourceKey !== undefined && { sourceKey }) },
         online ? base : { ...base, offline: true },

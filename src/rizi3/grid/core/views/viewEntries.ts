@@ -1,7 +1,7 @@
 import { defaultViewId } from '../model/defaultView.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridTableMeta } from '../model/table.ts'
-import type { ViewColumn, ViewQuery } from '../model/view.ts'
+import type { GridView, ViewColumn, ViewQuery } from '../model/view.ts'
 import type { DraftView, ViewOperation, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
 import { mergeColumns, reorderColumns } from '../query/columns.ts'
 import { foldViewQuery } from '../query/foldViewQuery.ts'
@@ -9,7 +9,7 @@ import { liveOperations } from './admitOperation.ts'
 import { columnsOfTable, type DraftContext } from './draftContext.ts'
 import { offlineDeleteRefusal, type ViewBase } from './draftViews.ts'
 import { ViewDraftError } from './viewErrors.ts'
-import { findDraft, isLive, resolveTarget, viewKey } from './viewWork.ts'
+import { findDraft, isLive, makesView, resolveTarget, viewKey } from './viewWork.ts'
 
 /** One view as people see it, with what they changed here. */
 export interface ViewEntry {
@@ -120,7 +120,10 @@ export async function listViewEntries(context: DraftContext, resolveTargets = fa
   const { views } = context.session
   const facts = await readFacts(context)
   const { state, meta } = facts
-  const listed = (meta?.views ?? []).map(({ viewId }): ViewTarget => ({ viewId }))
+  const unanswered = unansweredViews(context, state, meta?.views ?? [])
+  const listed = (meta?.views ?? [])
+    .filter(({ viewId }) => !unanswered.has(viewId))
+    .map(({ viewId }): ViewTarget => ({ viewId }))
   const keys = new Set(listed.map(target => viewKey(state, target)))
   const drafts = state.views.map(view => view.target).filter(target => !keys.has(viewKey(state, target)))
 
@@ -135,6 +138,28 @@ export async function listViewEntries(context: DraftContext, resolveTargets = fa
     operation => isLive(operation) && operation.intent.kind === 'reorder',
   )
   return Promise.all(inOrder(state, targets, order).map(target => readViewEntry(context, target, { facts })))
+}
+
+/** New views that the server has made for drafts without having answered yet. The drafts stand for them. */
+function unansweredViews(
+  { viewsBefore }: DraftContext,
+  { operations, mappings }: ViewWorkState,
+  views: readonly GridView[],
+): Set<string> {
+  const found = new Set<string>()
+  for (const operation of operations) {
+    const { intent, operationId, offlineCreateBaseline } = operation
+    const before = viewsBefore.get(operationId) ?? offlineCreateBaseline
+    if (!isLive(operation) || !makesView(intent) || !('name' in intent) || !before) continue
+    const isOurs = ({ viewId, name }: GridView) =>
+      name === intent.name.trim() &&
+      !before.includes(viewId) &&
+      !found.has(viewId) &&
+      !mappings.some(mapping => mapping.viewId === viewId)
+    const view = views.find(isOurs)
+    if (view) found.add(view.viewId)
+  }
+  return found
 }
 
 /** The target when its view can be shown, else that of the default view. */
