@@ -71,9 +71,20 @@ export function isFrozenElsewhere(
   })
 }
 
-/** The requests of rows and columns that may have left. Wherever their entries move, they have to come along. */
-export const frozenRequests = ({ commandLog }: GridPersistence, tableId: string) =>
-  commandLog.list(tableId, ledgerKey('data', ''))
+/**
+ * The requests of rows and columns that may have left, for a table that is known by another key from now on. Wherever their
+ * entries move, they have to come along.
+ */
+export async function frozenRequests({ commandLog }: GridPersistence, tableId: string, newTableId = tableId) {
+  const records = await commandLog.list(tableId, ledgerKey('data', ''))
+  return records.map(({ key, value }) => {
+    const record = value as DispatchOf<'data'>
+    const { request } = record.unit
+    if (!('tableId' in request.body)) return { key, value }
+    const renamed = { ...request, body: { ...request.body, tableId: newTableId } }
+    return { key, value: { ...record, unit: { ...record.unit, request: renamed } } }
+  })
+}
 
 export type DispatchLedger = ReturnType<typeof createDispatchLedger>
 

@@ -21,6 +21,8 @@ export interface FlusherOptions {
   beforeUnitSettled?(outcome: UnitOutcome): Promise<boolean> | boolean
   onUnitSettled?(outcome: UnitOutcome): Promise<void> | void
   isViewDeleted?(viewId: string): boolean
+  /** False once another page or the host sends for the table. */
+  mayFlush?(): boolean
   /** Runs the next view operation; false when there is none to run now. */
   viewQueue?: { runNext(): Promise<boolean> }
 }
@@ -57,6 +59,7 @@ export function createFlusher(options: FlusherOptions) {
   const { journal, api, dispatchLedger: ledger, now = Date.now, newOpId = generateObjectId } = options
   const heldViews = new Map<string, number>()
   const viewsUnderWay = new Map<string, number>()
+  const mayFlush = () => !hardPauses && options.mayFlush?.() !== false
   let viewWaiters: { viewId: string; resume(): void }[] = []
   let pauses = 0
   let hardPauses = 0
@@ -71,7 +74,7 @@ export function createFlusher(options: FlusherOptions) {
     const result: FlushResult = { units: [], cancelled: [], needsResync: false }
     let merge = true
     try {
-      for (let goesOn = true; goesOn && !pauses; ) {
+      for (let goesOn = true; goesOn && !pauses && mayFlush(); ) {
         askedAgain = false
         const settledBefore = result.units.length + result.cancelled.length
         const { tried, failures, isDone } = await runPass(result, merge)
@@ -114,7 +117,7 @@ export function createFlusher(options: FlusherOptions) {
     }
 
     for (;;) {
-      while (running.size < MOST_AT_ONCE && failures < MOST_FAILURES && !fault && !hardPauses) {
+      while (running.size < MOST_AT_ONCE && failures < MOST_FAILURES && !fault && mayFlush()) {
         const next = takeNext(waiting, [...running.keys()])
         if (!next) break
         running.set(next, runNext(next))
@@ -264,7 +267,7 @@ export function createFlusher(options: FlusherOptions) {
   }
 
   async function manageViews(): Promise<void> {
-    while (!hardPauses && (await options.viewQueue?.runNext())) {}
+    while (mayFlush() && (await options.viewQueue?.runNext())) {}
   }
 
   /** One loop at a time: a second call joins the running one. */
@@ -280,7 +283,7 @@ export function createFlusher(options: FlusherOptions) {
     askedAgain = true
     flushing ??= flushJournal()
     const [result] = await Promise.all([flushing, runViewQueue()])
-    if (!hardPauses) await runViewQueue()
+    await runViewQueue()
     return result
   }
 

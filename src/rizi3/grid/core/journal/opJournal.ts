@@ -19,11 +19,12 @@ import {
 } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
 import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
-import { lastPlace, markSuperseded, QUEUE_COUNTER, readCounter } from './queueCounter.ts'
+import { lastPlace, QUEUE_COUNTER, readCounter, recentMarks, rememberGone } from './queueCounter.ts'
 import { withoutField, withoutRow } from './removals.ts'
 import {
   followRenames,
   forgottenRenames,
+  isMadeAlready,
   rememberRename,
   renameFieldIn,
   renameRowIn,
@@ -89,7 +90,10 @@ export function createOpJournal(options: JournalOptions) {
     options?: CommitOptions,
   ): Promise<Result> {
     return makeRoom(persistence, tableId, () =>
-      persistence.tableTransaction(tableId, reducer, { strict: true, ...options }),
+      persistence.tableTransaction(tableId, contents => rememberGone(contents, reducer(contents), now()), {
+        strict: true,
+        ...options,
+      }),
     )
   }
 
@@ -139,8 +143,7 @@ export function createOpJournal(options: JournalOptions) {
       const first = Math.max(lastSeq, lastPlace(contents.ops, counter)) + 1
       const added = writes.map((write, place) => entryOf(followRenames(write, contents), first + place))
       const { ops, changes } = supersedeCells(contents.ops, added)
-      const dropped = changes.filter(each => !each.next).map(each => each.opId)
-      const value = markSuperseded(counter, added.at(-1)!.seq, dropped, now())
+      const value = { seq: added.at(-1)!.seq, superseded: recentMarks(counter.superseded, now()) }
       const entries = new Map(writes.map((write, place) => [write, added[place]]))
       return { ops, commands: new Map([[QUEUE_COUNTER, value]]), result: { entries, changes } }
     })
@@ -314,7 +317,7 @@ export function createOpJournal(options: JournalOptions) {
     ): Promise<JournalEntry[]> {
       const takeOpsFrom = orphans ? entries[0]?.tableId : undefined
       const adopted = await change(
-        ({ ops, meta, commands }) => {
+        ({ ops, meta, commands, rows }) => {
           const counter = readCounter(commands)
           const work = commands.get(VIEW_WORK_STATE) as StoredViewWork | undefined
           const receipts = work?.receipts ?? []
@@ -323,7 +326,10 @@ export function createOpJournal(options: JournalOptions) {
             ...receipts.map(receipt => receipt.writeId),
             ...(orphans ? [] : Object.keys(counter.superseded)),
           ])
-          const unknown = entries.filter(entry => !known.has(entry.opId))
+          const contents = { rows, commands }
+          const unknown = entries
+            .filter(entry => !known.has(entry.opId) && !isMadeAlready(entry, contents))
+            .map(entry => followRenames(entry, contents))
           if (!unknown.length) return { result: [] }
 
           const places = receipts.map(receipt => receipt.sequence)
@@ -460,7 +466,7 @@ export function createOpJournal(options: JournalOptions) {
       return newest
     },
 
-    /** When cell writes were dropped because later ones replaced them, by opId. */
+    /** When writes left the queue, by opId. */
     async readSupersededCellWrites(): Promise<Readonly<Record<string, number>>> {
       return change(({ commands }) => ({ result: readCounter(commands).superseded }))
     },
@@ -470,7 +476,8 @@ export function createOpJournal(options: JournalOptions) {
     const { nextRetryAt: _, baseRev: _baseRev, ...others } = entry
     const staysWithApp = entry.status === 'handedOff' && isCellWrite(entry)
     const status = entry.status === 'blocked' || staysWithApp ? entry.status : 'pending'
-    const request = { ...entry.request, body: { ...entry.request.body, clientId } } as GridRequest
+    const named = renameTableIn(entry, entry.tableId, tableId).request
+    const request = { ...named, body: { ...named.body, clientId } } as GridRequest
     return { ...others, seq, tableId, request, status, clientId }
   }
 }

@@ -50,6 +50,16 @@ export function currentId(
   return (row && !row.deleted) || !renamed ? id : currentId(contents, what, renamed.to)
 }
 
+/** Whether the server has made the row or column of this write long ago. */
+export function isMadeAlready(
+  { request }: JournalEntry,
+  contents: Pick<TableContents, 'commands' | 'rows'>,
+): boolean {
+  const { kind, body } = request
+  if (kind === 'row/create') return currentId(contents, 'row', body.rowId) !== body.rowId
+  return kind === 'field/create' && currentId(contents, 'field', body.fieldId) !== body.fieldId
+}
+
 /** A write with the ids that the server knows. */
 export function followRenames<Write extends { request: GridRequest; patch: StorePatch | null }>(
   write: Write,

@@ -1,6 +1,6 @@
 import { blocked, CONFIRMED, TARGET_REMOVED } from '../journal/blocked.ts'
 import { isCellWrite, withoutStoredRows } from '../journal/cellWrites.ts'
-import { lastPlace, readCounter } from '../journal/queueCounter.ts'
+import { lastPlace, readCounter, rememberGone } from '../journal/queueCounter.ts'
 import { currentId, renameTableIn } from '../journal/renames.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
@@ -191,7 +191,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             hasSettled,
             opsBefore: contents.ops,
           }
-          return { ...change, meta, result }
+          return rememberGone(contents, { ...change, meta, result }, now())
         }),
       )
       if (knows === missed) missed = 0

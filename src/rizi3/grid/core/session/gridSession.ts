@@ -56,12 +56,18 @@ export function createGridSession(options: GridSessionOptions) {
   let isTraceable = false
   /** The server has writes of ours without having said what came of them. */
   let hasUnclear = false
+  /** The queue is ready to be sent by this page. */
+  let isRevived = false
   /** The server didn't answer when it was last sent something. */
   let isCutOff = false
 
   const isActive = () => !isOver && options.isAuthorized?.() !== false
   const isOnline = () => options.isOnline?.() !== false
   const isProvisional = () => wireTableId !== undefined && !wireTableId()
+
+  /** Whether the table can be changed now: not while the host has stopped it, or takes its writes over. */
+  const canWrite = () => !isOver && !options.isSuspended?.() && !recovery.isFrozen()
+  const mayFlush = () => isActive() && recovery.owns()
 
   const store = createGridStore(tableId, { textOf: options.textOf, onError: options.onError })
   const tracked = createTrackedWrites()
@@ -78,7 +84,7 @@ export function createGridSession(options: GridSessionOptions) {
     newOpId,
   })
   const dispatchLedger = createDispatchLedger(persistence, tableId, {
-    authorized: isActive,
+    authorized: mayFlush,
     accepts: isReceiptComplete,
   })
   const inbox = createInbox({ onEvent: event => liveEvents.onEvent(event), now })
@@ -91,6 +97,7 @@ export function createGridSession(options: GridSessionOptions) {
     beforeUnitSettled: outcome => settling.beforeUnitSettled(outcome),
     onUnitSettled: outcome => settling.onUnitSettled(outcome),
     isViewDeleted: viewId => views.isDeleted(viewId),
+    mayFlush,
     viewQueue: { runNext: () => drafts.runNext() },
   })
   const edits = countEdits(journal)
@@ -101,7 +108,7 @@ export function createGridSession(options: GridSessionOptions) {
     recorder,
     newOpId,
     requestFlush,
-    canWrite: () => !isOver && !options.isSuspended?.(),
+    canWrite,
     track: tracked.track,
     stored(entry) {
       tracked.stored(entry)
@@ -149,6 +156,7 @@ export function createGridSession(options: GridSessionOptions) {
     readServerViews: async () => (await options.syncApi.schema(tableId))?.views,
     requestFlush,
     flushQueue: flush,
+    canAdmit: canWrite,
     onError: reportBehind,
     now,
   }
@@ -186,8 +194,12 @@ export function createGridSession(options: GridSessionOptions) {
     { tableId, clientId, inbox, reconcile: () => catchingUp.catchUp() },
     options.realtime,
   )
-  const recovery = createRecovery(parts, edits, async () => {
+  const waitForCatchingUp = async () => {
     await Promise.all([catchingUp.waitForIdle(), liveEvents.waitForIdle()])
+  }
+  const accessListeners = new Set<() => void>()
+  const recovery = createRecovery(parts, edits, waitForCatchingUp, () => {
+    for (const listener of [...accessListeners]) listener()
   })
   const leaveOtherTabs = followOtherTabs(persistence, tableId, () => coordinator.read().catch(reportBehind))
 
@@ -216,6 +228,8 @@ export function createGridSession(options: GridSessionOptions) {
     // First what is new: a later edit of a cell takes the place of the earlier one at once.
     unseen.forEach(show)
     store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
+    // Only one page sends for all tabs, so it has to look after the writes of the others.
+    if (options.recoverySource && unseen.length) requestFlush()
     if (refused.length) lost.tellRefused(refused).catch(reportBehind)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     queueReports.follow(update.ops)
@@ -272,7 +286,11 @@ export function createGridSession(options: GridSessionOptions) {
 
   async function flush(): Promise<FlushResult> {
     if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
-    if (!recovery.owns()) return NOTHING_FLUSHED
+    if (!recovery.owns()) {
+      isRevived = false
+      return NOTHING_FLUSHED
+    }
+    if (!isRevived) await revive()
     if (!isTraceable || !(await promotion.ensure())) {
       void catchingUp.catchUp()
       return NOTHING_FLUSHED
@@ -310,10 +328,17 @@ export function createGridSession(options: GridSessionOptions) {
     }
   }
 
+  /** Makes the queue usable that another page or the host has left behind. */
+  async function revive() {
+    const isOwner = recovery.owns()
+    await journal.load({ readOnly: !isOwner })
+    isRevived = isOwner
+  }
+
   /** Shows what this device keeps of the table, with the writes that still wait. */
   async function openFromCache(): Promise<{ cached: boolean; rowCount: number; pendingCount: number }> {
     if (!recovery.owns()) await options.recoverySource?.waitUntilReady()
-    await journal.load({ readOnly: !recovery.owns() })
+    await revive()
     await handOff.mergeExternalQueue()
     const update = await coordinator.read()
     const { meta, ops } = update
@@ -353,6 +378,12 @@ export function createGridSession(options: GridSessionOptions) {
     actions,
     inbox,
     isActive,
+    canWrite,
+    /** Told when `canWrite` may have changed because of a hand-over. */
+    subscribeCanWrite(listener: () => void): () => void {
+      accessListeners.add(listener)
+      return () => void accessListeners.delete(listener)
+    },
     requestFlush,
     flush,
     reconcile: catchingUp.catchUp,
@@ -393,10 +424,14 @@ export function createGridSession(options: GridSessionOptions) {
     waitForRecoveryIdle: recovery.waitForRecoveryIdle,
     canReleaseRecoveryCopy: recovery.canReleaseRecoveryCopy,
 
+    /** Whether this session can never send again, because the page belongs to another offline scope by now. */
+    isRetired: () => options.recoverySource?.retired?.() ?? false,
+
     /** Whether everything that people did here has reached the server, or is safe without this session. */
     async mayBeReleased(): Promise<boolean> {
       // What another account has stored waits for its next visit.
-      if (recovery.canReleaseRecoveryCopy() || (persistence.durable && !isActive())) return true
+      const isLeftToOthers = !isActive() || options.recoverySource?.retired?.()
+      if (recovery.canReleaseRecoveryCopy() || (persistence.durable && isLeftToOthers)) return true
       const isUnsentHere = (await journal.listAll()).some(isUnsent)
       if (isUnsentHere || !drafts.available) return !isUnsentHere
       await drafts.read()

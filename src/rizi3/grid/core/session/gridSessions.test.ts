@@ -238,10 +238,12 @@ test('a session stands still while the host takes its writes over', async () => 
   freeze.resume()
   await expect.poll(() => onServer()).toEqual(['last words'])
 
-  const late = session.freezeForRecovery()
-  await add(table, 'too late')
-  await expect(late.ready).rejects.toThrow('Grid edit did not reach durable storage')
-  late.resume()
+  const handOver = session.freezeForRecovery()
+  await expect(add(table, 'too late')).rejects.toThrow('DATABASE_SUSPENDED')
+  await handOver.ready
+  handOver.resume()
+  await add(table, 'afterwards')
+  await expect.poll(() => onServer()).toEqual(['last words', 'afterwards'])
 })
 
 test('a preview shows fixed rows, in memory only', async () => {

@@ -36,8 +36,9 @@ export interface HeldTable {
 const accountNow = () => getRuntime().cacheKey ?? ''
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
 
-/** Another account's rows are another table. */
-const keyOf = (account: string, tableId: string) => JSON.stringify([account, tableId])
+/** Another account's rows are another table, and a page that changed its offline scope opens its tables anew. */
+const keyOf = (account: string, tableId: string) =>
+  JSON.stringify([account, tableId, getRuntime().recoverySessionKey ?? ''])
 
 /** Gives the session of a table, which all who show it share. It lives on while it has something to send. */
 export function acquireGridSession(request: TableRequest): HeldTable {

@@ -169,7 +169,7 @@ export function createHandOff(
         })
       }
       if (!entries.length || !parts.isActive()) return 0
-      const frozen = await frozenRequests(persistence, oldTableId)
+      const frozen = await frozenRequests(persistence, oldTableId, tableId)
       const { length } = await journal.adopt(entries, true, frozen)
       for (const { key } of frozen) await persistence.commandLog.remove(oldTableId, key)
       options.onTrace?.('queue:adopt-orphan', { 旧键: oldTableId, 新键: tableId, 数: length })

@@ -1,17 +1,9 @@
-import { type WrittenCell, writtenCells } from '../journal/cellWrites.ts'
+import { writtenCells } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { RequestOf } from '../model/request.ts'
 import { refusedWrite } from './refusedWrite.ts'
+import type { LostColumn } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
-
-/** What goes with a column. */
-export interface LostColumn {
-  /** How many unsent writes had a value for it. */
-  droppedWrites: number
-  cells: readonly WrittenCell[]
-}
-
-export type LostWrites = ReturnType<typeof createLostWrites>
 
 /** Tells the user of edits that won't reach the server: once for each cell, and once for a column that takes many along. */
 export function createLostWrites(

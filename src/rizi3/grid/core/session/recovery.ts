@@ -1,7 +1,7 @@
 import type { NewWrite, OpJournal } from '../journal/opJournal.ts'
 import type { SessionParts } from './sessionParts.ts'
 
-/** A stopped session: everything that was typed is stored, and nothing is sent until `resume`. */
+/** A stopped session: everything that was typed is stored, and nothing is written or sent until `resume`. */
 export interface Freeze {
   ready: Promise<void>
   resume(): void
@@ -34,10 +34,13 @@ export function createRecovery(
   parts: SessionParts,
   edits: Pick<ReturnType<typeof countEdits>, 'count' | 'waitForIdle'>,
   waitForCatchingUp: () => Promise<void>,
+  onFreeze: () => void,
 ) {
   const { options, flusher, coordinator, drafts } = parts
   const owns = () => options.recoverySource?.owns() !== false
-  let isTransferred = false
+  let freezes = 0
+  /** The number of edits when the host took the writes over. */
+  let editsAtTransfer: number | undefined
 
   async function waitForRecoveryIdle(): Promise<void> {
     await edits.waitForIdle()
@@ -47,26 +50,36 @@ export function createRecovery(
     await coordinator.drain()
   }
 
+  function freeze(change: 1 | -1) {
+    freezes += change
+    onFreeze()
+  }
+
   return {
     owns,
+    /** Nobody may write while the table is handed over: the host would get it without that edit. */
+    isFrozen: () => freezes > 0,
     waitForRecoveryIdle,
     /** The host has the table's writes: this copy of them holds nobody up. */
     markRecoveryTransferred() {
-      isTransferred = true
+      editsAtTransfer = edits.count()
     },
-    canReleaseRecoveryCopy: () => isTransferred,
+    canReleaseRecoveryCopy: () => !owns() && editsAtTransfer === edits.count(),
 
     freezeForRecovery(isEditFinished?: () => boolean): Freeze {
       if (!parts.isActive()) throw new Error('Grid source does not own recovery')
-      const before = edits.count()
+      // It may write what is being typed, so it comes before everything else.
+      const isFinished = isEditFinished?.() !== false
       const endPause = flusher.pause(true)
       let isResumed = false
+      freeze(1)
 
       function assertOwned() {
         if (isResumed || !parts.isActive() || !owns()) throw new Error('Grid source lost recovery ownership')
       }
-      async function freeze() {
-        if (isEditFinished?.() === false) throw new Error('Unfinished Grid cell edit')
+      async function becomeReady() {
+        if (!isFinished) throw new Error('Unfinished Grid cell edit')
+        const before = edits.count()
         await drafts.waitForAdmissions()
         assertOwned()
         await waitForRecoveryIdle()
@@ -74,10 +87,11 @@ export function createRecovery(
         assertOwned()
       }
       return {
-        ready: freeze(),
+        ready: becomeReady(),
         resume() {
           if (isResumed) return
           isResumed = true
+          freeze(-1)
           endPause()
           parts.requestFlush()
         },

@@ -1,5 +1,6 @@
 import type { FieldActionOptions } from '../actions/fieldActions.ts'
 import type { FlushApi, GridSyncApi, ViewManagementApi } from '../flush/gridApi.ts'
+import type { WrittenCell } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { Baseline } from '../rows/rowCoordinator.ts'
 import type { GridErrorReport } from '../runtime.ts'
@@ -7,7 +8,6 @@ import type { GridPersistence } from '../storage/persistence.ts'
 import type { TextOf } from '../store/shownRows.ts'
 import type { ExternalOp } from './externalMerge.ts'
 import type { RealtimeOptions } from './liveConnection.ts'
-import type { LostColumn } from './lostWrites.ts'
 import type { DecorateRecord } from './tablePatches.ts'
 import type { WireOp } from './wireOp.ts'
 
@@ -56,8 +56,17 @@ export interface GridSessionOptions extends FieldActionOptions {
 export interface RecoverySource {
   /** True while this page does. */
   owns(): boolean
+  /** True once this page can't do so again. */
+  retired?(): boolean
   /** Resolves once it is known who does. */
   waitUntilReady(): Promise<void>
+}
+
+/** What goes with a column. */
+export interface LostColumn {
+  /** How many unsent writes had a value for it. */
+  droppedWrites: number
+  cells: readonly WrittenCell[]
 }
 
 /** What waits in the table's queue, for the host. */

@@ -2,6 +2,8 @@
 export interface RegisteredSession {
   /** Whether everything that people did here has reached the server, or is safe without this session. */
   mayBeReleased(): Promise<boolean>
+  /** Whether whoever opens the table needs a new session, because this one can't send any more. */
+  isRetired?(): boolean
   /** Removes everything that this device keeps of the table. */
   purge(): Promise<unknown>
   dispose(): void
@@ -102,7 +104,7 @@ export function createSessionRegistry<Session extends RegisteredSession>({ idleM
     /** Gives the table's session, made if need be, until `release` is called. */
     acquire(key: string, create: () => Session): { session: Session; release(): void } {
       const known = entries.get(key)
-      const isUsable = known && !known.isRevoked && !known.cleanup?.hasFailed
+      const isUsable = known && !known.isRevoked && !known.cleanup?.hasFailed && !known.session.isRetired?.()
       const entry = isUsable ? known : renew(key, known, create)
       hold(entry)
       let isHeld = true

@@ -1,5 +1,6 @@
 import { outboundRequest } from '../flush/gridApi.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import type { GridRequest } from '../model/request.ts'
 import type { ViewTarget } from '../model/viewIntent.ts'
 
 /** A queued write in the form that the host's upload queue takes. */
@@ -15,6 +16,7 @@ export interface WireOp
     | 'attempts'
     | 'supersededCells'
     | 'cellAttempt'
+    | 'mergedAttempt'
     | 'cellRolledBack'
     | 'view'
     | 'viewState'
@@ -29,7 +31,7 @@ export interface WireOp
 
 export function toWireOp(entry: JournalEntry): WireOp {
   const { opId, seq, createdAt, step, request, patch, attempts, status, view, viewState } = entry
-  const { supersededCells, cellAttempt, cellRolledBack } = entry
+  const { supersededCells, cellAttempt, mergedAttempt, cellRolledBack } = entry
   return {
     opId,
     seq,
@@ -43,6 +45,7 @@ export function toWireOp(entry: JournalEntry): WireOp {
     status: status === 'blocked' || status === 'handedOff' ? status : 'pending',
     ...(supersededCells && { supersededCells }),
     ...(cellAttempt && { cellAttempt }),
+    ...(mergedAttempt && { mergedAttempt }),
     ...(cellRolledBack && { cellRolledBack }),
     ...(view && { viewId: referenceTo(view.target), dependencies: view.dependencyWriteIds, view }),
     ...(view && viewState && { viewState }),
@@ -55,7 +58,15 @@ export function toServerWireOp(
   { tableId, wireTableId }: { tableId: string; wireTableId?(): string | undefined },
 ): WireOp {
   if (entry.view) return toWireOp(entry)
-  return toWireOp({ ...entry, request: outboundRequest(entry.request, wireTableId?.() ?? tableId) })
+  const outbound = <Request extends GridRequest>(request: Request) =>
+    outboundRequest(request, wireTableId?.() ?? tableId) as Request
+  const { request, cellAttempt, mergedAttempt } = entry
+  return toWireOp({
+    ...entry,
+    request: outbound(request),
+    cellAttempt: cellAttempt && outbound(cellAttempt),
+    mergedAttempt: mergedAttempt && outbound(mergedAttempt),
+  })
 }
 
 /** The host names views by one id each. */
