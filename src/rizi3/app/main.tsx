@@ -4,6 +4,7 @@ import { HashRouter, MemoryRouter } from 'react-router'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
 import documentStyles from '../editing/document.css?inline'
 import editorStyles from '../editing/editor.css?inline'
+import { gridOffline } from '../grid/host/offlineScope.ts'
 import { HostPropsProvider } from '../shell/config/HostPropsProvider.tsx'
 import { getContainer } from '../shell/container.ts'
 import { Platform } from '../shell/platform.ts'
@@ -24,7 +25,7 @@ registerSubAppServiceWorker()
 const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter
 
 createRoot(resolveRelativePosition()).render(
-  <HostPropsProvider>
+  <HostPropsProvider offline={gridOffline}>
     <Router useTransitions={false}>
       <AppRoutes />
     </Router>

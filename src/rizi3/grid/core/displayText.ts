@@ -61,11 +61,13 @@ export function toStoredValue(field: GridField, value: CellValue): CellValue {
       return toEpochMs(value) ?? value
     case 'checkbox':
       return value === true || value === 'true'
-    case 'person':
-      return Array.isArray(value) ? value : [value]
     case 'select':
       if (isMultiValue(field)) return Array.isArray(value) ? value : [value]
       return Array.isArray(value) ? (value[0] ?? null) : value
+    case 'person':
+      // One person is a list, too; older cells hold the bare id.
+      if (Array.isArray(value)) return value.length ? value : null
+      return isMultiValue(field) ? [value] : value
     case 'text':
     case 'longText':
     case 'url':

@@ -3,10 +3,13 @@ import type { GridTableHandle } from '../ui/runtimeHooks.ts'
 import { GRID_OUT_EVENTS } from './gridCommands.ts'
 import { emitGridEvent } from './gridEvents.ts'
 import { mountedTableRegistry } from './mountedTables.ts'
+import { bindQueueCommands } from './offlineQueue.ts'
 
 /** Lets the host reach a mounted table, and tells it so. */
 export function bindTable(handle: GridTableHandle): () => void {
-  const leave = mountedTableRegistry.register(handle)
+  const endings = [mountedTableRegistry.register(handle), bindQueueCommands(handle)]
   emitGridEvent(GRID_OUT_EVENTS.schema, { ...describeGridSchema(), tableId: handle.tableId })
-  return leave
+  return () => {
+    for (const end of endings) end()
+  }
 }

@@ -21,7 +21,10 @@ import { GRID_IN_EVENTS } from './gridCommands.ts'
 import { dispatchInboundGridCommand } from './gridEvents.ts'
 import { isGridMockMode, isNativeHostMode } from './hostMode.ts'
 import { MOCK_CONTACTS } from './mockContacts.ts'
+import { emitQueueChanged, readExternalQueue } from './offlineQueue.ts'
+import { recoverySessionKey } from './offlineScope.ts'
 import { saveExportFile } from './saveExportFile.ts'
+import { createTableRecoverySource, registerRecoveryEdit } from './tableRecoverySource.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
@@ -47,6 +50,13 @@ export function registerGridRuntime(): void {
     openLink,
     onError,
     onFieldRemoved,
+    get recoverySessionKey() {
+      return recoverySessionKey()
+    },
+    createRecoverySource: createTableRecoverySource,
+    registerRecoveryEdit,
+    onQueueChange: emitQueueChanged,
+    readExternalQueue,
     t: translate,
     get cacheKey() {
       return getGridCacheKey()

@@ -34,8 +34,6 @@ declare module '../core/runtime.ts' {
     onOpenSettled?(opened: { tableId: string; pending: number }): void
     /** Asks each open cell editor to finish before the host takes the table's writes over. Gives what ends it. */
     registerRecoveryEdit?(session: GridSession, finish: () => boolean): () => void
-    /** A mounted table takes a new session when it changes. */
-    readonly recoverySessionKey?: string
     subscribeLifecycle?(listener: () => void): () => void
   }
 }

@@ -56,8 +56,9 @@ export interface LedgerOptions {
 /** Raised where a request certainly didn't reach the server. */
 export class NotSentError extends Error {}
 
-const PREFIX = 'dispatch:'
-export const ledgerKey = (lane: DispatchLane, id: string) => `${PREFIX}${lane}:${id}`
+/** Begins the keys of the frozen requests in a table's command log; the host looks for it, too. */
+export const DISPATCH_PREFIX = 'dispatch:'
+export const ledgerKey = (lane: DispatchLane, id: string) => `${DISPATCH_PREFIX}${lane}:${id}`
 
 /** Whether one of these entries may have left in another request: then only that one may be sent for it. */
 export function isFrozenElsewhere(
@@ -137,7 +138,9 @@ export function createDispatchLedger(
       persistence.tableTransaction(
         tableId,
         ({ commands, ops }) => {
-          const records = [...commands].flatMap(([key, value]) => (key.startsWith(PREFIX) && value) || [])
+          const records = [...commands].flatMap(
+            ([key, value]) => (key.startsWith(DISPATCH_PREFIX) && value) || [],
+          )
           return { result: { records: records as DispatchRecord[], ops } }
         },
         { mayBeStale: true },

@@ -279,7 +279,7 @@ export function createFlusher(options: FlusherOptions) {
   }
 
   async function flush(): Promise<FlushResult> {
-    if (pauses) return { units: [], cancelled: [], needsResync: false }
+    if (pauses || !mayFlush()) return { units: [], cancelled: [], needsResync: false }
     askedAgain = true
     flushing ??= flushJournal()
     const [result] = await Promise.all([flushing, runViewQueue()])

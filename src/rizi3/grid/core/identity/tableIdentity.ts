@@ -4,6 +4,7 @@ import { generateObjectId } from '../model/ids.ts'
 import { getRuntime } from '../runtime.ts'
 import { gridTrace } from '../trace.ts'
 import { identityFailureOf, resolveTableId, type TableParent } from './resolveTableId.ts'
+import { readRowInitMode } from './rowInitMode.ts'
 
 /** What came of asking for a block's table. */
 export interface IdentityResult {
@@ -34,9 +35,10 @@ const madeHere = new Set<string>()
 
 export const newGridLocalId = (): string => generateObjectId()
 
-/** A block that was made in this page may start from an empty table of its own. */
+/** A block that was made in this page, or on this device while it was offline, may start from an empty table of its own. */
 export const markGridCreatedHere = (localId: string): void => void madeHere.add(localId)
-export const isGridCreatedHere = (localId: string): boolean => madeHere.has(localId)
+export const isGridCreatedHere = (localId: string): boolean =>
+  madeHere.has(localId) || readRowInitMode(getRuntime().cacheKey ?? '', localId) === 'local'
 
 /** Asks the server for a block's table until it has one. Whoever waits for it subscribes. */
 export function startTableIdentity(localId: string, parent: TableParent): void {

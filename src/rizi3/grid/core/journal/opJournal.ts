@@ -20,7 +20,7 @@ import {
 import { entriesToHandOff } from './handOff.ts'
 import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
 import { lastPlace, QUEUE_COUNTER, readCounter, recentMarks, rememberGone } from './queueCounter.ts'
-import { withoutField, withoutRow } from './removals.ts'
+import { cellsWithoutColumn, type LateCell, withoutField, withoutRow } from './removals.ts'
 import {
   followRenames,
   forgottenRenames,
@@ -42,6 +42,8 @@ export interface JournalOptions {
   preserveRecovery?: boolean
   /** Told of cell writes that lost cells to later ones. */
   onSuperseded?(changes: readonly SupersededEntry[]): void
+  /** Told of cells whose column had gone while they were typed. */
+  onLate?(cells: readonly LateCell[]): void
   /** Told of writes that were dropped because they were too old. */
   onExpired?(entries: readonly JournalEntry[]): void
   /** Told when an entry becomes a new write for the server. */
@@ -138,15 +140,20 @@ export function createOpJournal(options: JournalOptions) {
   }
 
   async function storeWrites(writes: readonly NewWrite[]) {
-    const { entries, changes } = await change(contents => {
+    const { entries, changes, late } = await change(contents => {
       const counter = readCounter(contents.commands)
       const first = Math.max(lastSeq, lastPlace(contents.ops, counter)) + 1
-      const added = writes.map((write, place) => entryOf(followRenames(write, contents), first + place))
+      const asked = writes.map((write, place) => entryOf(followRenames(write, contents), first + place))
+      const late = cellsWithoutColumn(contents, asked)
+      const added = asked.map(entry =>
+        late.reduce((left, { fieldId }) => withoutField(left, fieldId, newOpId) ?? left, entry),
+      )
       const { ops, changes } = supersedeCells(contents.ops, added)
       const value = { seq: added.at(-1)!.seq, superseded: recentMarks(counter.superseded, now()) }
       const entries = new Map(writes.map((write, place) => [write, added[place]]))
-      return { ops, commands: new Map([[QUEUE_COUNTER, value]]), result: { entries, changes } }
+      return { ops, commands: new Map([[QUEUE_COUNTER, value]]), result: { entries, changes, late } }
     })
+    if (late.length) options.onLate?.(late)
     lastSeq = Math.max(lastSeq, ...[...entries.values()].map(entry => entry.seq))
     if (changes.length) options.onSuperseded?.(changes)
     return entries

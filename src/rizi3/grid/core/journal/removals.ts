@@ -1,9 +1,37 @@
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { dropFieldFromViewWrite } from '../query/viewWrites.ts'
+import type { TableContents } from '../storage/persistence.ts'
 import { blocked, TARGET_REMOVED } from './blocked.ts'
-import { isAttemptBound, isCellWrite, remainingChanges } from './cellWrites.ts'
+import {
+  isAttemptBound,
+  isCellWrite,
+  remainingChanges,
+  type WrittenCell,
+  writtenCells,
+} from './cellWrites.ts'
 import { rekeyed } from './rekey.ts'
 import { fieldIdsOf } from './remapRequest.ts'
+
+/** A cell of a write, with the write's opId. */
+export interface LateCell extends WrittenCell {
+  opId: string
+}
+
+/** The cells of new writes whose column is neither there nor about to be: another page may have learned that it is gone. */
+export function cellsWithoutColumn(
+  { meta, ops }: Pick<TableContents, 'meta' | 'ops'>,
+  added: readonly JournalEntry[],
+): LateCell[] {
+  if (!meta?.fields.length) return []
+  const known = new Set(meta.fields.map(field => field.fieldId))
+  const cells = added.flatMap(entry => writtenCells(entry).map(cell => ({ ...cell, opId: entry.opId })))
+  if (cells.every(cell => known.has(cell.fieldId))) return []
+  for (const { request, status } of [...ops, ...added]) {
+    const isComing = request.kind === 'field/create' || request.kind === 'field/restore'
+    if (isComing && status !== 'blocked') known.add(request.body.fieldId)
+  }
+  return cells.filter(cell => !known.has(cell.fieldId))
+}
 
 /**
  * An entry after one of the table's fields was removed: without that field, blocked when it wrote nothing else, or null

@@ -13,6 +13,7 @@ import type { GridPersistence, TableChange, TableContents } from '../storage/per
 import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
 import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
+import { mergeOptions, type OptionsToWrite } from './mergeOptions.ts'
 import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
@@ -58,6 +59,7 @@ export interface TableUpdate {
   hasCellUpdates: boolean
   /** Events showed that the server has writes of ours: those behind them may be sent now. */
   hasSettled: boolean
+  optionsToWrite: readonly OptionsToWrite[]
   /**
    * How often other tabs settled writes whose effect these rows lack until the server's log is read. Only where a full device
    * leaves every tab with rows of its own.
@@ -177,7 +179,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             ...changes,
             ...(lostPlaces && { needsCalibration: true, calibrationReason: 'missing-sort-key' }),
           })
-          const ops = change.ops ?? contents.ops
+          const { ops, toWrite } = mergeOptions(contents, change.ops ?? contents.ops, meta.fields)
           const lastSeq = lastPlace(contents.ops, readCounter(contents.commands))
           const { rows } = contents
           const serverId: TableUpdate['serverId'] = (what, id) => currentId(contents, what, id)
@@ -189,9 +191,14 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             serverId,
             hasCellUpdates,
             hasSettled,
+            optionsToWrite: toWrite,
             opsBefore: contents.ops,
           }
-          return rememberGone(contents, { ...change, meta, result }, now())
+          return rememberGone(
+            contents,
+            { ...change, ...(ops !== contents.ops && { ops }), meta, result },
+            now(),
+          )
         }),
       )
       if (knows === missed) missed = 0

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fieldOptions } from '../model/fieldTypes.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
 
 beforeEach(() => {
@@ -202,4 +203,50 @@ test('what was typed into a new column that the server refuses is told of with t
   world.take(request).refuse!(40300)
   await world.calmDown()
   expect(ada.reports).toMatchObject([{ step: 'field/create', detail: { cells: [{ value: 'typed' }] } }])
+})
+
+test.each([
+  ['before ours leave', false],
+  ['while ours are on their way', true],
+])("other people's new options join ours: they come %s", async (_when, isSent) => {
+  const world = createWorld()
+  const ada = await open(world, 'ada')
+  const ben = await open(world, 'ben')
+  await ada.session.actions.addField({ name: 'State', uidt: 'SINGLE_SELECT', colConfig: { options: [] } })
+  await world.calmDown()
+  const add = ({ session }: Tab, name: string) => {
+    const field = session.store.snapshot().fields[1]
+    const options = [...fieldOptions(field), { optionId: `option-${name}`, name, color: 'blue' }]
+    return session.actions.updateField(field, { colConfig: { options } })
+  }
+  const namesIn = ({ session }: Tab) =>
+    fieldOptions(session.store.snapshot().fields[1]).map(option => option.name)
+  const ofAda = () => world.deliverable().filter(message => message.tab === ada)
+
+  await add(ada, 'Open')
+  await world.settle()
+  if (!isSent) for (const message of ofAda()) world.take(message).lose?.()
+  await add(ben, 'Done')
+  await world.settle()
+  for (let turns = 0; turns < 6; turns++) {
+    const isLate = (content: unknown) => isSent && JSON.stringify(content).includes('field/update')
+    for (const message of world.deliverable().filter(each => each.tab === ben || !isLate(each.content))) {
+      world.take(message).deliver()
+      await world.settle()
+    }
+  }
+  await world.calmDown()
+  for (const tab of [ada, ben]) expect(namesIn(tab).sort()).toEqual(['Done', 'Open'])
+})
+
+test('a row and a column are found by the ids that they had before the server named them', async () => {
+  const world = createWorld({ mintsIds: true })
+  const ada = await open(world, 'ada')
+  const { rowId } = await ada.session.actions.addRow({})
+  const { fieldId } = await ada.session.actions.addField({ name: 'Notes', uidt: 'NUMBER' })
+  await world.calmDown()
+  const { allRecords, fields } = ada.session.store.snapshot()
+  expect(ada.session.currentId(rowId)).toBe(allRecords[0].rowId)
+  expect(ada.session.currentId(fieldId)).toBe(fields[1].fieldId)
+  expect(allRecords[0].rowId).not.toBe(rowId)
 })

@@ -7,7 +7,7 @@ import { outboundRequest } from '../flush/gridApi.ts'
 import { isConfirmed } from '../journal/blocked.ts'
 import { effectivePatch, type SupersededEntry } from '../journal/cellWrites.ts'
 import { createOpJournal, type StoredCommand } from '../journal/opJournal.ts'
-import type { GridField } from '../model/field.ts'
+import type { GridField, GridOption } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { RequestOf } from '../model/request.ts'
@@ -56,6 +56,8 @@ export function createGridSession(options: GridSessionOptions) {
   let isTraceable = false
   /** The server has writes of ours without having said what came of them. */
   let hasUnclear = false
+  /** The ids that the server gave to rows and columns of this page, by the ids before. */
+  const names = new Map<string, string>()
   /** The queue is ready to be sent by this page. */
   let isRevived = false
   /** The server didn't answer when it was last sent something. */
@@ -72,7 +74,16 @@ export function createGridSession(options: GridSessionOptions) {
   const store = createGridStore(tableId, { textOf: options.textOf, onError: options.onError })
   const tracked = createTrackedWrites()
   const recorder = createHistoryRecorder()
-  const journal = createOpJournal({ persistence, tableId, clientId, now, newOpId, onSuperseded, onExpired })
+  const journal = createOpJournal({
+    persistence,
+    tableId,
+    clientId,
+    now,
+    newOpId,
+    onSuperseded,
+    onExpired,
+    onLate: cells => lost.tellLate(cells),
+  })
   const coordinator = createRowCoordinator({
     persistence,
     tableId,
@@ -212,6 +223,7 @@ export function createGridSession(options: GridSessionOptions) {
     if (!isActive()) return
     isTraceable ||= logPlaceOf(update.meta) !== undefined
     tracked.rename(update.serverId, (what, from, to) => {
+      names.set(from, to)
       if (what === 'row') {
         store.renameRow(from, to)
         recorder.remapRow(from, to)
@@ -221,7 +233,7 @@ export function createGridSession(options: GridSessionOptions) {
         drafts.remapFieldId(from, to).catch(reportBehind)
       }
     })
-    promotion.follow(update)
+    promotion.follow(update, (from, to) => names.set(from, to))
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
     const isThere = (id: string) => isField.has(id) || isLive(update, id)
     const { acknowledged, replacements, refused, unseen } = tracked.compare(update, isThere)
@@ -231,12 +243,20 @@ export function createGridSession(options: GridSessionOptions) {
     // Only one page sends for all tabs, so it has to look after the writes of the others.
     if (options.recoverySource && unseen.length) requestFlush()
     if (refused.length) lost.tellRefused(refused).catch(reportBehind)
+    for (const { fieldId, options: list } of update.optionsToWrite) writeOptions(fieldId, list)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     queueReports.follow(update.ops)
     hasUnclear = update.ops.some(isConfirmed)
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     const isBehind = update.meta.needsCalibration || update.missed > 0
     if (isBehind && !catchingUp.isRunning()) void catchingUp.catchUp()
+  }
+
+  /** Somebody else's options came while ours were on their way without them. */
+  function writeOptions(fieldId: string, list: readonly GridOption[]) {
+    const field = store.getField(fieldId)
+    const colConfig = { ...field?.colConfig, options: list }
+    if (field) actions.updateField(field, { colConfig }, { noHistory: true }).catch(reportBehind)
   }
 
   /** Shows a write that was made in another tab or on an earlier visit. */
@@ -388,6 +408,16 @@ export function createGridSession(options: GridSessionOptions) {
     flush,
     reconcile: catchingUp.catchUp,
     sendCursor: live.sendCursor,
+
+    /**
+     * The id by which a row or column is known now. The server may give another one to what was made here, also while an
+     * editor or a panel of the host holds on to the old one.
+     */
+    currentId(id: string): string {
+      let current = id
+      for (let next = names.get(id); next !== undefined; next = names.get(next)) current = next
+      return current
+    },
 
     getMeta: (): Promise<GridTableMeta | undefined> => persistence.meta.get(tableId),
     async patchMeta(changes: Partial<GridTableMeta>): Promise<void> {

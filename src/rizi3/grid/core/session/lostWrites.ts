@@ -1,7 +1,8 @@
 import { writtenCells } from '../journal/cellWrites.ts'
+import type { LateCell } from '../journal/removals.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { RequestOf } from '../model/request.ts'
-import { refusedWrite } from './refusedWrite.ts'
+import { lostCells, refusedWrite } from './refusedWrite.ts'
 import type { LostColumn } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
 
@@ -34,6 +35,12 @@ export function createLostWrites(
 
   return {
     dropField,
+
+    /** Cells that were typed into a column just as it went. */
+    tellLate(cells: readonly LateCell[]) {
+      for (const { opId, fieldId } of cells) told.add(keyOf(opId, fieldId))
+      options.onError?.(lostCells(cells))
+    },
 
     /** A column that the server won't make takes along what was typed into it. */
     async refuseColumn(request: RequestOf<'field/create'>, error: string): Promise<void> {

@@ -4,6 +4,8 @@ import type { SessionParts } from './sessionParts.ts'
 /** A stopped session: everything that was typed is stored, and nothing is written or sent until `resume`. */
 export interface Freeze {
   ready: Promise<void>
+  /** Lets people write again. What they write is stored; still nothing is sent. */
+  thaw(): void
   resume(): void
 }
 
@@ -72,7 +74,13 @@ export function createRecovery(
       const isFinished = isEditFinished?.() !== false
       const endPause = flusher.pause(true)
       let isResumed = false
+      let isThawed = false
       freeze(1)
+
+      function thaw() {
+        if (!isThawed) freeze(-1)
+        isThawed = true
+      }
 
       function assertOwned() {
         if (isResumed || !parts.isActive() || !owns()) throw new Error('Grid source lost recovery ownership')
@@ -88,10 +96,11 @@ export function createRecovery(
       }
       return {
         ready: becomeReady(),
+        thaw,
         resume() {
           if (isResumed) return
           isResumed = true
-          freeze(-1)
+          thaw()
           endPause()
           parts.requestFlush()
         },

@@ -16,6 +16,12 @@ export function refusedWrite(
   }
 }
 
+/** Tells of cells that can't be stored because their column is gone. */
+export function lostCells(cells: readonly WrittenCell[]): GridErrorReport {
+  const detail = { cells, reason: TARGET_REMOVED }
+  return { kind: 'saveFailed', step: 'row/update-cells', message: notSaved(), detail }
+}
+
 /** Tells of the writes that waited too long to be sent. */
 export function expiredWrites(entries: readonly JournalEntry[]): GridErrorReport {
   const detail = { count: entries.length, entries }

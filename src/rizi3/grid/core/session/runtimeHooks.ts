@@ -12,6 +12,8 @@ export interface AttachedSource extends RecoverySource {
 declare module '../runtime.ts' {
   interface GridRuntime extends Pick<GridSessionOptions, 'onFieldRemoved' | 'onLimitExceeded'> {
     createRealtime?: ConnectRealtime
+    /** A mounted table takes a new session when it changes. */
+    readonly recoverySessionKey?: string
     createRecoverySource?(tableId: string): AttachedSource | null | undefined
     /** The writes that the host's own queue holds for a table. */
     readExternalQueue?(tableId: string, wireTableId: string | undefined): readonly ExternalOp[] | undefined

@@ -8,7 +8,7 @@ import type { GridRecord } from '../model/row.ts'
 import { compareRows } from '../model/sortKeys.ts'
 import type { ServerManners } from '../server/operation.ts'
 import { liveRows } from '../server/serverState.ts'
-import { isUnsent } from '../session/sessionOptions.ts'
+import { type GridSessionOptions, isUnsent } from '../session/sessionOptions.ts'
 import { createWorld, type Tab, type World } from './worldForTests.ts'
 
 /** Tells what happens while a story is played. */
@@ -25,8 +25,21 @@ interface Saved {
   storedAt?: number
 }
 
+/** What stands beside the pages in a story, such as a host that takes their writes over. */
+export interface Companion {
+  /** What a new page of a person gets of it. */
+  optionsFor?(tab: Tab): Partial<GridSessionOptions>
+  doings: Record<string, (tab: Tab, by: number) => unknown>
+  /** Does a piece of what is left to do. False when nothing is. */
+  work?(): boolean
+  onKill?(tab: Tab): void
+}
+
+export type CreateCompanion = (world: World) => Companion
+
 interface Story {
   world: World
+  companion: Companion
   saved: Saved[]
   /** The same for everything that somebody tried to write. */
   tried: Saved[]
@@ -216,6 +229,7 @@ export const doings: Record<string, [weight: number, Doing]> = {
     1,
     (story, by) => {
       const tab = anyTab(story, by)
+      story.companion.onKill?.(tab)
       story.world.kill(tab)
       return start(story, tab.person)
     },
@@ -240,8 +254,8 @@ function deliver(world: World, by: number) {
   if (message) world.take(message).deliver()
 }
 
-async function start({ world, written }: Story, person: string): Promise<Tab> {
-  const tab = world.openTab(person)
+async function start({ world, written, companion }: Story, person: string): Promise<Tab> {
+  const tab = world.openTab(person, companion.optionsFor)
   const { journal } = tab.session
   const { append } = journal
   journal.append = write => {
@@ -386,11 +400,16 @@ function makeChanceRepeatable() {
 }
 
 /** Plays a story to its end, mends everything, and looks whether everybody has the same. */
-export async function play(script: readonly Step[], manners: Partial<ServerManners>) {
+export async function play(
+  script: readonly Step[],
+  manners: Partial<ServerManners>,
+  createCompanion: CreateCompanion = () => ({ doings: {} }),
+) {
   makeChanceRepeatable()
   const world = createWorld(manners)
   const story: Story = {
     world,
+    companion: createCompanion(world),
     saved: [],
     tried: [],
     deleted: new Set(),
@@ -407,15 +426,22 @@ export async function play(script: readonly Step[], manners: Partial<ServerManne
   }
 }
 
+function act(story: Story, { what, by }: Step) {
+  const own = story.companion.doings[what]
+  return own ? own(anyTab(story, by), by >> 3) : doings[what][1](story, by)
+}
+
 async function playIn(story: Story, script: readonly Step[]) {
   const { world } = story
-  await start(story, 'ada')
-  await start(story, 'ben')
-  await world.calmDown()
+  const opened = Promise.all([start(story, 'ada'), start(story, 'ben')])
+  // The databases open without any time passing.
+  for (let turns = 0; turns < 10; turns++) await world.settle()
+  await world.calmDown(story.companion.work)
+  await opened
   for (const step of script) {
     if (process.env.GRID_STORY) console.log('---', JSON.stringify(step))
     const done = Promise.resolve()
-      .then(() => doings[step.what][1](story, step.by))
+      .then(() => act(story, step))
       .catch(error => process.env.GRID_STORY && console.log(error))
     story.doings.push(done)
     if (step.settles) await world.settle()
@@ -423,5 +449,5 @@ async function playIn(story: Story, script: readonly Step[]) {
   await world.settle()
   vi.mocked(IDBTransaction.prototype.commit).mockRestore?.()
   for (const tab of world.tabs) if (!tab.isJoined) world.join(tab)
-  await world.calmDown()
+  await world.calmDown(story.companion.work)
 }

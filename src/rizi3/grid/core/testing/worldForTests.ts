@@ -9,12 +9,13 @@ import { createGridServer } from '../server/gridServer.ts'
 import type { ServerManners } from '../server/operation.ts'
 import { tersely } from '../server/tersely.ts'
 import { createGridSession } from '../session/gridSession.ts'
+import type { AttachedSource } from '../session/runtimeHooks.ts'
 import type { GridSessionOptions } from '../session/sessionOptions.ts'
 import { createIdbPersistence, type GridPersistence } from '../storage/persistence.ts'
 
 /** Something on its way between a tab and the server. */
 interface Message {
-  kind: 'request' | 'answer' | 'event'
+  kind: 'request' | 'answer' | 'event' | 'host'
   tab: Tab
   content: unknown
   deliver(): void
@@ -88,7 +89,10 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       })
 
   /** Opens the table on a person's device; all tabs of a person share its storage. */
-  function openTab(person: string, options: Partial<GridSessionOptions> = {}): Tab {
+  function openTab(
+    person: string,
+    given: Partial<GridSessionOptions> | ((tab: Tab) => Partial<GridSessionOptions>) = {},
+  ): Tab {
     const tab = {
       name: `${person}${++tabCount}`,
       person,
@@ -96,6 +100,7 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       isAlive: true,
       isJoined: false,
     } as unknown as Tab
+    const options = typeof given === 'function' ? given(tab) : given
     const persistence = mortal(createIdbPersistence({ cacheKey: `${person}-${world}` }), () => tab.isAlive)
     const request = requestOf(tab)
     const syncApi = createGridSyncApi(() => 'table', request)
@@ -120,6 +125,8 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
       },
       ...options,
     })
+    const source = options.recoverySource as AttachedSource | undefined
+    source?.attach(tab.session)
     tabs.push(tab)
     everybody.push(tab)
     return tab
@@ -128,6 +135,18 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
   return {
     server,
     messages,
+    /** Asks the host of the tab's device. Question and answer can get lost; what isn't lost keeps its order. */
+    askHost<Answer>(tab: Tab, answer: () => Answer, unknown: Answer): Promise<Answer> {
+      return new Promise(resolve => {
+        const lose = () => resolve(unknown)
+        setTimeout(lose, 1100)
+        const hearAnswer = () => {
+          const reply = structuredClone(answer())
+          send(tab, 'host', reply, () => resolve(reply), { lose })
+        }
+        send(tab, 'host', 'question', hearAnswer, { lose })
+      })
+    },
     tabs,
     /** Those that are gone, too. */
     everybody,
@@ -157,7 +176,8 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
     deliverable: () =>
       messages.filter(
         ({ kind, tab }, at) =>
-          kind !== 'event' || messages.findIndex(each => each.kind === 'event' && each.tab === tab) === at,
+          (kind !== 'event' && kind !== 'host') ||
+          messages.findIndex(each => each.kind === kind && each.tab === tab) === at,
       ),
     take(message: Message) {
       messages.splice(messages.indexOf(message), 1)
@@ -167,12 +187,12 @@ export function createWorld(manners: Partial<ServerManners> = {}) {
     },
     /** Lets everybody do what they can without the lines and without time passing. */
     settle,
-    /** Lets everything arrive, and time pass, until nobody has anything to say. */
-    async calmDown() {
+    /** Lets everything arrive, and time pass, until nobody has anything to say. `work` lets hosts do what they can. */
+    async calmDown(work = () => false) {
       for (let quiet = 0, rounds = 0; quiet < 3; rounds++) {
         if (rounds > 2000) throw new Error('The world never comes to rest')
         await settle()
-        if (messages.length) {
+        if (messages.length || work()) {
           quiet = 0
           for (const message of this.deliverable()) this.take(message).deliver()
         } else {
