@@ -10,6 +10,7 @@ import type { HostService } from '../../service.ts'
 import { sendRange } from '../files/sendRange.ts'
 import { madeUpSentence, madeUpSummary } from './madeUp.ts'
 import { createTranscripts, type TranscriptConditions } from './transcripts.ts'
+import { voiceSample } from './voiceSample.ts'
 
 export const MEETINGS_PATH = '/meetings'
 const SUMMARY_RETRY_PATH = '/bff/auth/note/audio/summary/retry'
@@ -55,7 +56,12 @@ export const meetings: HostService = host => {
   }
 
   function writeSummary(memo: string, cardId: string, source: string) {
-    const attributes = { summaryContent: madeUpSummary(source) }
+    const speakerMatchList = [1, 2, 3].map(voice => ({
+      speaker: `Speaker ${voice}`,
+      audioUrl: `${MEETINGS_PATH}/voices/${voice}.wav`,
+      audioDuration: 2000,
+    }))
+    const attributes = { summaryContent: madeUpSummary(source), speakerMatchList }
     const timer = setTimeout(() => {
       thinking.delete(timer)
       void writeCard(memo, { cardId, attributes }).catch(() => {})
@@ -120,6 +126,8 @@ export const meetings: HostService = host => {
   host.route(MEETINGS_PATH, async (request, response) => {
     const path = request.url!.slice(MEETINGS_PATH.length).split('?')[0]
     const [memo, action] = path.split('/').slice(1).map(decodeURIComponent)
+    if (memo === 'voices')
+      return sendRange(request, response, voiceSample(Number.parseInt(action, 10)), 'audio/wav')
     if (memo === 'files') {
       const type = TYPES[action.split('.').at(-1)!] ?? 'audio/webm'
       return sendRange(request, response, await readFile(join(folder, basename(action))), type)

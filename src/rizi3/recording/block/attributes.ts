@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Fragment, Node } from '@tiptap/pm/model'
-import type { SpeakerMatch } from '../card/speakers.ts'
+import type { SpeakerMatch } from '../speakers/speakers.ts'
 import { RecordingStatus } from '../status.ts'
 import type { AiMeetingAudioEntry } from '../storage/audioEntries.ts'
 

@@ -1,4 +1,4 @@
-import { Copy, Download, FileUp, RotateCcw, Sparkles } from 'lucide-react'
+import { Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -16,6 +16,10 @@ import type { CardViewProps } from '../block/sharedCardNodeView.ts'
 import { useMeetingAudioFiles } from '../player/audioFiles.ts'
 import { MeetingPlayer } from '../player/MeetingPlayer.tsx'
 import { saveRecordings } from '../player/saveRecordings.ts'
+import { assignTranscriptSpeaker, finishSpeakerMatching } from '../speakers/assignSpeakers.ts'
+import { SpeakerMatchingModal } from '../speakers/SpeakerMatchingModal.tsx'
+import { knownSpeakers } from '../speakers/speakers.ts'
+import { usePersonDirectory } from '../speakers/usePersonDirectory.ts'
 import { defaultTranscriptLanguage } from '../transcript/languages.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
 import { CardHeader } from './CardHeader.tsx'
@@ -27,13 +31,11 @@ import { copyRichText } from './copyRichText.ts'
 import { LanguagePicker } from './LanguagePicker.tsx'
 import cardStyles from './MeetingCard.css?inline'
 import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
-import { assignTranscriptSpeaker } from './speakerWork.ts'
 import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
 import { transcriptAsText } from './transcriptCopy.ts'
 import { useCardSentences, useControlView, useIsInterrupted, useMeetingControl } from './useMeetingCard.ts'
-import { usePersonDirectory } from './usePersons.ts'
 
 addStyles(cardStyles, 'blocks')
 
@@ -79,6 +81,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
+  const [isMatching, setMatching] = useState(false)
   const { personMap } = usePersonDirectory(false)
 
   const copy = () => {
@@ -115,7 +118,16 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
         control={control}
         canRecord={canRecord}
         isStarting={recording?.isStarting ?? false}
-        menu={canRecord && !isUnderWay && <CardMenu control={control} phase={phase} />}
+        menu={
+          canRecord &&
+          !isUnderWay && (
+            <CardMenu
+              control={control}
+              phase={phase}
+              onMatch={attributes.speakerMatchList?.length ? () => setMatching(true) : undefined}
+            />
+          )
+        }
       >
         {phase === 'new' && picker}
       </CardHeader>
@@ -195,6 +207,16 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
           />
         )}
       </div>
+      {isMatching && control && (
+        <SpeakerMatchingModal
+          list={knownSpeakers(attributes.speakerMatchList, sentences)}
+          onClose={() => setMatching(false)}
+          onSubmit={matched => {
+            setMatching(false)
+            finishSpeakerMatching(control.block, control.transcript(), matched)
+          }}
+        />
+      )}
       {(phase === 'new' || isUnderWay) && canRecord && (
         <ConsentMarquee text={translate('memo.meeting.consent')} />
       )}
@@ -204,7 +226,13 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
 
 type Control = NonNullable<ReturnType<typeof useMeetingControl>>
 
-function CardMenu({ control, phase }: { control: Control; phase: CardPhase }) {
+interface CardMenuProps {
+  control: Control
+  phase: CardPhase
+  onMatch?(): void
+}
+
+function CardMenu({ control, phase, onMatch }: CardMenuProps) {
   const translate = useTranslate()
   const { summary } = control
   return (
@@ -213,6 +241,12 @@ function CardMenu({ control, phase }: { control: Control; phase: CardPhase }) {
         <Icon icon={FileUp} />
         {translate('memo.meeting.upload.audio')}
       </MenuEntry>
+      {onMatch && (
+        <MenuEntry onClick={onMatch}>
+          <Icon icon={UsersRound} />
+          {translate('memo.meeting.speaker.matching')}
+        </MenuEntry>
+      )}
       {phase !== 'new' && (
         <>
           <MenuEntry disabled={summary.view.request !== null} onClick={() => void summary.retrySummary()}>

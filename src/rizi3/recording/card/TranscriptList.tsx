@@ -2,16 +2,16 @@ import { ChevronDown } from 'lucide-react'
 import { type CSSProperties, memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { SpeakerPicker } from '../speakers/SpeakerPicker.tsx'
+import { type SpeakerPerson, speakerColor, speakerDisplayName, speakerKeyOf } from '../speakers/speakers.ts'
+import { usePersonDirectory } from '../speakers/usePersonDirectory.ts'
 import {
   isInterim,
   isSentence,
   type TranscriptMessage,
   UNIDENTIFIED_SPEAKER,
 } from '../transcript/messages.ts'
-import { SpeakerPicker } from './SpeakerPicker.tsx'
-import { type SpeakerPerson, speakerColor, speakerDisplayName, speakerKeyOf } from './speakers.ts'
 import { formatDuration } from './time.ts'
-import { usePersonDirectory } from './usePersons.ts'
 
 /** Sentences that are laid out together. The browser skips the groups that are out of view. */
 const GROUP = 50

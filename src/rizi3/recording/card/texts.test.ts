@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { buildNameReplacer, speakerDisplayName } from '../speakers/speakers.ts'
 import { mergeBlocks } from './mergeBlocks.ts'
-import { buildNameReplacer, speakerDisplayName } from './speakers.ts'
 import { formatDuration, formatTimeRange } from './time.ts'
 
 test.each([

@@ -1,5 +1,5 @@
+import { speakerDisplayName, speakerKeyOf } from '../speakers/speakers.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
-import { speakerDisplayName, speakerKeyOf } from './speakers.ts'
 import { formatDuration } from './time.ts'
 
 /** A transcript for the clipboard. It is made from the sentences: what is out of view may not be drawn. */

@@ -43,6 +43,17 @@ export function speakerColor({ userId }: Pick<TranscriptMessage, 'userId'>): str
   return userId ? personColor(userId) : undefined
 }
 
+/** The voices of a meeting, with the people whom the transcript names for them meanwhile. */
+export function knownSpeakers(
+  list: readonly SpeakerMatch[] | null,
+  messages: readonly TranscriptMessage[],
+): SpeakerMatch[] {
+  return (list ?? []).map(row => {
+    const named = messages.find(message => message.userId && speakerKeyOf(message) === row.speaker)
+    return named ? { ...row, userId: named.userId, userName: named.userName } : row
+  })
+}
+
 /** Replaces names in a text in one pass, so that two people can swap theirs. Longer names come before their parts. */
 export function buildNameReplacer(
   renames: readonly { from: string; to: string }[],

@@ -1,7 +1,7 @@
 import type * as Y from 'yjs'
+import type { CardBlock } from '../card/cardBlock.ts'
+import { annotateVoiceprint } from '../card/serverRequests.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
-import type { CardBlock } from './cardBlock.ts'
-import { annotateVoiceprint } from './serverRequests.ts'
 import {
   buildNameReplacer,
   renamesFor,

@@ -1,0 +1,98 @@
+import { ChevronDown } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { Dialog } from '../../ui/overlays/Dialog.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { SpeakerClipPlayer } from './SpeakerClipPlayer.tsx'
+import modalStyles from './SpeakerMatchingModal.css?inline'
+import { SpeakerPicker } from './SpeakerPicker.tsx'
+import { type SpeakerMatch, type SpeakerPerson, speakerDisplayName } from './speakers.ts'
+import { usePersonDirectory } from './usePersonDirectory.ts'
+
+addStyles(modalStyles, 'blocks')
+
+export interface MatchedSpeaker {
+  speaker: string
+  userId: string
+  userName: string
+}
+
+interface SpeakerMatchingModalProps {
+  list: readonly SpeakerMatch[]
+  onClose(): void
+  onSubmit(matched: MatchedSpeaker[]): void
+}
+
+/** Asks who the voices of a meeting are, with a sample of each. */
+export function SpeakerMatchingModal({ list, onClose, onSubmit }: SpeakerMatchingModalProps) {
+  const translate = useTranslate()
+  const { persons, personMap } = usePersonDirectory()
+  /** What the user has chosen here; the service may go on filling in the others. */
+  const [chosen, setChosen] = useState<Record<string, SpeakerPerson>>({})
+  const [picker, setPicker] = useState<{ speaker: string; anchor: Element } | null>(null)
+  const [playing, setPlaying] = useState<string | null>(null)
+  const rows = list.map(row => {
+    const person = chosen[row.speaker]
+    return person ? { ...row, userId: person.id, userName: person.label } : row
+  })
+  const matched = rows.flatMap(({ speaker, userId, userName }) =>
+    userId ? [{ speaker, userId, userName: personMap.get(userId) || userName || speaker }] : [],
+  )
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={
+        matched.length
+          ? translate('memo.meeting.speaker.matching')
+          : translate('memo.meeting.speaker.unidentified.count', { count: rows.length })
+      }
+      actions={
+        <>
+          <Button onClick={onClose}>{translate('common.cancel.label')}</Button>
+          <Button data-style="primary" disabled={!matched.length} onClick={() => onSubmit(matched)}>
+            {translate('common.done.confirm.label')}
+          </Button>
+        </>
+      }
+    >
+      <ul className="meeting-speakers">
+        {rows.map(({ speaker, audioUrl, audioDuration, ...person }) => (
+          <li key={speaker}>
+            <Button
+              data-style="ghost"
+              aria-haspopup="dialog"
+              aria-expanded={picker?.speaker === speaker}
+              onClick={({ currentTarget }) =>
+                setPicker(picker?.speaker === speaker ? null : { speaker, anchor: currentTarget })
+              }
+            >
+              {speakerDisplayName({ ...person, speaker }, personMap, speaker)}
+              <Icon icon={ChevronDown} size={14} />
+            </Button>
+            {audioUrl && (
+              <SpeakerClipPlayer
+                url={audioUrl}
+                durationMs={audioDuration}
+                isActive={playing === speaker}
+                onPlay={() => setPlaying(speaker)}
+              />
+            )}
+          </li>
+        ))}
+      </ul>
+      {picker && (
+        <SpeakerPicker
+          anchor={picker.anchor}
+          persons={persons}
+          selectedId={rows.find(({ speaker }) => speaker === picker.speaker)?.userId}
+          onSelect={person => setChosen({ ...chosen, [picker.speaker]: person })}
+          onClose={() => setPicker(null)}
+        />
+      )}
+    </Dialog>
+  )
+}
