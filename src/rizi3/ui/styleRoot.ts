@@ -24,7 +24,10 @@ export function addStyles(css: string, group: StyleGroup = 'controls'): void {
   const isShadowRoot = root instanceof ShadowRoot
   if (!isThemed) applyTheme(isShadowRoot ? (root.host as HTMLElement) : document.documentElement)
   isThemed = true
-  appendOnce(isShadowRoot ? root : document.head, css, group)
+  // In a cascade layer, the rules for a memo's text lose to every rule of a block or control inside of it, whatever
+  // their selectors are: `.ProseMirror a` doesn't change a button that is a link.
+  const sheet = group === 'document' ? `@layer document {\n${css}}` : css
+  appendOnce(isShadowRoot ? root : document.head, sheet, group)
 }
 
 /** Puts `@font-face` rules into the document: browsers ignore them in a shadow root. */
