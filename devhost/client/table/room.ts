@@ -5,7 +5,7 @@ import { make } from '../make.ts'
 import { openFrame } from '../openFrame.ts'
 import { trafficLog } from '../trafficLog.ts'
 import { readTableAddress, type TableAddress, writeTableAddress } from './address.ts'
-import type { Visit } from './page.ts'
+import type { Visit } from './page.tsx'
 
 /**
  * A database table as plain text, open for as many people side by side as the address names. Whatever happens to a window,

@@ -14,7 +14,8 @@ import {
   readRowInitMode,
 } from '../core/index.ts'
 import { createPersonField } from '../ui/cells/personField.ts'
-import { webPanels } from '../ui/panels/webPanels.ts'
+import { mountedTableContent } from '../ui/content/mountedTables.ts'
+import { webPanels } from '../ui/panels/webPanels.tsx'
 import { bindTable } from './bindTable.ts'
 import { createRealtime } from './createRealtime.ts'
 import { GRID_IN_EVENTS } from './gridCommands.ts'
@@ -66,6 +67,7 @@ export function registerGridRuntime(): void {
     },
     rowInitialization: localId => readRowInitMode(getGridCacheKey(), localId),
     saveFile: saveExportFile,
+    mountedTableContent,
     fields: { USER: createPersonField({ load: loadContacts }) },
     rowDragEnabled: !isNative,
     viewManagement: !isNative,

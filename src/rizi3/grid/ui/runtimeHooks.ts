@@ -120,7 +120,7 @@ export interface FieldEditRequest {
   changeTypeBlocked?: string
   onSubmit(changes: FieldChanges): void
   onDelete?(): void
-  onInsertField?(side: 'before' | 'after'): void
+  onInsertField?(position: 'left' | 'right', uidt: string): void
 }
 
 export interface ViewPanelRequest<Value> {

@@ -1,4 +1,4 @@
-import type { BrowserContext, FrameLocator, Page } from 'playwright'
+import type { BrowserContext, FrameLocator, Locator, Page } from 'playwright'
 import { afterEach, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../../../devhost/testing/browser.ts'
 
@@ -23,44 +23,65 @@ async function openWindow(tableId: string, person: string): Promise<Visitor> {
   return { window, table: window.frameLocator('iframe') }
 }
 
-const press = (place: Page | FrameLocator, name: string) =>
-  place.getByRole('button', { name, exact: true }).click()
+const press = (place: Page | FrameLocator | Locator, name: string) =>
+  place.getByRole('button', { name, exact: true }).first().click()
 /** Presses a button of the server, and waits until the server knows. */
 const steer = ({ window }: Visitor, name: string) =>
   Promise.all([window.waitForResponse(/\/conditions$/), press(window, name)])
-const shows = ({ table }: Visitor, texts: readonly string[]) =>
-  expect
-    .poll(() =>
-      table
-        .locator('tbody input')
-        .evaluateAll(inputs => inputs.map(input => (input as HTMLInputElement).value)),
-    )
-    .toEqual(texts)
 const says = ({ table }: Visitor, text: string | RegExp) => table.getByText(text).waitFor()
 
-async function write({ table }: Visitor, cell: number, text: string) {
-  const input = table.locator('tbody input').nth(cell)
-  await input.fill(text)
-  await input.press('Enter')
+/** The rows that a window shows, without the names of the columns. */
+const shows = ({ table }: Visitor, rows: readonly string[]) =>
+  expect
+    .poll(() =>
+      table.locator('body').evaluate(() => {
+        const { grid } = window as unknown as { grid: { shownText(): string } }
+        return grid.shownText().split('\n').slice(1)
+      }),
+    )
+    .toEqual(rows)
+
+const COLUMN_WIDTH = 180
+const ROW_HEIGHT = 36
+
+async function clickCell({ table }: Visitor, row: number, column = 0) {
+  const position = { x: column * COLUMN_WIDTH + 30, y: (row + 1) * ROW_HEIGHT + 18 }
+  await table.locator('.grid-canvas').click({ position })
+}
+
+async function write(visitor: Visitor, row: number, text: string, column = 0) {
+  await clickCell(visitor, row, column)
+  await visitor.window.keyboard.type(`${text}\n`)
+}
+
+async function addRow(visitor: Visitor, text: string) {
+  await press(visitor.table, 'New row')
+  await visitor.window.keyboard.type(`${text}\n`)
+}
+
+const sortByName = async ({ table, window }: Visitor) => {
+  await press(table, 'Sort')
+  await table.getByRole('dialog', { name: 'Sort' }).getByRole('button', { name: 'Name' }).click()
+  await window.keyboard.press('Escape')
 }
 
 test('a view made without a server survives its window, and everybody gets it', async () => {
   const anna = await openWindow('views', 'anna')
-  await press(anna.table, 'Add row')
-  await press(anna.table, 'Add row')
-  await write(anna, 0, 'banana')
-  await write(anna, 1, 'apple')
+  await addRow(anna, 'banana')
+  await addRow(anna, 'apple')
   const haruto = await openWindow('views', 'haruto')
   await shows(haruto, ['banana', 'apple'])
 
   await steer(haruto, 'Pull the plug')
   await press(anna.table, 'New view')
-  const name = anna.table.getByLabel('Name of the view')
-  await expect.poll(() => name.inputValue()).toBe('View 2')
-  await name.fill('By name')
-  await name.press('Enter')
-  await press(anna.table, 'Name')
+  await press(anna.table, 'Options of “View 1”')
+  await anna.table.getByRole('menuitem', { name: 'Rename' }).click()
+  await anna.table.getByLabel('Rename').last().fill('By name')
+  await anna.window.keyboard.press('Enter')
+  await anna.table.getByRole('button', { name: 'By name', exact: true }).waitFor()
+  await sortByName(anna)
   await shows(anna, ['apple', 'banana'])
+  await says(anna, '3 unsent')
   await anna.window.close()
 
   const again = await openWindow('views', 'anna')
@@ -73,18 +94,13 @@ test('a view made without a server survives its window, and everybody gets it', 
 test('nothing is lost when the plug is pulled and a window is killed', async () => {
   const table = crypto.randomUUID()
   const anna = await openWindow(table, 'anna')
-  await says(anna, 'No rows yet')
   const haruto = await openWindow(table, 'haruto')
-  await says(anna, 'Also here: 佐藤 陽翔')
-
-  await press(anna.table, 'Add row')
-  await write(anna, 0, 'together')
+  await addRow(anna, 'together')
   await shows(haruto, ['together'])
 
   await steer(haruto, 'Pull the plug')
   await write(anna, 0, 'typed without a server')
-  await press(anna.table, 'Add row')
-  await write(anna, 1, 'so was this')
+  await addRow(anna, 'so was this')
   await says(anna, '3 unsent')
   await anna.window.close()
   await shows(haruto, ['together'])
@@ -95,51 +111,36 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
   await shows(haruto, ['typed without a server', 'so was this'])
   await says(again, 'Everything is saved')
 
-  await press(again.table, 'Add column')
-  await write(again, 1, 'in the new column')
-  await shows(haruto, ['typed without a server', 'in the new column', 'so was this', ''])
+  await again.table.locator('.grid-canvas').click({ position: { x: COLUMN_WIDTH + 20, y: 18 } })
+  await again.table.getByRole('menuitem', { name: 'Text' }).click()
+  await shows(haruto, ['typed without a server\t', 'so was this\t'])
+  await write(again, 0, 'in the new column', 1)
+  await shows(haruto, ['typed without a server\tin the new column', 'so was this\t'])
   await steer(haruto, 'Refuse the next write')
   await write(again, 0, 'refused')
   await says(again, /^Refused: .*refused/)
-  await shows(again, ['typed without a server', 'in the new column', 'so was this', ''])
+  await shows(again, ['typed without a server\tin the new column', 'so was this\t'])
 })
 
 test('somebody types on undisturbed while rows and columns arrive, and their row moves', async () => {
   const table = crypto.randomUUID()
   const anna = await openWindow(table, 'anna')
   const haruto = await openWindow(table, 'haruto')
-  await press(anna.table, 'Add row')
-  await write(anna, 0, 'ba')
+  await addRow(anna, 'ba')
+  await sortByName(anna)
+  await clickCell(anna, 0)
+  await anna.window.keyboard.press('Enter')
   await anna.window.keyboard.type('na')
 
   await shows(haruto, ['ba'])
-  await press(haruto.table, 'Add row')
-  await write(haruto, 1, 'apple')
-  await shows(anna, ['bana', 'apple'])
-  await press(haruto.table, 'Add column')
-  await shows(anna, ['bana', '', 'apple', ''])
+  await addRow(haruto, 'apple')
+  await shows(anna, ['apple', 'ba'])
+  await haruto.table.locator('.grid-canvas').click({ position: { x: COLUMN_WIDTH + 20, y: 18 } })
+  await haruto.table.getByRole('menuitem', { name: 'Text' }).click()
+  await shows(anna, ['apple\t', 'ba\t'])
 
+  await anna.window.bringToFront()
   await anna.window.keyboard.type('na\n')
-  await shows(haruto, ['banana', '', 'apple', ''])
-  await press(anna.table, 'Name')
-  await shows(anna, ['apple', '', 'banana', ''])
-  await write(anna, 0, 'cherry')
-  await shows(anna, ['banana', '', 'cherry', ''])
-  await anna.window.keyboard.type(' pie\n')
-  await shows(anna, ['banana', '', 'cherry pie', ''])
-})
-
-test('a press on a view counts although the name that was typed before is saved meanwhile', async () => {
-  const anna = await openWindow(crypto.randomUUID(), 'anna')
-  const views = anna.table.getByRole('group', { name: 'Views' }).getByRole('button')
-  await views.first().waitFor()
-  await press(anna.table, 'New view')
-  await expect.poll(() => views.last().textContent()).toBe('View 2')
-  await expect.poll(() => views.last().getAttribute('aria-pressed')).toBe('true')
-  await anna.table.getByLabel('Name of the view').fill('Mine')
-  await views.first().hover()
-  await anna.window.mouse.down()
-  await expect.poll(() => views.last().textContent()).toBe('Mine')
-  await anna.window.mouse.up()
-  await expect.poll(() => views.first().getAttribute('aria-pressed')).toBe('true')
+  await shows(anna, ['apple\t', 'banana\t'])
+  await shows(haruto, ['apple\t', 'banana\t'])
 })

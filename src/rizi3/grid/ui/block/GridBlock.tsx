@@ -1,5 +1,5 @@
 import type { Editor, NodeViewProps } from '@tiptap/react'
-import { Database } from 'lucide-react'
+import { Database, Download } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../../blocks/cards/CardShield.tsx'
 import { useCardMenuHost } from '../../../blocks/cards/cardMenuHooks.ts'
@@ -9,12 +9,14 @@ import { usesNativeCardMenu } from '../../../shell/config/modes.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
+import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import {
   DEFAULT_ROW_COUNT,
   type GridTableNodeAttrs,
   getGridCacheKey,
+  getRuntime,
   isGridCreatedHere,
   lookupTableId,
   newGridLocalId,
@@ -60,6 +62,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   const [unavailable, setUnavailable] = useState<{ tableId: string; reason: Unavailable }>()
   const [hasFailed, setHasFailed] = useState(false)
   const configApi = useRef<ConfigApi>(null)
+  const exportFile = useRef<() => void>(null)
   const latest = useRef({ readonly, tableId })
   latest.current = { readonly, tableId }
 
@@ -143,6 +146,9 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
             configApi.current = api
           }}
           onStatsChange={writeStats}
+          onExposeExport={run => {
+            exportFile.current = run
+          }}
           onUnavailable={reason => setUnavailable({ tableId, reason })}
         />
         <div className="grid-block-footer" contentEditable={false}>
@@ -150,6 +156,14 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
           {translate('memo.database.label')}
           <span>·</span>
           {translate('memo.database.block.stats', { rows: rowCount, fields: fieldCount })}
+          {getRuntime().saveFile && (
+            <IconButton
+              icon={Download}
+              data-size="small"
+              label={translate('memo.database.export')}
+              onClick={() => exportFile.current?.()}
+            />
+          )}
         </div>
       </>
     )

@@ -99,6 +99,14 @@ export const GridTableNode = Node.create<GridTableOptions>({
     return [
       new Plugin({
         props: {
+          handleDOMEvents: {
+            // Chromium undoes in the memo when the field that has the focus has nothing to undo.
+            beforeinput(view, event) {
+              const isForeign = /^history(Undo|Redo)$/.test(event.inputType) && !view.hasFocus()
+              if (isForeign) event.preventDefault()
+              return isForeign
+            },
+          },
           transformPasted: slice =>
             isInCell(editor.state.selection.$from)
               ? new Slice(withoutType(slice.content, name), slice.openStart, slice.openEnd)

@@ -1,10 +1,21 @@
 import { Plus } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import {
   type CellValue,
+  findRow,
   type GridSession,
   getRuntime,
   isReadonlyField,
@@ -12,14 +23,22 @@ import {
   toStoredValue,
 } from '../../core/index.ts'
 import { loadPersons } from '../cells/persons.ts'
+import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
+import { elementAnchor } from '../popovers/popoverAnchor.ts'
+import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { isCoarsePointer, SIZE } from '../tokens.ts'
 import { decideCellClick } from './cellClick.ts'
 import { type CellInput, createCellInput } from './cellInput.ts'
+import { clearCells } from './clearCells.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import { GridSkeleton } from './GridSkeleton.tsx'
 import canvasStyles from './GridTableCanvas.css?inline'
 import { type CellPlace, type CellPress, createGridCanvas, type GridCanvas } from './gridCanvas.ts'
+import { createLayoutCounter } from './layoutCounter.ts'
+import { PresenceMarks } from './PresenceMarks.tsx'
+import { openAddField, openFieldMenu, openRowDetail, type Table } from './panelRequests.ts'
+import { OpenRowButton, RowGutter } from './RowGutter.tsx'
 import { isTyped, parseTyped, typedText } from './typedValue.ts'
 import { ValueEditor } from './ValueEditor.tsx'
 
@@ -32,6 +51,8 @@ export interface GridTableCanvasProps {
   /** More rows than this scroll inside the table. */
   maxRows?: number
   staticView?: boolean
+  /** Gets what adds a row and selects it. */
+  newRow?: RefObject<(() => void) | null>
 }
 
 /** One view of a table, drawn on a canvas and edited in place. */
@@ -41,6 +62,7 @@ export function GridTableCanvas({
   readonly,
   maxRows,
   staticView = false,
+  newRow,
 }: GridTableCanvasProps) {
   const translate = useTranslate()
   const { store, actions } = view
@@ -50,6 +72,8 @@ export function GridTableCanvas({
   const input = useRef<CellInput>(null)
   const lastPressed = useRef<CellPlace>(null)
   const [panel, setPanel] = useState<CellPlace | null>(null)
+  const [hovered, setHovered] = useState<string | null>(null)
+  const [layout] = useState(createLayoutCounter)
   const snapshot = useSyncExternalStore(store.subscribe, store.snapshot)
   const { fields, records, loading } = snapshot
   const isEditable = !readonly && !staticView
@@ -103,18 +127,36 @@ export function GridTableCanvas({
     else input.current?.focus()
   }
 
-  const handlers = useRef({ onPress, textOf, commit })
-  handlers.current = { onPress, textOf, commit }
+  const handlers = useRef({ onPress, textOf, commit, isEditable })
+  handlers.current = { onPress, textOf, commit, isEditable }
+  /** At most one panel is open. */
+  const closePanel = useRef<ClosePanel>(undefined)
+  const show = useCallback((close?: ClosePanel) => {
+    if (closePanel.current !== close) closePanel.current?.()
+    closePanel.current = close
+  }, [])
+  const table = useMemo<Table>(
+    () => ({ session, view, canEdit: () => handlers.current.isEditable }),
+    [session, view],
+  )
 
   useEffect(() => {
+    const addedField = (fieldId: string) =>
+      requestAnimationFrame(() => grid.showColumn(store.currentId(fieldId)))
     const grid = createGridCanvas(
       container.current!,
       {
         onPress: press => handlers.current.onPress(press),
-        onHeaderPress() {},
-        onAddField() {},
-        onOpenRow() {},
-        onSelect: cell => input.current?.moveTo(cell),
+        onHeaderPress(fieldId) {
+          if (table.canEdit()) show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId)))
+        },
+        onAddField() {
+          if (table.canEdit()) show(openAddField(table, grid.headerAnchor(), addedField))
+        },
+        onSelect(cell) {
+          input.current?.moveTo(cell)
+          session.sendCursor({ focusCell: cell })
+        },
         onMoveColumn(fieldId, toIndex) {
           const { fields: shown, allFields = shown } = store.snapshot()
           const order = shown.filter(field => field.fieldId !== fieldId)
@@ -127,8 +169,11 @@ export function GridTableCanvas({
         onResizeColumn: (fieldId, width) =>
           void view.change({ columns: [{ fieldId, width }] }).catch(() => {}),
         onResizeRow() {},
-        onHover() {},
-        onLayout: () => input.current?.position(),
+        onHover: setHovered,
+        onLayout() {
+          input.current?.position()
+          layout.raise()
+        },
       },
       { maxHeight: SIZE.headerHeight + (maxRows ?? 1000) * SIZE.rowHeight, isStatic: staticView },
     )
@@ -147,10 +192,11 @@ export function GridTableCanvas({
       onEditingChange: isEditing => getRuntime().onEditingChange?.(isEditing),
     })
     return () => {
+      closePanel.current?.()
       input.current?.dispose()
       grid.dispose()
     }
-  }, [store, actions, view, maxRows, staticView])
+  }, [session, store, actions, view, layout, table, show, maxRows, staticView])
 
   useEffect(() => {
     canvas.current?.paint({ fields, records, columns, isEditable })
@@ -165,15 +211,32 @@ export function GridTableCanvas({
     }
   }, [fields])
 
-  const addRow = useCallback(async () => {
-    const { rowId } = await actions.addRow()
-    const [first] = store.snapshot().fields
-    if (!rowId || !first) return
-    requestAnimationFrame(() => {
-      canvas.current?.select({ rowId, fieldId: first.fieldId })
+  /** Adds a row and selects it at once: what is typed next belongs to it. */
+  const addRow = useCallback(
+    (below?: string) => {
+      const { records: shown, allRecords, fields: columns } = store.snapshot()
+      const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
+      const adding = actions.batch('addRow', async together => {
+        const added = together.addRow()
+        const rowId = store.snapshot().allRecords.at(-1)?.rowId
+        if (rowId && toIndex > 0) await together.moveRow({ rowId, toIndex })
+        await added
+      })
+      adding.catch(() => {})
+      const known = new Set(allRecords)
+      const record = store.snapshot().allRecords.findLast(each => !known.has(each))
+      if (!record || !columns[0]) return
+      const place = { rowId: record.rowId, fieldId: columns[0].fieldId }
+      canvas.current?.select(place)
+      input.current?.moveTo(place)
       input.current?.focus()
-    })
-  }, [actions, store])
+    },
+    [actions, store],
+  )
+
+  useEffect(() => {
+    if (newRow) newRow.current = () => addRow()
+  }, [newRow, addRow])
 
   function onKeyDown(event: KeyboardEvent) {
     const grid = canvas.current!
@@ -192,6 +255,12 @@ export function GridTableCanvas({
       } else if (event.key === 'Tab') handle(() => field.finish() && grid.step(event.shiftKey ? -1 : 1, 0))
       return
     }
+    const range = grid.range()
+    const isCommand = event.ctrlKey || event.metaKey
+    if (isCommand && event.key.toLowerCase() === 'a') return handle(grid.selectAll)
+    if ((event.key === 'Delete' || event.key === 'Backspace') && !isCommand && !event.altKey) {
+      return handle(() => isEditable && range && void clearCells(view, range).catch(() => {}))
+    }
     const [right, down] = ARROWS[event.key] ?? [0, 0]
     if (right || down) handle(() => grid.step(right, down, event.shiftKey, event.ctrlKey || event.metaKey))
     else if (event.key === 'Tab') handle(() => grid.step(event.shiftKey ? -1 : 1, 0))
@@ -199,12 +268,53 @@ export function GridTableCanvas({
     else if (place && event.key === ' ' && textOf(place) === null) handle(() => edit(place))
   }
 
+  /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
+  function onClipboard(event: ClipboardEvent) {
+    const range = canvas.current!.range()
+    if (event.target !== input.current!.element || input.current!.isEditing() || !range) return
+    const data = event.clipboardData
+    if (event.type === 'paste') {
+      event.preventDefault()
+      if (isEditable) void pasteCells({ session, view }, range, data).catch(() => {})
+    } else if (copyCells({ session, view }, range, data)) {
+      event.preventDefault()
+      if (event.type === 'cut' && isEditable) void clearCells(view, range).catch(() => {})
+    }
+  }
+
   return (
     <div className="grid-table" data-grid-export-surface="">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the text field of the selected cell */}
-      <div className="grid-body" onKeyDown={onKeyDown} data-waiting={isWaiting}>
+      <div
+        className="grid-body"
+        data-waiting={isWaiting}
+        data-grid-selectall=""
+        onKeyDown={onKeyDown}
+        onCopy={onClipboard}
+        onCut={onClipboard}
+        onPaste={onClipboard}
+        onMouseLeave={() => setHovered(null)}
+      >
         <div ref={container} className="grid-canvas" />
-        <div ref={layer} className="grid-layer" />
+        <div ref={layer} className="grid-layer">
+          {canvas.current && <PresenceMarks session={session} canvas={canvas.current} layout={layout} />}
+        </div>
+        {hovered && fields[0] && getRuntime().panels?.rowDetail && !staticView && (
+          <OpenRowButton
+            layout={layout}
+            rectOf={() => canvas.current!.rectOf({ rowId: hovered, fieldId: fields[0].fieldId })}
+            onOpen={() => openRowDetail(table, elementAnchor(container.current!), hovered, show)}
+          />
+        )}
+        {isEditable && hovered && fields[0] && (
+          <RowGutter
+            layout={layout}
+            rectOf={() => canvas.current!.rectOf({ rowId: hovered, fieldId: fields[0].fieldId })}
+            draggable={getRuntime().rowDragEnabled === true && !store.getViewConfig()?.sorts?.length}
+            onInsert={() => addRow(hovered)}
+            onDragStart={event => canvas.current!.startRowDrag(hovered, event)}
+          />
+        )}
       </div>
       {isWaiting && <GridSkeleton loadedCount={snapshot.loadedCount} />}
       {panel && (
@@ -225,7 +335,7 @@ export function GridTableCanvas({
         />
       )}
       {isEditable && !isWaiting && (
-        <button type="button" className="grid-new-row" onClick={() => void addRow().catch(() => {})}>
+        <button type="button" className="grid-new-row" onClick={() => addRow()}>
           <Icon icon={Plus} size={16} />
           {translate('memo.database.add.row')}
         </button>

@@ -35,7 +35,6 @@ export function createCellInput(options: CellInputOptions) {
     input.style.pointerEvents = isEditing ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
     input.inputMode = isEditing ? 'text' : 'none'
-    input.readOnly = !isEditing && (place === null || textOf(place) === null)
     position()
   }
 

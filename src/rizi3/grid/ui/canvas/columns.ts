@@ -1,6 +1,5 @@
 import {
   type GridField,
-  getRuntime,
   hasDisplayValue,
   isMultiValue,
   isReadonlyField,
@@ -19,7 +18,6 @@ import type { CellLayout } from './layouts/primitives.ts'
 import { createSelectTagLayout } from './layouts/selectTags.ts'
 import { createTextLinkLayout } from './layouts/textLinks.ts'
 import { createUrlLayout } from './layouts/url.ts'
-import { openRowIcon } from './openRowIcon.ts'
 
 /** No field has this id. */
 export const ADD_COLUMN = '__add__'
@@ -47,7 +45,6 @@ export function buildColumns(fields: readonly GridField[], options: ColumnsOptio
       // The table begins at the edge of the text, without a frame: cells draw the lines above and left of them.
       style: { ...column.style, borderLineWidth: [1, 1, 1, 0] },
       headerStyle: { ...column.headerStyle, borderLineWidth: [0, 1, 1, 0] },
-      ...(getRuntime().panels?.rowDetail && { icon: [openRowIcon(t('memo.database.row.open'))] }),
     }
   })
   return hideAddColumn ? defined : [...defined, addFieldColumn(isEditable)]

@@ -6,7 +6,6 @@ import { SIZE } from '../tokens.ts'
 import { buildColumns } from './columns.ts'
 import { createWidget, type Widget } from './createWidget.ts'
 import { diffRecordLists } from './diffRecordLists.ts'
-import { OPEN_ROW_ICON } from './openRowIcon.ts'
 import { gridTheme } from './theme.ts'
 
 /** A cell by the ids of its row and field, which hold while rows and columns move. */
@@ -36,7 +35,6 @@ export interface CanvasEvents {
   onPress(press: CellPress): void
   onHeaderPress(fieldId: string): void
   onAddField(): void
-  onOpenRow(rowId: string): void
   /** The selected cell, or the first of them; null when there is none. */
   onSelect(cell: CellPlace | null): void
   onMoveColumn(fieldId: string, toIndex: number): void
@@ -71,6 +69,7 @@ export function createGridCanvas(
   /** The ends of the selection. */
   let selected: { from: CellPlace; to: CellPlace } | null = null
   let isRestoring = false
+  let wanted: CellPlace | null = null
   /** What is dragged, as it was numbered at the start of the drag. */
   let dragged: { kind: 'column' | 'row'; id: string } | null = null
   const heightened = new Map<number, number>()
@@ -179,6 +178,13 @@ export function createGridCanvas(
     widget.scrollTop = scrollTop
   }
 
+  function select(place: CellPlace) {
+    const [col, row] = [colOf(place.fieldId), rowOf(place.rowId)]
+    const isThere = col >= 0 && row > 0
+    wanted = isThere ? null : place
+    if (isThere) widget.selectCell(col, row)
+  }
+
   function paint(next: CanvasContent) {
     const before = content
     content = next
@@ -200,6 +206,7 @@ export function createGridCanvas(
     if (isMoved || before.rowHeights !== next.rowHeights) applyRowHeights()
     fitHeight()
     if (isMoved) restoreSelection()
+    if (isMoved && wanted) select(wanted)
     events.onLayout()
   }
 
@@ -211,7 +218,6 @@ export function createGridCanvas(
     col: number
     row: number
     event?: PointerEvent
-    target?: { attribute?: { funcType?: string } }
   }
   const press = (kind: CellPress['kind']) => (cell: CellEvent) => {
     const { col, row, event } = cell
@@ -221,7 +227,7 @@ export function createGridCanvas(
       else events.onAddField()
     }
     const place = placeAt(col, row)
-    if (!place || !event || cell.target?.attribute?.funcType === OPEN_ROW_ICON) return
+    if (!place || !event) return
     const box = container.getBoundingClientRect()
     const { left, top } = widget.getCellRelativeRect(col, row)
     events.onPress({
@@ -234,10 +240,6 @@ export function createGridCanvas(
   }
   on('CLICK_CELL', press('click'))
   on('DBLCLICK_CELL', press('dblclick'))
-  on('ICON_CLICK', ({ name, row }: { name: string; row: number }) => {
-    const record = recordAt(row)
-    if (name === OPEN_ROW_ICON && record) events.onOpenRow(record.rowId)
-  })
   on('SELECTED_CHANGED', noteSelection)
   on('SELECTED_CLEAR', noteSelection)
   on('MOUSEENTER_CELL', ({ row }: CellEvent) => events.onHover(recordAt(row)?.rowId ?? null))
@@ -253,14 +255,10 @@ export function createGridCanvas(
     fitHeight()
     events.onLayout()
   })
-  on(
-    'CHANGE_HEADER_POSITION_START',
-    ({ col, row, movingColumnOrRow }: CellEvent & { movingColumnOrRow?: 'row' }) => {
-      const kind = movingColumnOrRow === 'row' ? 'row' : 'column'
-      const id = kind === 'row' ? recordAt(row)?.rowId : fieldAt(col)?.fieldId
-      dragged = id === undefined ? null : { kind, id }
-    },
-  )
+  on('CHANGE_HEADER_POSITION_START', ({ col, row }: CellEvent) => {
+    // A row's drag has named it already.
+    if (row === 0) dragged = { kind: 'column', id: fieldAt(col)?.fieldId ?? '' }
+  })
   on('CHANGE_HEADER_POSITION', ({ target }: { target: { col: number; row: number } }) => {
     const moved = dragged
     dragged = null
@@ -291,9 +289,8 @@ export function createGridCanvas(
     rectOf,
     range,
     selected: () => selected?.from ?? null,
-    select({ rowId, fieldId }: CellPlace) {
-      widget.selectCell(colOf(fieldId), rowOf(rowId))
-    },
+    /** Selects a cell, or will as soon as it is painted. */
+    select,
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
     step(columns: number, rows: number, isExtending = false, isFar = false) {
       if (!selected) return
@@ -307,6 +304,40 @@ export function createGridCanvas(
       const start = { col: colOf(selected.from.fieldId), row: rowOf(selected.from.rowId) }
       widget.selectCells([{ start, end: to }])
       noteSelection()
+    },
+    selectAll() {
+      const [col, row] = [content.fields.length - 1, content.records.length]
+      if (col < 0 || !row) return
+      widget.selectCells([{ start: { col: 0, row: 1 }, end: { col, row } }])
+      noteSelection()
+    },
+    /** Drags a row from a handle beside the table. */
+    startRowDrag(rowId: string, event: PointerEvent) {
+      const row = rowOf(rowId)
+      if (row < 1) return
+      const { x, y } = widget._getMouseAbstractPoint(event)
+      dragged = { kind: 'row', id: rowId }
+      widget.stateManager.startMoveCol(0, row, x, y, event, 'row')
+      widget.stateManager.updateInteractionState('grabing' as never)
+    },
+    /** Brings a column into sight. */
+    showColumn(fieldId: string) {
+      const col = colOf(fieldId)
+      if (col >= 0) widget.scrollToCol(col)
+    },
+    /** The header of a column, or without one that of the column in which fields are added. */
+    headerAnchor(fieldId?: string): PopoverAnchor {
+      return {
+        el: container,
+        rect() {
+          const col = fieldId === undefined ? content.fields.length : colOf(fieldId)
+          if (col < 0 || !container.isConnected) return null
+          const box = container.getBoundingClientRect()
+          const { left, top, width, height } = widget.getCellRelativeRect(col, 0)
+          const x = Math.min(Math.max(box.left + left, box.left), box.right)
+          return { x, y: box.top + top, width: Math.min(width, box.right - x), height }
+        },
+      }
     },
     /** A place for popovers that follows the cell. */
     anchorOf(cell: () => CellPlace | null): PopoverAnchor {

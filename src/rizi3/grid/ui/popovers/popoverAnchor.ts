@@ -21,3 +21,19 @@ export function elementAnchor(el: HTMLElement): PopoverAnchor {
 export function staticAnchor(rect: AnchorRect): PopoverAnchor {
   return { rect: () => rect }
 }
+
+/** The same place for the controls of the interface. */
+export function toFloatingAnchor({ el, rect }: PopoverAnchor) {
+  return {
+    contextElement: el ?? undefined,
+    getBoundingClientRect() {
+      const { x, y, width, height } = rect() ?? {
+        x: window.innerWidth / 2,
+        y: window.innerHeight / 3,
+        width: 0,
+        height: 0,
+      }
+      return new DOMRect(x, y, width, height)
+    },
+  }
+}

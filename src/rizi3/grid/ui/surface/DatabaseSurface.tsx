@@ -1,7 +1,11 @@
-import { useEffect, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useSyncExternalStore } from 'react'
 import { DEFAULT_ROW_COUNT, type ViewQuery } from '../../core/index.ts'
 import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
 import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
+import { exportCsv } from '../content/exportCsv.ts'
+import { offerTableContent } from '../content/mountedTables.ts'
+import { GridToolbar } from './GridToolbar.tsx'
+import { historyKeys } from './historyKeys.ts'
 import type { OpenTable, OpenTableOptions } from './useOpenTable.ts'
 import { useOpenTable } from './useOpenTable.ts'
 
@@ -27,6 +31,8 @@ export interface DatabaseSurfaceProps extends OpenTableOptions {
   hotkeyScope?: 'surface'
   onConfigApi?(api: ConfigApi): void
   onStatsChange?(stats: TableStats): void
+  /** Gets what saves the table as a file; null when it goes. */
+  onExposeExport?(run: (() => void) | null): void
 }
 
 /** Rows that a table shows before it scrolls. */
@@ -48,6 +54,7 @@ function Surface(props: DatabaseSurfaceProps) {
 
 function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps & OpenTable) {
   const { onStatsChange, onConfigApi } = props
+  const newRow = useRef<() => void>(null)
   const {
     name = '',
     allRecords,
@@ -70,13 +77,31 @@ function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps
     })
   }, [view])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once for each view store
+  useEffect(() => {
+    const { tableId, wireTableId } = session
+    const endOffer = offerTableContent({ tableId, wireTableId, store: view.store })
+    props.onExposeExport?.(() => exportCsv(view.store))
+    return () => {
+      endOffer()
+      props.onExposeExport?.(null)
+    }
+  }, [session, view])
+
   return (
-    <GridTableCanvas
-      session={session}
-      view={view}
-      readonly={readonly}
-      maxRows={props.maxRows}
-      staticView={props.staticView}
-    />
+    // biome-ignore lint/a11y/noStaticElementInteractions: undo and redo belong to everything in it
+    <div onKeyDown={historyKeys(session)}>
+      {!props.staticView && (
+        <GridToolbar session={session} view={view} readonly={readonly} onNewRow={() => newRow.current?.()} />
+      )}
+      <GridTableCanvas
+        session={session}
+        view={view}
+        readonly={readonly}
+        maxRows={props.maxRows}
+        staticView={props.staticView}
+        newRow={newRow}
+      />
+    </div>
   )
 }

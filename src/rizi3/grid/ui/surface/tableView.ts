@@ -13,11 +13,11 @@ import {
   type ViewEntry,
   type ViewIntent,
   type ViewQuery,
-  type ViewStore,
   type ViewTarget,
   type WriteActions,
   wrapFieldActions,
 } from '../../core/index.ts'
+import { createShownStore, type ShownStore } from './shownStore.ts'
 
 export interface TableViewState {
   entries: readonly ViewEntry[]
@@ -27,7 +27,7 @@ export interface TableViewState {
 
 /** A table as one of its views shows it, with everything that can be done to it there. */
 export interface TableView {
-  store: ViewStore
+  store: ShownStore
   actions: WriteActions
   state(): TableViewState
   subscribe(listener: () => void): () => void
@@ -49,7 +49,7 @@ interface Options {
 
 export function createTableView(session: GridSession, { viewId, canWrite }: Options): TableView {
   const { drafts } = session
-  const store = createViewStore(session.store, { textOf: sortTextOf })
+  const store = createShownStore(createViewStore(session.store, { textOf: sortTextOf }))
   const listeners = new Set<() => void>()
   let state: TableViewState = { entries: [] }
   let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined

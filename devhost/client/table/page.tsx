@@ -1,24 +1,24 @@
 import '../host.css'
 import './table.css'
+import { createRoot } from 'react-dom/client'
 import { io } from 'socket.io-client'
 import {
-  acquireGridSession,
   configureGrid,
   createSocketRealtime,
-  getPresence,
-  openGridTable,
-  resolveViewers,
+  dumpGridTrace,
+  gridSessions,
   startDevMemoryWatch,
-  subscribePresence,
   valueToText,
   type WireOp,
 } from '../../../src/rizi3/grid/core/index.ts'
+import { createPersonField } from '../../../src/rizi3/grid/ui/cells/personField.ts'
+import { mountedTableContent } from '../../../src/rizi3/grid/ui/content/mountedTables.ts'
+import { webPanels } from '../../../src/rizi3/grid/ui/panels/webPanels.tsx'
+import { DatabaseSurface } from '../../../src/rizi3/grid/ui/surface/DatabaseSurface.tsx'
 import { translate } from '../../../src/rizi3/shell/i18n.ts'
-import { newToken, type Person } from '../../people.ts'
+import { newToken, type Person, people } from '../../people.ts'
 import { make } from '../make.ts'
 import { requestServer } from '../requestServer.ts'
-import { tableRows } from './rows.ts'
-import { tableViews } from './views.ts'
 
 /** What the room tells a page before it starts. */
 export interface Visit {
@@ -32,7 +32,6 @@ const { person, tableId, log } = (window as unknown as { visit: Visit }).visit
 const { userId, name, color } = person
 
 const unsent = make('output', { ariaLabel: 'Unsent' })
-const present = make('output', { ariaLabel: 'Who else is here' })
 const refused = make('ul', { ariaLabel: 'Refused' })
 
 configureGrid({
@@ -51,50 +50,29 @@ configureGrid({
     cursorColor: () => color,
     connect: openSocket,
   }),
+  fields: {
+    USER: createPersonField({
+      load: async () => people.map(each => ({ id: each.userId, name: each.name, color: each.color })),
+    }),
+  },
+  panels: webPanels,
+  rowDragEnabled: true,
+  viewManagement: true,
+  openLink: url => log('openLink', { url }),
   onError: ({ message, step = '', detail }) => log(`${message} ${step}`, { detail }),
   onQueueChange: ({ pending, ops }) => showQueue(pending, ops),
 })
 
-const table = acquireGridSession({
-  tableId,
-  clientId: crypto.randomUUID(),
-  onAuthChanged({ canEdit }) {
-    editing.disabled = !canEdit
-    readOnly.hidden = canEdit
-  },
-})
-const { store, actions, history } = table.session
-const fail = (error: unknown) => log(String(error))
-const views = tableViews(table.session, fail)
-const rows = tableRows(table.session, views)
-const act = (textContent: string, onclick: () => Promise<unknown>) =>
-  make('button', { textContent, onclick: () => void onclick().catch(fail) })
-
-const readOnly = make('output', { textContent: 'You can read this table, but not change it', hidden: true })
-const editing = make('fieldset', {}, [
-  make('nav', {}, [
-    act('Add row', () => actions.addRow()),
-    act('Add column', () => actions.addField({ name: '', uidt: 'SINGLE_LINE_TEXT' })),
-    act('Undo', () => history.undo()),
-    act('Redo', () => history.redo()),
-  ]),
-  views.element,
-  rows.element,
-])
-document.body.append(
-  make('header', {}, [make('strong', { textContent: name }), unsent, readOnly, present]),
-  editing,
-  refused,
-)
+const place = make('main')
+document.body.append(make('header', {}, [make('strong', { textContent: name }), unsent]), place, refused)
 document.body.style.setProperty('--person', color)
-views.store.subscribe(() => {
-  rows.show()
-  showPresent()
-})
-subscribePresence(tableId, showPresent)
-showPresent()
 startDevMemoryWatch()
-openGridTable(table).then(views.show).catch(fail)
+// For tests and the console: nobody can read a canvas.
+const shownText = () => mountedTableContent(tableId)?.contentAs('text') ?? ''
+Object.assign(window, { grid: { sessions: gridSessions, trace: dumpGridTrace, shownText } })
+createRoot(place).render(
+  <DatabaseSurface tableId={tableId} readonly={false} presence="on-selection" hotkeyScope="surface" />,
+)
 
 function showQueue(pending: number, ops: readonly WireOp[]) {
   const isCutOff = !navigator.onLine || ops.some(op => op.status === 'pending' && op.attempts > 0)
@@ -105,7 +83,7 @@ function showQueue(pending: number, ops: readonly WireOp[]) {
   refused.replaceChildren(...lines.map(line => make('li', { textContent: `Refused: ${line}` })))
 }
 
-/** What a person wrote with it, by column. */
+/** What a user wrote with it. */
 function wordsOf({ request: { kind, body } }: WireOp): string {
   const written =
     kind === 'row/update-cells'
@@ -113,23 +91,12 @@ function wordsOf({ request: { kind, body } }: WireOp): string {
       : kind === 'row/create'
         ? [body.data]
         : []
-  const words = written.flatMap(Object.entries).map(([fieldId, value]) => {
-    const field = store.getField(fieldId)
-    return field ? `“${valueToText(value, field)}” in ${field.name}` : 'a cell of a deleted column'
-  })
-  return words.join(', ') || kind
-}
-
-function showPresent() {
-  const { cursors } = getPresence(tableId)
-  const others = resolveViewers(tableId, userId).map(viewer => {
-    const { focusCell } = cursors.get(viewer.userId) ?? {}
-    const record = focusCell && store.getRecord(focusCell.rowId)
-    const [primary] = store.snapshot().fields
-    return record ? `${viewer.name} (at ${record[primary.fieldId] || 'an empty row'})` : viewer.name
-  })
-  const text = others.length ? `Also here: ${others.join(', ')}` : 'Nobody else is here'
-  if (present.textContent !== text) present.textContent = text
+  return (
+    written
+      .flatMap(Object.values)
+      .map(value => `“${valueToText(value)}”`)
+      .join(', ') || kind
+  )
 }
 
 function openSocket({ url, path, auth }: { url: string; path: string; auth(): object }) {

@@ -1,0 +1,137 @@
+import {
+  type Cells,
+  createTableHandle,
+  findRow,
+  type GridRecord,
+  type GridSession,
+  getRuntime,
+  reportError,
+  t,
+} from '../../core/index.ts'
+import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
+import type { ClosePanel } from '../runtimeHooks.ts'
+import type { TableView } from '../surface/tableView.ts'
+import { createOption } from './writeOptions.ts'
+
+export interface Table {
+  session: GridSession
+  view: TableView
+  /** Whether the table may be written now. */
+  canEdit(): boolean
+}
+
+/** Failures are told where they happen. */
+const ignore = () => {}
+
+/** Opens the menu of a column. */
+export function openFieldMenu(
+  { view }: Table,
+  fieldId: string,
+  anchor: PopoverAnchor,
+): ClosePanel | undefined {
+  const { store, actions } = view
+  const current = () => store.getField(store.currentId(fieldId))
+  const field = current()
+  const { allFields = [] } = store.snapshot()
+  if (!field) return undefined
+  return getRuntime().panels?.fieldEdit?.({
+    anchor,
+    field,
+    siblings: allFields.filter(each => each !== field),
+    onSubmit(changes) {
+      const now = current()
+      if (now) void actions.updateField(now, changes).catch(ignore)
+    },
+    onDelete: field.isPrimary
+      ? undefined
+      : () => {
+          const now = current()
+          if (now) void actions.deleteField(now, store.snapshot().fields.indexOf(now)).catch(ignore)
+        },
+    onInsertField(position, uidt) {
+      const anchorFieldId = store.currentId(fieldId)
+      void actions.addField({ name: '', uidt, anchorFieldId, position }).catch(ignore)
+    },
+  })
+}
+
+/** Asks for the type of a new column. `onAdded` gets its id. */
+export function openAddField(
+  { view }: Table,
+  anchor: PopoverAnchor,
+  onAdded: (fieldId: string) => void,
+): ClosePanel | undefined {
+  return getRuntime().panels?.addField?.({
+    anchor,
+    onSubmit: field =>
+      void view.actions.addField(field).then(({ fieldId }) => {
+        if (fieldId) onAdded(fieldId)
+      }, ignore),
+  })
+}
+
+/** Opens a row in full, or a new one. Rows that the view hides open too, others don't. */
+export function openRowDetail(
+  table: Table,
+  anchor: PopoverAnchor,
+  rowId: string | undefined,
+  onOpened: (close: ClosePanel) => void,
+): void {
+  const { session, view, canEdit } = table
+  const { store, actions } = view
+  const recordNow = (): GridRecord | undefined => {
+    const { allRecords } = store.snapshot()
+    return rowId === undefined ? undefined : allRecords[findRow(allRecords, store.currentId(rowId))]
+  }
+  const record = recordNow()
+  if (rowId !== undefined && !record) return
+  const fieldsNow = () => store.snapshot().allFields ?? store.snapshot().fields
+  const placeNow = () => (record ? findRow(store.snapshot().records, store.currentId(record.rowId)) : -1)
+  const place = placeNow()
+  const { name, records } = store.snapshot()
+  const handle = createTableHandle(session.tableId, session, { wireTableId: session.wireTableId })
+
+  async function submit(values: Cells) {
+    // Columns may have got their ids from the server since.
+    const current = Object.fromEntries(
+      Object.entries(values).map(([fieldId, value]) => [store.currentId(fieldId), value]),
+    )
+    if (!canEdit()) {
+      reportError({
+        kind: 'permissionDenied',
+        step: 'row/detail',
+        message: t('common.operation.failed.label'),
+      })
+    } else if (rowId !== undefined) await actions.updateCells(store.currentId(rowId), current)
+    else {
+      await actions.batch('insertRow', async together => {
+        const added = await together.addRow(current)
+        if (added.rowId) await together.moveRow({ rowId: added.rowId, toIndex: 0 })
+      })
+    }
+  }
+
+  const close = getRuntime().panels?.rowDetail?.({
+    tableId: session.tableId,
+    tableName: name,
+    anchor,
+    rowId,
+    fields: fieldsNow(),
+    getFields: fieldsNow,
+    canEdit: () => canEdit() && (rowId === undefined || recordNow() !== undefined),
+    values: (rowId !== undefined && handle.rowValues(store.currentId(rowId))) || {},
+    canPrev: place > 0,
+    canNext: place >= 0 && place < records.length - 1,
+    onSubmit: values => submit(values).catch(ignore),
+    onCreateOption: (fieldId, option) => createOption(table, fieldId, option),
+    ...(rowId !== undefined && {
+      onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),
+      loadHistory: page => handle.loadRowHistory(store.currentId(rowId), page),
+      onNavigate(direction) {
+        const next = store.snapshot().records[placeNow() + (direction === 'prev' ? -1 : 1)]
+        if (next) openRowDetail(table, anchor, next.rowId, onOpened)
+      },
+    }),
+  })
+  if (close) onOpened(close)
+}

@@ -1,0 +1,106 @@
+import {
+  type CellValue,
+  fieldOptions,
+  type GridField,
+  type GridOption,
+  isMomentType,
+  isMultiValue,
+  specOf,
+  t,
+} from '../../core/index.ts'
+import { parseTyped } from '../canvas/typedValue.ts'
+import { nextOptionColor } from '../cells/optionColors.ts'
+
+/** A value to store, or undefined when the field can't hold the text. */
+export type Parsed = { value: CellValue } | undefined
+
+const TRUE_WORDS = ['true', 'yes', 'y', '1', '✓', '✔', '☑', 'checked', '是', '已勾选', 'はい']
+const FALSE_WORDS = ['false', 'no', 'n', '0', '☐', 'unchecked', '否', '未勾选', 'いいえ']
+
+/** Finds options by name for one paste, and makes those that are missing. */
+export function createOptionMinter(newId: () => string) {
+  const minted = new Map<string, GridOption[]>()
+  return {
+    resolve(field: GridField, name: string, look?: Pick<GridOption, 'color' | 'fontColor'>): string {
+      const own = minted.get(field.fieldId) ?? []
+      const options = [...fieldOptions(field), ...own]
+      const known = options.findLast(option => option.name.trim() === name)
+      if (known) return known.optionId
+      const option = { optionId: newId(), name, ...(look ?? { color: nextOptionColor(options.length) }) }
+      minted.set(field.fieldId, [...own, option])
+      return option.optionId
+    },
+    collected: () => [...minted].map(([fieldId, options]) => ({ fieldId, options })),
+  }
+}
+
+export type OptionMinter = ReturnType<typeof createOptionMinter>
+
+/** What a field stores for a text from elsewhere. */
+export function parsePastedValue(field: GridField, text: string, minter: OptionMinter): Parsed {
+  const trimmed = text.trim()
+  if (!trimmed) return { value: null }
+  switch (specOf(field.uidt).input) {
+    case 'text':
+    case 'longText':
+    case 'url':
+      return { value: text }
+    case 'number': {
+      const value = parseTyped(trimmed, field)
+      return value === undefined ? undefined : { value }
+    }
+    case 'date':
+      return parsePastedDate(trimmed, isMomentType(field.uidt))
+    case 'checkbox':
+      return parseCheckbox(trimmed.toLowerCase())
+    case 'select':
+      return parsePastedOptions(field, trimmed, minter)
+    default:
+      return undefined
+  }
+}
+
+function parseCheckbox(word: string): Parsed {
+  if ([...TRUE_WORDS, t('memo.database.value.checked').toLowerCase()].includes(word)) return { value: true }
+  if ([...FALSE_WORDS, t('memo.database.value.unchecked').toLowerCase()].includes(word))
+    return { value: false }
+  return undefined
+}
+
+const ISO_MOMENT = /^(\d{4})-(\d{2})-(\d{2})T\S+$/
+const DATE =
+  /^(\d{4})(?:-(\d{1,2})-(\d{1,2})|\/(\d{1,2})\/(\d{1,2})|年(\d{1,2})月(\d{1,2})日?)(?: (\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
+
+/** A day is stored as its midnight in UTC, a moment as it is in the reader's time zone. */
+export function parsePastedDate(text: string, isMoment: boolean): Parsed {
+  const iso = ISO_MOMENT.exec(text)
+  if (iso) {
+    const moment = Date.parse(text)
+    if (Number.isNaN(moment)) return undefined
+    const [year, month, day] = iso.slice(1).map(Number)
+    return { value: isMoment ? moment : Date.UTC(year, month - 1, day) }
+  }
+  const parts = DATE.exec(text)
+  if (!parts) return undefined
+  const [year, month, day, hour = 0, minute = 0, second = 0] = parts
+    .slice(1)
+    .filter(part => part !== undefined)
+    .map(Number)
+  const date = new Date(Date.UTC(year, month - 1, day))
+  const exists = date.getUTCMonth() === month - 1 && date.getUTCDate() === day
+  if (!exists || hour > 23 || minute > 59 || second > 59) return undefined
+  const value = isMoment ? new Date(year, month - 1, day, hour, minute, second).getTime() : date.getTime()
+  return { value }
+}
+
+function parsePastedOptions(field: GridField, text: string, minter: OptionMinter): Parsed {
+  const isMultiple = isMultiValue(field)
+  const isName = fieldOptions(field).some(option => option.name.trim() === text)
+  if (isName || !isMultiple) {
+    const id = minter.resolve(field, text)
+    return { value: isMultiple ? [id] : id }
+  }
+  const names = text.split(/[,、]/).flatMap(part => part.trim() || [])
+  const ids = new Set(names.map(name => minter.resolve(field, name)))
+  return { value: ids.size ? [...ids] : null }
+}

@@ -1,0 +1,155 @@
+import {
+  type CellValue,
+  fieldOptions,
+  type GridField,
+  type GridOption,
+  type GridRecord,
+  specOf,
+  valueToText,
+} from '../../core/index.ts'
+import { toTabularText } from './tabularText.ts'
+
+/** The grid's own form of copied cells. */
+export const GRID_CLIPBOARD_MIME = 'application/x-orvik-grid+json'
+/** Carries it in HTML: on a file address the clipboard keeps no types of our own. */
+const PAYLOAD_ATTRIBUTE = 'data-orvik-grid'
+
+export interface GridClipboardPayload {
+  version: number
+  tableId: string
+  fields: readonly string[]
+  /** The copied columns, left to right. */
+  header?: readonly CopiedField[]
+  rows: readonly (readonly CellValue[])[]
+}
+
+export interface CopiedField {
+  fieldId: string
+  name: string
+  uidt: string
+  options?: readonly GridOption[]
+}
+
+/** Copied cells in every form in which other programs, and the grid itself, take them. */
+export function buildClipboardPayload(
+  tableId: string,
+  fields: readonly GridField[],
+  records: readonly GridRecord[],
+) {
+  const texts = records.map(record => fields.map(field => valueToText(record[field.fieldId], field)))
+  const payload: GridClipboardPayload = {
+    version: 2,
+    tableId,
+    fields: fields.map(field => field.fieldId),
+    header: fields.map(field => ({
+      fieldId: field.fieldId,
+      name: field.name,
+      uidt: field.uidt,
+      ...(specOf(field.uidt).input === 'select' && { options: fieldOptions(field) }),
+    })),
+    rows: records.map(record => fields.map(field => record[field.fieldId] ?? null)),
+  }
+  const json = JSON.stringify(payload)
+  return { text: toTabularText(texts), html: toClipboardHtml(texts, json), json }
+}
+
+function toClipboardHtml(rows: readonly (readonly string[])[], json: string): string {
+  const table = document.createElement('table')
+  table.setAttribute(PAYLOAD_ATTRIBUTE, json)
+  for (const cells of rows) {
+    const row = table.insertRow()
+    for (const cell of cells) {
+      const place = row.insertCell()
+      place.style.whiteSpace = 'pre-wrap'
+      cell.split(/\r\n?|\n/).forEach((line, index) => {
+        // Excel would begin another row at a plain line break.
+        if (index) place.append(lineBreak())
+        place.append(line)
+      })
+    }
+  }
+  return table.outerHTML
+}
+
+function lineBreak(): HTMLElement {
+  const element = document.createElement('br')
+  element.setAttribute('style', 'mso-data-placement:same-cell')
+  return element
+}
+
+/** The grid's own form in clipboard data; null when something else was copied. */
+export function readPayload(data: DataTransfer): GridClipboardPayload | null {
+  const own = parseOwnClipboard(data.getData(GRID_CLIPBOARD_MIME))
+  if (own) return own
+  const html = data.getData('text/html')
+  if (!html.includes(PAYLOAD_ATTRIBUTE)) return null
+  const table = parseHtml(html).querySelector(`table[${PAYLOAD_ATTRIBUTE}]`)
+  return parseOwnClipboard(table?.getAttribute(PAYLOAD_ATTRIBUTE) ?? '')
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const isText = (value: unknown): value is string => typeof value === 'string'
+
+export function parseOwnClipboard(text: string): GridClipboardPayload | null {
+  let value: unknown
+  try {
+    value = text && JSON.parse(text)
+  } catch {
+    return null
+  }
+  if (!isRecord(value)) return null
+  const { version, tableId, fields, header, rows } = value
+  if (!isText(tableId) || !Array.isArray(fields) || !fields.every(isText)) return null
+  if (!Array.isArray(rows) || !rows.every(Array.isArray)) return null
+  const copied = Array.isArray(header) ? header.flatMap(each => readCopiedField(each) ?? []) : []
+  return {
+    version: Number(version),
+    tableId,
+    fields,
+    rows,
+    ...(copied.length === fields.length && { header: copied }),
+  }
+}
+
+function readCopiedField(value: unknown): CopiedField | null {
+  if (!isRecord(value) || !isText(value.fieldId) || !isText(value.uidt)) return null
+  const { fieldId, uidt, name, options } = value
+  const isOption = (each: unknown): each is GridOption =>
+    isRecord(each) && isText(each.optionId) && isText(each.name)
+  return {
+    fieldId,
+    uidt,
+    name: isText(name) ? name : '',
+    ...(Array.isArray(options) && { options: options.filter(isOption) }),
+  }
+}
+
+/** The cells of the first table in HTML, as text; null without any. */
+export function parseHtmlTable(html: string): string[][] | null {
+  const table = html && parseHtml(html).querySelector('table')
+  const rows = [...(table ? table.rows : [])].filter(row => row.cells.length)
+  return rows.length ? rows.map(row => [...row.cells].map(textOfCell)) : null
+}
+
+const parseHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html')
+
+/** Line breaks of the source are blanks; only <br> and new blocks break a line. */
+function textOfCell(cell: HTMLElement): string {
+  const keepsSpace = cell.style.whiteSpace.startsWith('pre')
+  let text = ''
+  function read(node: Node) {
+    if (node.nodeType === Node.TEXT_NODE) {
+      const own = node.textContent ?? ''
+      text += keepsSpace ? own : own.replace(/[ \t\r\n]+/g, ' ')
+    } else if (node instanceof HTMLElement && !/^(STYLE|SCRIPT)$/.test(node.tagName)) {
+      if (node.tagName === 'BR') text += '\n'
+      else {
+        if (/^(P|DIV|LI)$/.test(node.tagName) && text.trim() && !text.endsWith('\n')) text += '\n'
+        node.childNodes.forEach(read)
+      }
+    }
+  }
+  cell.childNodes.forEach(read)
+  return keepsSpace ? text : text.replace(/ *\n */g, '\n').trim()
+}

@@ -1,0 +1,143 @@
+import { ChevronDown, ChevronUp, Trash2, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { IconButton } from '../../../ui/controls/IconButton.tsx'
+import { Separator } from '../../../ui/controls/Separator.tsx'
+import { addStyles } from '../../../ui/styleRoot.ts'
+import { type Cells, type CellValue, isReadonlyField, specOf, valueToText } from '../../core/index.ts'
+import { sameStoredValue } from '../canvas/commitCell.ts'
+import { Drawer } from '../popovers/Drawer.tsx'
+import type { RowDetailRequest } from '../runtimeHooks.ts'
+import { FieldIcon } from './FieldIcon.tsx'
+import panelStyles from './panels.css?inline'
+import { RowHistoryList } from './RowHistoryList.tsx'
+import { RowValueEditor } from './RowValueEditor.tsx'
+
+addStyles(panelStyles)
+
+/** A whole row with its history. What was changed is saved however the panel closes. */
+export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
+  const { rowId, values, canEdit, canPrev, canNext, onSubmit, onDelete, onNavigate, loadHistory, onClose } =
+    props
+  const translate = useTranslate()
+  const fields = props.getFields?.() ?? props.fields
+  const [draft, setDraft] = useState<Cells>({})
+  const [tab, setTab] = useState<'details' | 'history'>('details')
+  const isSettled = useRef(false)
+  const readonly = canEdit?.() === false
+
+  const commit = useRef(() => {})
+  commit.current = () => {
+    if (isSettled.current) return
+    isSettled.current = true
+    const changed = Object.entries(draft).filter(
+      ([fieldId, value]) => !sameStoredValue(value, values[fieldId]),
+    )
+    if (changed.length) void onSubmit(Object.fromEntries(changed))
+  }
+  useEffect(() => () => commit.current(), [])
+
+  const shownValue = (fieldId: string): CellValue => (fieldId in draft ? draft[fieldId] : values[fieldId])
+  const set = (fieldId: string, value: CellValue) => setDraft(before => ({ ...before, [fieldId]: value }))
+  const title = fields.find(field => field.isPrimary) ?? fields[0]
+  const titleText = title ? valueToText(shownValue(title.fieldId), title) : ''
+  const isTitleTyped = title && specOf(title.uidt).input === 'text' && !isReadonlyField(title) && !readonly
+  const untitled = translate('memo.database.row.untitled')
+
+  function navigate(direction: 'prev' | 'next') {
+    commit.current()
+    onNavigate?.(direction)
+  }
+
+  return (
+    <Drawer label={titleText || untitled} onClose={onClose}>
+      <div className="grid-detail-bar">
+        <IconButton icon={X} label={translate('common.close.label')} onClick={onClose} />
+        {rowId && onDelete && !readonly && (
+          <>
+            <Separator />
+            <IconButton
+              icon={Trash2}
+              label={translate('memo.database.delete.row')}
+              onClick={() => {
+                isSettled.current = true
+                onDelete()
+                onClose()
+              }}
+            />
+          </>
+        )}
+        {rowId && onNavigate && (
+          <>
+            <Separator />
+            <IconButton
+              icon={ChevronUp}
+              label={translate('memo.database.row.prev')}
+              disabled={!canPrev}
+              onClick={() => navigate('prev')}
+            />
+            <IconButton
+              icon={ChevronDown}
+              label={translate('memo.database.row.next')}
+              disabled={!canNext}
+              onClick={() => navigate('next')}
+            />
+          </>
+        )}
+      </div>
+      {isTitleTyped ? (
+        <input
+          className="grid-detail-title"
+          aria-label={title.name}
+          placeholder={untitled}
+          value={titleText}
+          onChange={event => set(title.fieldId, event.target.value || null)}
+        />
+      ) : (
+        <h2 className="grid-detail-title" data-empty={!titleText}>
+          {titleText || untitled}
+        </h2>
+      )}
+      {rowId && loadHistory && (
+        <div role="tablist" className="grid-detail-tabs">
+          {(['details', 'history'] as const).map(each => (
+            <button
+              key={each}
+              type="button"
+              role="tab"
+              aria-selected={tab === each}
+              onClick={() => setTab(each)}
+            >
+              {translate(each === 'details' ? 'common.details.label' : 'common.history.label')}
+            </button>
+          ))}
+        </div>
+      )}
+      {tab === 'history' && loadHistory ? (
+        <RowHistoryList fields={fields} loadHistory={loadHistory} />
+      ) : (
+        <dl className="grid-detail-fields">
+          {fields.map(field => (
+            <div key={field.fieldId}>
+              <dt title={field.name}>
+                <FieldIcon uidt={field.uidt} />
+                <span>{field.name}</span>
+              </dt>
+              <dd>
+                <RowValueEditor
+                  field={field}
+                  value={shownValue(field.fieldId)}
+                  readonly={readonly}
+                  onChange={value => set(field.fieldId, value)}
+                  onCreateOption={
+                    props.onCreateOption && (name => props.onCreateOption!(field.fieldId, name))
+                  }
+                />
+              </dd>
+            </div>
+          ))}
+        </dl>
+      )}
+    </Drawer>
+  )
+}

@@ -1,0 +1,150 @@
+import { useRef, useState } from 'react'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { Avatar } from '../../../ui/controls/Avatar.tsx'
+import {
+  type CellValue,
+  fieldOptions,
+  type GridField,
+  isReadonlyField,
+  specOf,
+  valueToText,
+} from '../../core/index.ts'
+import { parseTyped, typedText } from '../canvas/typedValue.ts'
+import { getPerson, toTextList } from '../cells/persons.ts'
+import { OptionTag } from '../pickers/OptionTag.tsx'
+import { ValuePicker } from '../pickers/ValuePicker.tsx'
+import { GridPopover } from '../popovers/GridPopover.tsx'
+import { elementAnchor, type PopoverAnchor } from '../popovers/popoverAnchor.ts'
+
+interface RowValueEditorProps {
+  field: GridField
+  value: CellValue
+  readonly: boolean
+  onChange(value: CellValue): void
+  onCreateOption?(name: string): Promise<string | undefined>
+}
+
+/** One value of a row, outside the canvas. */
+export function RowValueEditor({ field, value, readonly, onChange, onCreateOption }: RowValueEditorProps) {
+  const translate = useTranslate()
+  const { input } = specOf(field.uidt)
+  const trigger = useRef<HTMLButtonElement>(null)
+  const [anchor, setAnchor] = useState<PopoverAnchor | null>(null)
+  if (input === 'checkbox') {
+    return (
+      <input
+        type="checkbox"
+        className="grid-value-checkbox"
+        aria-label={field.name}
+        disabled={readonly || isReadonlyField(field)}
+        checked={value === true || value === 'true'}
+        onChange={event => onChange(event.target.checked)}
+      />
+    )
+  }
+  if (readonly || isReadonlyField(field) || input === 'attachment') {
+    return (
+      <div className="grid-value">
+        <ShownValue field={field} value={value} />
+      </div>
+    )
+  }
+  if (input === 'select' || input === 'person' || input === 'date') {
+    return (
+      <>
+        <button
+          ref={trigger}
+          type="button"
+          className="grid-value"
+          aria-haspopup="dialog"
+          aria-expanded={anchor !== null}
+          onClick={() => setAnchor(elementAnchor(trigger.current!))}
+        >
+          <ShownValue field={field} value={value} />
+        </button>
+        {anchor && (
+          <GridPopover
+            anchor={anchor}
+            label={field.name}
+            onClose={() => {
+              setAnchor(null)
+              trigger.current?.focus()
+            }}
+          >
+            <ValuePicker
+              field={field}
+              value={value}
+              onChange={onChange}
+              onDone={() => setAnchor(null)}
+              onCreateOption={onCreateOption}
+            />
+          </GridPopover>
+        )}
+      </>
+    )
+  }
+  return (
+    <TextValue
+      key={field.fieldId}
+      field={field}
+      value={value}
+      onChange={onChange}
+      empty={translate('memo.database.value.empty')}
+    />
+  )
+}
+
+function TextValue({
+  field,
+  value,
+  empty,
+  onChange,
+}: Pick<RowValueEditorProps, 'field' | 'value' | 'onChange'> & { empty: string }) {
+  const [text, setText] = useState(() => typedText(value, field))
+  const parsed = parseTyped(text, field)
+  return (
+    <textarea
+      className="grid-value"
+      rows={1}
+      aria-label={field.name}
+      aria-invalid={parsed === undefined}
+      inputMode={specOf(field.uidt).input === 'number' ? 'decimal' : undefined}
+      placeholder={empty}
+      value={text}
+      onChange={event => {
+        setText(event.target.value)
+        const next = parseTyped(event.target.value, field)
+        // What the field can't hold stays in sight and isn't stored.
+        if (next !== undefined) onChange(next)
+      }}
+    />
+  )
+}
+
+/** A value as its cell shows it. */
+export function ShownValue({ field, value }: { field: GridField; value: CellValue }) {
+  const translate = useTranslate()
+  const text = valueToText(value, field)
+  if (!text) return <span className="grid-value-empty">{translate('memo.database.value.empty')}</span>
+  const { input } = specOf(field.uidt)
+  if (input === 'select') {
+    const options = fieldOptions(field)
+    return toTextList(value).map(id => {
+      const option = options.find(each => each.optionId === id)
+      return option && <OptionTag key={id} {...option} />
+    })
+  }
+  if (input === 'person') {
+    return toTextList(value).map(id => {
+      const person = getPerson(id)
+      const name = person?.name ?? translate('memo.database.person.unknown')
+      return (
+        <span key={id} className="grid-person-chip">
+          <Avatar name={name} src={person?.avatarUrl} color={person?.color} size={20} decorative />
+          {name}
+        </span>
+      )
+    })
+  }
+  return <span>{text}</span>
+}

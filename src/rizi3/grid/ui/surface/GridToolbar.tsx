@@ -1,0 +1,144 @@
+import { ArrowUpDown, ListFilter, ListTree, Plus, Search, X } from 'lucide-react'
+import { useState, useSyncExternalStore } from 'react'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
+import { Button } from '../../../ui/controls/Button.tsx'
+import { IconButton } from '../../../ui/controls/IconButton.tsx'
+import { Icon } from '../../../ui/Icon.tsx'
+import { addStyles } from '../../../ui/styleRoot.ts'
+import {
+  type GridSession,
+  getPresence,
+  getRuntime,
+  resolveViewers,
+  subscribeViewers,
+} from '../../core/index.ts'
+import { getPerson } from '../cells/persons.ts'
+import { elementAnchor } from '../popovers/popoverAnchor.ts'
+import { ViewTabs } from '../views/ViewTabs.tsx'
+import { ConditionChips } from './ConditionChips.tsx'
+import toolbarStyles from './GridToolbar.css?inline'
+import type { TableView } from './tableView.ts'
+
+addStyles(toolbarStyles, 'blocks')
+
+interface GridToolbarProps {
+  session: GridSession
+  view: TableView
+  readonly: boolean
+  onNewRow(): void
+}
+
+/** Everything above a table: its views, who else is here, and what narrows, orders and groups it. */
+export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarProps) {
+  const translate = useTranslate()
+  const { entries, shown } = useSyncExternalStore(view.subscribe, view.state)
+  useSyncExternalStore(view.store.subscribe, view.store.snapshot)
+  const [isSearching, setIsSearching] = useState(false)
+  const { fields, allFields = fields } = view.store.snapshot()
+  const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
+  const { panels, currentUserId } = getRuntime()
+  useSyncExternalStore(
+    changed => subscribeViewers(session.tableId, changed),
+    () => getPresence(session.tableId),
+  )
+  const viewers = resolveViewers(session.tableId, currentUserId).map(({ userId, name, avatarUrl }) => ({
+    userId,
+    name: getPerson(userId)?.name ?? name,
+    avatar: getPerson(userId)?.avatarUrl ?? avatarUrl,
+  }))
+  const change = (query: Parameters<typeof view.change>[0]['query']) =>
+    void view.change({ query }).catch(() => {})
+  const request = (element: HTMLElement) => ({ anchor: elementAnchor(element), fields: allFields })
+
+  return (
+    <div className="grid-toolbar" data-grid-chrome="">
+      <div className="grid-toolbar-row">
+        <ViewTabs view={view} entries={entries} shown={shown} readonly={readonly} />
+        {viewers.length > 0 && <AvatarStack users={viewers} max={3} />}
+        {!readonly && (
+          <>
+            <IconButton
+              icon={ListFilter}
+              label={translate('memo.database.filter')}
+              data-on={filter !== null}
+              onClick={event =>
+                panels?.filter?.({
+                  ...request(event.currentTarget),
+                  tableId: session.tableId,
+                  value: filter,
+                  onChange: next => change({ filter: next }),
+                })
+              }
+            />
+            <IconButton
+              icon={ArrowUpDown}
+              label={translate('memo.database.sort')}
+              data-on={sorts.length > 0}
+              onClick={event =>
+                panels?.sort?.({
+                  ...request(event.currentTarget),
+                  value: sorts,
+                  onChange: next => change({ sorts: next }),
+                })
+              }
+            />
+            <IconButton
+              icon={ListTree}
+              label={translate('memo.database.group.title')}
+              data-on={groups.length > 0}
+              onClick={event =>
+                panels?.group?.({
+                  ...request(event.currentTarget),
+                  value: groups,
+                  onChange: next => change({ groups: next }),
+                })
+              }
+            />
+          </>
+        )}
+        {isSearching ? (
+          <span className="grid-search">
+            <Icon icon={Search} size={16} />
+            <input
+              // biome-ignore lint/a11y/noAutofocus: it replaces the button that was just pressed
+              autoFocus
+              aria-label={translate('common.search.label')}
+              placeholder={translate('common.search.label')}
+              defaultValue={view.store.getSearch()}
+              onChange={event => view.store.setSearch(event.target.value)}
+              onKeyDown={event => {
+                if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+                view.store.setSearch('')
+                setIsSearching(false)
+              }}
+            />
+            <IconButton
+              icon={X}
+              data-size="small"
+              label={translate('common.close.label')}
+              showTooltip={false}
+              onClick={() => {
+                view.store.setSearch('')
+                setIsSearching(false)
+              }}
+            />
+          </span>
+        ) : (
+          <IconButton
+            icon={Search}
+            label={translate('common.search.label')}
+            onClick={() => setIsSearching(true)}
+          />
+        )}
+        {!readonly && (
+          <Button data-size="small" className="grid-toolbar-new" onClick={onNewRow}>
+            <Icon icon={Plus} size={16} />
+            {translate('memo.database.add.row')}
+          </Button>
+        )}
+      </div>
+      <ConditionChips view={view} tableId={session.tableId} readonly={readonly} />
+    </div>
+  )
+}

@@ -1,0 +1,181 @@
+import { ChevronDown, Copy, Ellipsis, Pencil, Plus, Table2, Trash2 } from 'lucide-react'
+import { useLayoutEffect, useRef, useState } from 'react'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { IconButton } from '../../../ui/controls/IconButton.tsx'
+import { Separator } from '../../../ui/controls/Separator.tsx'
+import { Icon } from '../../../ui/Icon.tsx'
+import { Menu } from '../../../ui/menu/Menu.tsx'
+import { MenuContent } from '../../../ui/menu/MenuContent.tsx'
+import { MenuEntry } from '../../../ui/menu/MenuEntry.tsx'
+import { MenuItemRadio } from '../../../ui/menu/MenuItemCheck.tsx'
+import { addStyles } from '../../../ui/styleRoot.ts'
+import { reportError, t, type ViewEntry, type ViewIntent, type ViewTarget } from '../../core/index.ts'
+import type { TableView } from '../surface/tableView.ts'
+import { fitViewTabs } from './fitViewTabs.ts'
+import { ViewDeleteConfirm } from './ViewDeleteConfirm.tsx'
+import { ViewRenamePopover } from './ViewRenamePopover.tsx'
+import tabStyles from './views.css?inline'
+
+addStyles(tabStyles, 'blocks')
+
+interface ViewTabsProps {
+  view: TableView
+  entries: readonly ViewEntry[]
+  shown: ViewEntry | undefined
+  readonly: boolean
+}
+
+export const keyOfTarget = ({ viewId, draftId }: ViewTarget) => draftId ?? viewId
+
+/** The views of a table. What doesn't fit moves into a list. */
+export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
+  const translate = useTranslate()
+  const strip = useRef<HTMLElement>(null)
+  const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean }>()
+  const [dialog, setDialog] = useState<{ kind: 'rename' | 'delete'; entry: ViewEntry }>()
+  const activeKey = shown && keyOfTarget(shown.target)
+  const keys = entries.map(entry => keyOfTarget(entry.target))
+  const measured = [...keys, ...entries.map(entry => entry.name), activeKey].join('\n')
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `measured` stands for everything that changes the widths
+  useLayoutEffect(() => {
+    const element = strip.current!
+    const measure = () => {
+      const tabs = [...element.querySelectorAll<HTMLElement>('[data-tab-measure]')]
+      const widths = tabs.map(tab => tab.offsetWidth)
+      setFitting(fitViewTabs(keys, activeKey ?? '', widths, element.clientWidth, 36, readonly ? 0 : 32))
+    }
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(element)
+    measure()
+    return () => sizes.disconnect()
+  }, [measured, readonly])
+
+  async function run(intent: ViewIntent, selects = false) {
+    try {
+      const target = await view.manage(intent)
+      if (selects) await view.select(target)
+    } catch (error) {
+      const message = t('common.operation.failed.label')
+      reportError({ kind: 'saveFailed', step: `view/${intent.kind}`, message, detail: error })
+      throw error
+    }
+  }
+
+  function freeName(): string {
+    const names = new Set(entries.map(entry => entry.name))
+    let index = 1
+    while (names.has(translate('memo.database.view.name.default', { index }))) index++
+    return translate('memo.database.view.name.default', { index })
+  }
+
+  const select = (entry: ViewEntry) => void view.select(entry.target).catch(() => {})
+  const menuOf = (entry: ViewEntry) => (
+    <Menu
+      trigger={
+        <IconButton
+          icon={Ellipsis}
+          data-size="small"
+          label={translate('memo.database.view.options', { name: entry.name })}
+          showTooltip={false}
+        />
+      }
+    >
+      <MenuContent>
+        <MenuEntry onClick={() => setDialog({ kind: 'rename', entry })}>
+          <Icon icon={Pencil} />
+          {translate('common.rename.label')}
+        </MenuEntry>
+        <MenuEntry
+          disabled={!entry.canDuplicate}
+          onClick={() =>
+            void run({ kind: 'duplicate', source: entry.target, name: freeName() }, true).catch(() => {})
+          }
+        >
+          <Icon icon={Copy} />
+          {translate('memo.database.view.duplicate')}
+        </MenuEntry>
+        {entries.length > 1 && (
+          <>
+            <Separator orientation="horizontal" />
+            <MenuEntry className="is-destructive" onClick={() => setDialog({ kind: 'delete', entry })}>
+              <Icon icon={Trash2} />
+              {translate('common.delete.label')}
+            </MenuEntry>
+          </>
+        )}
+      </MenuContent>
+    </Menu>
+  )
+
+  const isShown = (entry: ViewEntry) => !fitting || fitting.ids.includes(keyOfTarget(entry.target))
+  return (
+    <nav ref={strip} className="grid-views" aria-label={translate('memo.database.view.list')}>
+      {entries.map(entry => {
+        const isActive = keyOfTarget(entry.target) === activeKey
+        return (
+          <span
+            key={keyOfTarget(entry.target)}
+            className="grid-view-tab"
+            data-tab-measure=""
+            data-active={isActive}
+            data-hidden={!isShown(entry)}
+          >
+            <button
+              type="button"
+              title={entry.name}
+              aria-current={isActive ? 'page' : undefined}
+              onClick={() => select(entry)}
+            >
+              <Icon icon={Table2} size={16} />
+              {entry.name}
+            </button>
+            {isActive && !readonly && menuOf(entry)}
+          </span>
+        )
+      })}
+      {fitting?.overflow && (
+        <Menu
+          trigger={
+            <IconButton icon={ChevronDown} data-size="small" label={translate('memo.database.view.list')} />
+          }
+        >
+          <MenuContent>
+            {entries.map(entry => (
+              <MenuItemRadio
+                key={keyOfTarget(entry.target)}
+                checked={keyOfTarget(entry.target) === activeKey}
+                onClick={() => select(entry)}
+              >
+                {entry.name}
+              </MenuItemRadio>
+            ))}
+          </MenuContent>
+        </Menu>
+      )}
+      {!readonly && (
+        <IconButton
+          icon={Plus}
+          data-size="small"
+          label={translate('memo.database.view.add')}
+          onClick={() => void run({ kind: 'create', name: freeName() }, true).catch(() => {})}
+        />
+      )}
+      {dialog?.kind === 'rename' && (
+        <ViewRenamePopover
+          name={dialog.entry.name}
+          anchor={strip}
+          save={name => run({ kind: 'rename', target: dialog.entry.target, name })}
+          close={() => setDialog(undefined)}
+        />
+      )}
+      {dialog?.kind === 'delete' && (
+        <ViewDeleteConfirm
+          name={dialog.entry.name}
+          remove={() => run({ kind: 'delete', target: dialog.entry.target })}
+          close={() => setDialog(undefined)}
+        />
+      )}
+    </nav>
+  )
+}
