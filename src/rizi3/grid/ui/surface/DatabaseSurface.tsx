@@ -1,5 +1,5 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react'
-import { DEFAULT_ROW_COUNT, type ViewQuery } from '../../core/index.ts'
+import { createTableHandle, DEFAULT_ROW_COUNT, getRuntime, type ViewQuery } from '../../core/index.ts'
 import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
 import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
 import { exportCsv } from '../content/exportCsv.ts'
@@ -55,6 +55,8 @@ function Surface(props: DatabaseSurfaceProps) {
 function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps & OpenTable) {
   const { onStatsChange, onConfigApi } = props
   const newRow = useRef<() => void>(null)
+  const isReadonly = useRef(readonly)
+  isReadonly.current = readonly
   const {
     name = '',
     allRecords,
@@ -86,6 +88,17 @@ function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps
       endOffer()
       props.onExposeExport?.(null)
     }
+  }, [session, view])
+
+  useEffect(() => {
+    const { tableId, wireTableId } = session
+    // What the host does to columns is done to this view's columns too.
+    const handle = createTableHandle(
+      tableId,
+      { ...session, actions: view.actions },
+      { wireTableId, isReadonly: () => isReadonly.current },
+    )
+    return getRuntime().bindTable?.({ ...handle, newRow: () => newRow.current?.() })
   }, [session, view])
 
   return (
