@@ -18,6 +18,11 @@ export const rooms: readonly Room[] = [
   { id: 'note', title: 'Note', open: async room => (await import('./noteRoom.ts')).openNoteRoom(room) },
   { id: 'mail', title: 'Mail', open: async room => (await import('./emailRoom.ts')).openEmailRoom(room) },
   { id: 'pdf', title: 'PDF viewer', open: async room => (await import('./pdfRoom.ts')).openPdfRoom(room) },
+  {
+    id: 'recording',
+    title: 'Recording',
+    open: async room => (await import('./recordingRoom.ts')).openRecordingRoom(room),
+  },
   { id: 'table', title: 'Table', open: async room => (await import('./table/room.ts')).openTableRoom(room) },
   {
     id: 'controls',

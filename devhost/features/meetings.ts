@@ -32,6 +32,7 @@ export const meetings: HostFeature = {
     })
     const close = (label: string, code: number) => ({ label, run: () => steer('close', { code }) })
     return [
+      { label: 'Say a sentence', run: () => steer('say', {}) },
       { label: 'Cut the transcript', run: () => steer('cut', {}) },
       close('Close: token expired', 4401),
       close('Close: try again', 4503),

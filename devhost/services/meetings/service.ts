@@ -110,6 +110,7 @@ export const meetings: HostService = host => {
       transcripts.setConditions(memo, change)
     },
     close: (memo, { code }: { code: number }) => transcripts.close(memo, code),
+    say: (memo, { text }: { text?: string }) => transcripts.say(memo, text),
     cut: transcripts.cut,
     host: recordInHost,
   }

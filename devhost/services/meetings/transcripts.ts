@@ -31,6 +31,8 @@ const PAUSE = 700
 export function createTranscripts(onEnd: (memo: string, cardId: string) => void) {
   const recordings = new Map<string, Recording>()
   const sockets = new Map<WebSocket, string>()
+  /** Says a sentence on each socket. */
+  const voices = new Map<WebSocket, (text?: string) => void>()
   const conditions = new Map<string, TranscriptConditions>()
   const conditionsOf = (memo: string) => conditions.get(memo) ?? { refuseWith: null, holdLanguages: false }
   const socketsOf = (memo: string) =>
@@ -43,6 +45,11 @@ export function createTranscripts(onEnd: (memo: string, cardId: string) => void)
 
     close(memo: string, code: number) {
       for (const socket of socketsOf(memo)) socket.close(code)
+    },
+
+    /** Everybody who records for the memo hears a sentence, whatever the microphone does. */
+    say(memo: string, text?: string) {
+      for (const socket of socketsOf(memo)) voices.get(socket)?.(text)
     },
 
     cut(memo: string) {
@@ -75,6 +82,13 @@ export function createTranscripts(onEnd: (memo: string, cardId: string) => void)
           lang: recording.lang,
         })
 
+      const finish = (text = madeUpSentence(recording.sentences, recording.lang)) => {
+        say(TranscriptMessageCode.SENTENCE, text)
+        recording.sentences++
+        recording.words = 0
+      }
+      voices.set(socket, finish)
+
       socket.on('message', (data: Buffer, isBinary) => {
         if (isBinary) return hear(data)
         const { lang, languageSeq } = JSON.parse(data.toString())
@@ -84,6 +98,7 @@ export function createTranscripts(onEnd: (memo: string, cardId: string) => void)
       })
       socket.on('close', (code, reason) => {
         sockets.delete(socket)
+        voices.delete(socket)
         // Only the page ends a recording; all else is a lost connection.
         if (code !== 1000) return
         recordings.delete(key)
@@ -101,9 +116,7 @@ export function createTranscripts(onEnd: (memo: string, cardId: string) => void)
         const parts = isCjk ? [...text] : text.split(/(?<= )/)
         const spoken = Math.floor(recording.words * (isCjk ? 2 : 1))
         if (spoken >= parts.length || (spoken && recording.silence > PAUSE)) {
-          say(TranscriptMessageCode.SENTENCE, text)
-          recording.sentences++
-          recording.words = 0
+          finish()
         } else if (spoken && isLoud) {
           say(TranscriptMessageCode.INTERIM, parts.slice(0, spoken).join(''))
         }

@@ -1,4 +1,5 @@
 import { AudioLines } from 'lucide-react'
+import { lazy } from 'react'
 import type { Feature, MemoAction } from '../editing/features.ts'
 import { ensureInitComponents } from './block/hostCards.ts'
 import { canInsertAIMeeting } from './block/meetingCards.ts'
@@ -25,6 +26,10 @@ export const recording: Feature = {
       run: chain => chain.createAIMeetingNote(),
     },
   },
+  pages: [
+    { path: '/recording-note', Page: lazy(() => import('./notePage/RecordingNoteEditor.tsx')) },
+    { path: '/recording-bridge-demo', Page: lazy(() => import('./notePage/RecordingBridgeDemo.tsx')) },
+  ],
   hostCommands: {
     'editor.insert.aiMeetingNote': editor => void editor.commands.createAIMeetingNote(),
     'editor.record.aiMeetingStatus': (_editor, { cardId, status }) => {

@@ -2,6 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { type CSSProperties, memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
 import { SpeakerPicker } from '../speakers/SpeakerPicker.tsx'
 import { type SpeakerPerson, speakerColor, speakerDisplayName, speakerKeyOf } from '../speakers/speakers.ts'
 import { usePersonDirectory } from '../speakers/usePersonDirectory.ts'
@@ -11,7 +12,10 @@ import {
   type TranscriptMessage,
   UNIDENTIFIED_SPEAKER,
 } from '../transcript/messages.ts'
+import listStyles from './TranscriptList.css?inline'
 import { formatDuration } from './time.ts'
+
+addStyles(listStyles, 'blocks')
 
 /** Sentences that are laid out together. The browser skips the groups that are out of view. */
 const GROUP = 50

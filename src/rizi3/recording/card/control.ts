@@ -138,6 +138,7 @@ export class MeetingCardControl {
     const { cardId, document } = block
     this.connection = new TranscriptConnection({
       cardId,
+      reports: { scene: 'transcript-reconnect', prefix: 'Transcript' },
       docLocalId: getHostProps()?.docLocalId ?? '',
       session: () => this.session,
       isActive: () => this.isActive,

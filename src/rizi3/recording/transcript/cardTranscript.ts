@@ -31,7 +31,8 @@ export function getTranscriptArray(
   return transcripts.get(cardId) ?? null
 }
 
-function parseSentences(transcriptContent: unknown): TranscriptMessage[] {
+/** The sentences in the JSON text of a card. */
+export function parseSentences(transcriptContent: unknown): TranscriptMessage[] {
   try {
     const list = typeof transcriptContent === 'string' ? JSON.parse(transcriptContent) : null
     return Array.isArray(list) ? list.filter(isSentence) : []

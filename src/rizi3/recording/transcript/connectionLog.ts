@@ -15,8 +15,10 @@ interface TranscriptOutage {
   wallRecoveredAt?: number
 }
 
-interface LoggedRecording {
+export interface LoggedRecording {
   cardId: string
+  /** Where reports come from: the card of a memo, or the page of a host that records. */
+  reports: { scene: string; prefix: 'Transcript' | 'TranscriptSession' }
   elapsedSeconds(): number
   record(stage: string, fields: Record<string, unknown>): void
 }
@@ -51,9 +53,9 @@ export class ConnectionLog {
     this.lastClose = { code, reason: maskTokenInText(reason), socketLifetime, wasClean }
     if (code === undefined) return
     const { statistics } = this
-    this.report('TranscriptSocketClosed', 'transcript socket closed', { errcode: code, extra: statistics })
+    this.report('SocketClosed', 'transcript socket closed', { errcode: code, extra: statistics })
     if (code === 4503)
-      this.report('TranscriptServerRetryRequested', 'transcript server requested retry', {
+      this.report('ServerRetryRequested', 'transcript server requested retry', {
         errcode: code,
         extra: statistics,
       })
@@ -70,8 +72,8 @@ export class ConnectionLog {
       socketServerMessage: message,
       elapsedSeconds: this.recording.elapsedSeconds(),
     }
-    const options = { errcode: code, extra, once: `TranscriptServerError ${code}` }
-    this.report('TranscriptServerError', 'transcript server error message', options)
+    const options = { errcode: code, extra, once: `ServerError ${code}` }
+    this.report('ServerError', 'transcript server error message', options)
   }
 
   beginOutage(reason?: 'offline' | 'connection-lost', code?: number) {
@@ -89,7 +91,7 @@ export class ConnectionLog {
     }
     this.outageCount++
     countCloseCode(this.outageStarts, reason === 'offline' ? 'offline' : (code ?? 'unknown'))
-    this.report('TranscriptInterrupted', 'transcript connection interrupted', {
+    this.report('Interrupted', 'transcript connection interrupted', {
       errcode: this.lastClose.code,
       extra: { reason, ...this.statistics },
     })
@@ -121,13 +123,13 @@ export class ConnectionLog {
     this.consecutiveFailures++
     if (this.consecutiveFailures < 3) return
     const { consecutiveFailures, reconnectAttempts } = this
-    this.report('TranscriptReconnectRepeatedFailure', 'transcript reconnect failed repeatedly', {
+    this.report('ReconnectRepeatedFailure', 'transcript reconnect failed repeatedly', {
       extra: { consecutiveFailures, ...this.statistics, reconnectAttempts },
     })
   }
 
   noteDegraded(code?: number) {
-    this.report('TranscriptDegraded', 'transcript connection degraded, no further retry', {
+    this.report('Degraded', 'transcript connection degraded, no further retry', {
       severity: 'degraded',
       errcode: code,
       extra: { ...this.statistics, closeCode: code },
@@ -147,10 +149,12 @@ export class ConnectionLog {
     const { severity = 'warning', errcode, extra, once = type } = options
     if (this.reported.has(once)) return
     this.reported.add(once)
+    const { scene, prefix } = this.recording.reports
     reportTelemetry({
       category: 'editor',
-      type,
-      scene: 'transcript-reconnect',
+      // The summary has one name in both.
+      type: type === 'Summary' ? 'TranscriptSessionSummary' : prefix + type,
+      scene,
       severity,
       errmsg,
       ...(errcode !== undefined && { errcode }),
@@ -183,7 +187,7 @@ export class ConnectionLog {
     const message = finishedNormally
       ? 'transcript session finished with reconnects'
       : 'transcript session fell back to upload'
-    this.report('TranscriptSessionSummary', message, {
+    this.report('Summary', message, {
       severity: finishedNormally ? 'warning' : 'degraded',
       extra: {
         totalSeconds,

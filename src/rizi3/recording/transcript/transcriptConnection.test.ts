@@ -22,6 +22,7 @@ beforeEach(async () => {
   isLost = false
   connection = new TranscriptConnection({
     cardId: 'card',
+    reports: { scene: 'test', prefix: 'Transcript' },
     docLocalId: 'memo',
     session: () => 1,
     isActive: () => true,

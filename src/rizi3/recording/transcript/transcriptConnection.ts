@@ -10,12 +10,13 @@ import {
   TRANSCRIPT_RETRY_LIMITED_MAX,
   TRANSCRIPT_SERVER_RETRY_WINDOW_MS,
 } from './closeCodes.ts'
-import { ConnectionLog } from './connectionLog.ts'
+import { ConnectionLog, type LoggedRecording } from './connectionLog.ts'
 import {
   connectMeetingSocket,
   dropMeetingSocket,
   endMeetingSocket,
   isMeetingSocketOpen,
+  type MeetingSocketOptions,
   meetingSocketGeneration,
   onMeetingMessage,
   onMeetingSocketClose,
@@ -36,21 +37,20 @@ const HANDSHAKE_LIMIT = 8000
 const STABLE_TIME = 10_000
 
 /** What the connection knows of the recording that it serves. */
-export interface TranscribedRecording {
-  cardId: string
+export interface TranscribedRecording extends LoggedRecording {
   docLocalId: string
   /** Changes with every start and stop: whoever waited across that drops what came of it. */
   session(): number
   /** From the checks of a start until the stop, pauses included. */
   isActive(): boolean
-  elapsedSeconds(): number
+  /** What the socket's address says of it beyond that. */
+  target?: Partial<MeetingSocketOptions>
   connectLanguage(): string
   /** What is written down already. */
   sentences(): readonly TranscriptMessage[]
   onConnected(): void
   /** Whether the live transcript is missing something at the moment. */
   setConnectionLost(isLost: boolean): void
-  record(stage: string, fields: Record<string, unknown>): void
 }
 
 type ConnectResult = 'connected' | 'failed' | 'timeout'
@@ -70,7 +70,8 @@ export class TranscriptConnection {
   private stableTimer: Timer
   private retryTimer: Timer
   private isReconnecting = false
-  private isDegraded = false
+  /** The live transcript was given up for this recording. */
+  isDegraded = false
   private tokenRefreshes = 0
   private refreshing: object | null = null
   private backOff = 0
@@ -199,6 +200,7 @@ export class TranscriptConnection {
       userId: props?.userId,
       orgId: props?.orgId,
       lang: this.recording.connectLanguage(),
+      ...this.recording.target,
     })
     const first = await Promise.race([connected, limit])
     clearTimeout(timer)
@@ -395,7 +397,7 @@ export class TranscriptConnection {
       if (!idCollision && !speakAtRegressed) return
       const extra = { idCollision, speakAtRegressed, segmentId, speakAt, prevSpeakAt }
       console.warn('[AIMeetingNote] 重连后 transcript 续接异常', { idCollision, speakAtRegressed })
-      this.log.report('TranscriptContinuityBroken', 'transcript continuity broken after reconnect', { extra })
+      this.log.report('ContinuityBroken', 'transcript continuity broken after reconnect', { extra })
     })
   }
 
@@ -414,7 +416,7 @@ export class TranscriptConnection {
     this.isMicrophoneCheckShown = this.recording.session()
     showHostToast(translate('memo.meeting.microphone.check'))
     const extra = { businessCode: code, elapsedSeconds: this.recording.elapsedSeconds() }
-    this.log.report('TranscriptMicrophoneCheck', 'transcript microphone check requested', {
+    this.log.report('MicrophoneCheck', 'transcript microphone check requested', {
       errcode: code,
       extra,
     })
