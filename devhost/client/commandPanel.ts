@@ -10,6 +10,19 @@ export type PanelButton =
   | { label: string; cmdId: number | string; params?: Params }
   | { label: string; run(): void; isOn?(): boolean }
 
+/** A button that switches something on and off, and shows which it is. */
+export function toggle(label: string, set: (isOn: boolean) => void, isOn = false): PanelButton {
+  let isOnNow = isOn
+  return {
+    label,
+    isOn: () => isOnNow,
+    run() {
+      isOnNow = !isOnNow
+      set(isOnNow)
+    },
+  }
+}
+
 /**
  * Buttons that play the app's side of a page, by group. A pressed command stays in the form below them, where it can be
  * changed and sent again; any other command can be written there, too. Without `send` there is no form.

@@ -16,26 +16,17 @@ const PLACES: Record<string, Place> = {
 /** Every control of the editor: in the plain document, in a shadow root, and on a phone, where panels are sheets. */
 export function openControlsRoom(room: HTMLElement): () => void {
   let place = PLACES.Document
-  let isDark = false
   let shown: ReturnType<Place>
 
   function show(next: Place) {
     shown?.close()
     place = next
     shown = next(stage)
-    shown.frame.onload = showTheme
   }
-  const showTheme = () => shown.frame.contentDocument!.documentElement.classList.toggle('dark', isDark)
-  function switchTheme() {
-    isDark = !isDark
-    showTheme()
-  }
-
   const places = Object.entries(PLACES).map(
     ([label, each]): PanelButton => ({ label, run: () => show(each), isOn: () => place === each }),
   )
-  const look = [{ label: 'Always dark', run: switchTheme, isOn: () => isDark }]
-  const stage = divideRoom(room, [commandPanel({ 'Where they live': places, Look: look })])
+  const stage = divideRoom(room, [commandPanel({ Host: places })])
   show(place)
   return () => shown.close()
 }

@@ -73,8 +73,8 @@ export function openHostSideRoom(room: HTMLElement): () => void {
   const panel = commandPanel(
     {
       Host: choices(HOSTS, () => host, show),
-      'Its language': choices(LANGUAGES, () => language, speak),
-      'What it says': [
+      Language: choices(LANGUAGES, () => language, speak),
+      Messages: [
         { label: 'Open another memo', run: () => configure(memo('second-memo', other)) },
         { label: 'Make a heading', run: pressHeading },
         { label: 'Push a token', cmdId: 'auth.token.update', params: { token: newToken(other) } },

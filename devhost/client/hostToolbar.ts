@@ -78,7 +78,14 @@ const HIGHLIGHTS = ['none', '#fbd9d7', '#fdecc8', '#d5efdd', '#d6e6f7', '#e8dcf5
 
 /** The host's own toolbar for an open memo. It sends the commands and shows what the editor tells of the selection. */
 export function hostToolbar(language: MemoAddress['language'], send: Send) {
-  const labelOf = (text: string) => i18n.t(text, { lng: language })
+  const labels: ((lng: string) => void)[] = []
+  const label = (element: HTMLElement, text: string) => {
+    labels.push(lng => {
+      element.title = i18n.t(text, { lng })
+      element.ariaLabel = element.title
+    })
+    return element
+  }
   const draw = (icon: LucideIcon) => renderToStaticMarkup(createElement(Icon, { icon }))
 
   const buttons = new Map<HTMLElement, ToolbarButton>()
@@ -88,7 +95,7 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
       {},
       group.map(button => {
         const { text, icon, command, payload = {} } = button
-        const element = make('button', { title: labelOf(text), ariaLabel: labelOf(text) })
+        const element = label(make('button'), text)
         element.innerHTML = draw(icon)
         element.onclick = () => send(command, payload)
         buttons.set(element, button)
@@ -99,7 +106,7 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
 
   const colors = (action: 'textColor' | 'highlight', command: string, choices: readonly string[]) => {
     const { text, icon } = MEMO_ACTIONS[action]
-    const opener = make('summary', { title: labelOf(text), ariaLabel: labelOf(text) })
+    const opener = label(make('summary'), text)
     opener.innerHTML = draw(icon)
     const swatches = choices.map(color => {
       const swatch = make('button', { title: color, ariaLabel: color })
@@ -124,8 +131,12 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
   // A press must not take the caret out of the memo, as a native toolbar doesn't.
   element.onmousedown = event => event.preventDefault()
 
+  const speak = (lng: string) => labels.forEach(show => void show(lng))
+  speak(language)
+
   return {
     element,
+    speak,
     /** Takes the editor's report of the selection. */
     show(selection: EditorSelectionPayload) {
       for (const [element, { state, isPossible }] of buttons) {

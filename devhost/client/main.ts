@@ -1,5 +1,6 @@
 import './host.css'
 import { rooms } from './rooms.ts'
+import { themeSwitch } from './themeSwitch.ts'
 
 const list = document.getElementById('rooms')!
 const place = document.getElementById('room')!
@@ -10,6 +11,8 @@ for (const room of rooms) {
   link.textContent = room.title
   list.append(link)
 }
+
+document.getElementById('rooms')!.after(themeSwitch())
 
 let leave: Promise<() => void> = Promise.resolve(() => {})
 

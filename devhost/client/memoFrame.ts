@@ -79,6 +79,7 @@ export function openMemoFrame(
         configuration = { ...configuration, ...(payload as Fields) }
         host.configure()
       } else {
+        if (command === 'host:lang-change') toolbar.speak(String(payload))
         host.send(command, payload)
       }
     },

@@ -22,7 +22,7 @@ test.each(['web', 'Android'])(
 
     await press('Read-only')
     await expect.poll(editable).toBe('false')
-    await press('Editable')
+    await press('Read-only')
     await expect.poll(editable).toBe('true')
     await page.close()
   },

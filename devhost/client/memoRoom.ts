@@ -14,7 +14,7 @@ import { trafficLog } from './trafficLog.ts'
 /** A memo, open for as many people side by side as the address names. */
 export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
   const address = readMemoAddress(location.hash)
-  const stateBase64 = await readMemo(address.memo)
+  const { stateBase64, conditions } = await readMemo(address.memo)
   const { writers } = address
   const log = trafficLog()
   const sendToAll: Send = (command, payload) => {
@@ -24,11 +24,11 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
     buttons ? [[title, buttons(address, sendToAll)]] : [],
   )
   const panel = commandPanel(
-    { ...memoCommands(address, sendToAll), ...Object.fromEntries(ofFeatures) },
+    { ...memoCommands(address, conditions, sendToAll), ...Object.fromEntries(ofFeatures) },
     (command, params) => sendToAll(String(command), params),
   )
   const answers = hostAnswers(sendToAll)
-  const stage = divideRoom(room, [memoSettings(address), panel, answers.element, log.element])
+  const stage = divideRoom(room, [memoSettings(address, sendToAll), panel, answers.element, log.element])
   stage.classList.add('side-by-side')
 
   const pages = writers.map(person =>
@@ -44,11 +44,11 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
 }
 
 /** The memo as the server has it. A sample memo is written when it is opened for the first time. */
-async function readMemo(memo: string): Promise<string> {
+async function readMemo(memo: string): Promise<MemoReport> {
   const server = `/collaboration/${encodeURIComponent(memo)}`
-  const read = async (response: Response) => ((await response.json()) as MemoReport).stateBase64
-  const stateBase64 = await read(await fetch(server))
-  if (stateBase64 || !isSampleMemo(memo)) return stateBase64
+  const read = async (response: Response) => (await response.json()) as MemoReport
+  const report = await read(await fetch(server))
+  if (report.stateBase64 || !isSampleMemo(memo)) return report
   const content = samples.flatMap(sample => sample.content)
   return read(await fetch(`${server}/seed`, { method: 'POST', body: JSON.stringify({ content }) }))
 }

@@ -1,12 +1,20 @@
+import type { Send } from '../feature.ts'
 import { guest, people } from '../people.ts'
+import { choice } from './choice.ts'
 import { make } from './make.ts'
 import { LANGUAGES, type MemoAddress, newSampleMemo, VIEWS, writeMemoAddress } from './memoAddress.ts'
 
 /** Which memo is open, for whom, and where. A change goes to the address and opens the memo anew. */
-export function memoSettings(address: MemoAddress): HTMLElement {
+export function memoSettings(address: MemoAddress, send: Send): HTMLElement {
   const { writers } = address
   const go = (change: Partial<MemoAddress>) => {
     location.hash = writeMemoAddress({ ...address, ...change })
+  }
+  /** Web hosts tell an open page of another language. The native app is asked once, as the page starts. */
+  function speak(language: MemoAddress['language']) {
+    if (address.view !== 'web' && address.view !== 'shadow') return go({ language })
+    send('host:lang-change', language)
+    history.replaceState(null, '', writeMemoAddress({ ...address, language }))
   }
   const memo = make('input', { value: address.memo, onchange: () => go({ memo: memo.value }) })
   const next = people.find(person => !writers.includes(person)) ?? people[0]
@@ -19,7 +27,7 @@ export function memoSettings(address: MemoAddress): HTMLElement {
       onclick: () => go({ memo: newSampleMemo() }),
     }),
     make('label', {}, ['Host', choice(VIEWS, address.view, view => go({ view }))]),
-    make('label', {}, ['Language', choice(LANGUAGES, address.language, language => go({ language }))]),
+    make('label', {}, ['Language', choice(LANGUAGES, address.language, speak)]),
     make(
       'div',
       { className: 'whole people', role: 'group', ariaLabel: 'Who is here' },
@@ -42,20 +50,4 @@ export function memoSettings(address: MemoAddress): HTMLElement {
       textContent: `Open a second window as ${next.name}`,
     }),
   ])
-}
-
-function choice<Value extends string>(
-  options: Record<Value, string>,
-  chosen: Value,
-  choose: (value: Value) => void,
-): HTMLElement {
-  const select = make(
-    'select',
-    {},
-    Object.entries<string>(options).map(([value, textContent]) =>
-      make('option', { value, textContent, selected: value === chosen }),
-    ),
-  )
-  select.onchange = () => choose(select.value as Value)
-  return select
 }
