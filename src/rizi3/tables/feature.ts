@@ -1,9 +1,8 @@
-import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { Table as TableIcon } from 'lucide-react'
 import { runAction } from '../editing/actions.ts'
 import { leaveSelection } from '../editing/commands/leaveSelection.ts'
 import type { Feature, MemoAction } from '../editing/features.ts'
-import { SharedTable } from './sharedTable.ts'
+import { TableExtensionKit } from './tableExtensionKit.ts'
 
 declare module '../editing/features.ts' {
   interface FeatureActions {
@@ -11,23 +10,24 @@ declare module '../editing/features.ts' {
   }
 }
 
-const cells = [TableRow, TableCell, TableHeader]
+const displayed = { cellMinWidth: 50, handleWidth: 0 }
 
 export const tables: Feature = {
   extensions: {
     document: () => [
-      SharedTable.configure({
-        resizable: true,
-        allowTableNodeSelection: true,
-        handleWidth: 10,
-        cellMinWidth: 50,
+      TableExtensionKit.configure({
+        table: {
+          resizable: true,
+          lastColumnResizable: true,
+          allowTableNodeSelection: true,
+          handleWidth: 10,
+          cellMinWidth: 50,
+        },
       }),
-      ...cells,
     ],
-    display: () => [Table.configure({ cellMinWidth: 50, handleWidth: 0, renderWrapper: true }), ...cells],
+    display: () => [TableExtensionKit.configure({ table: { ...displayed, renderWrapper: true } })],
     comment: ({ previewTableScroll }) => [
-      Table.configure({ cellMinWidth: 50, handleWidth: 0, renderWrapper: previewTableScroll }),
-      ...cells,
+      TableExtensionKit.configure({ table: { ...displayed, renderWrapper: previewTableScroll } }),
     ],
   },
   blocksWithId: ['table', 'tableRow', 'tableCell', 'tableHeader'],

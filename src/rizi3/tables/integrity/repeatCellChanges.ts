@@ -1,0 +1,129 @@
+import { Node } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { TableMap, tableNodeTypes } from '@tiptap/pm/tables'
+import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { sharedElement } from '../../collab/binding/refitSharedContent.ts'
+import { isUneven } from '../operations/resolveTable.ts'
+
+type Delta = readonly { retain?: number; insert?: unknown[] | string | object; delete?: number }[]
+
+interface ChangedRow {
+  row: Y.XmlElement
+  delta: Delta
+  /** How many cells it had. */
+  countBefore: number
+}
+
+/**
+ * When somebody adds or deletes a column while this user adds a row, that row lacks the change. This client repeats it
+ * there. It touches only rows that the remote transaction left alone, that had as many cells as the changed ones, and
+ * that this client wrote: otherwise clients answer each other's changes for ever.
+ */
+export function repeatCellChanges(): Plugin {
+  return new Plugin({
+    view(view) {
+      const binding: ProsemirrorBinding | undefined = ySyncPluginKey.getState(view.state)?.binding
+      if (!binding) return {}
+      const { type: shared, doc: document } = binding
+      let changed: ChangedRow[] = []
+
+      // A delta can only be read while Yjs calls the observers.
+      const collect = (events: Y.YEvent<Y.AbstractType<unknown>>[], transaction: Y.Transaction) => {
+        if (!transaction.local && view.editable) changed.push(...events.flatMap(changedRow))
+      }
+      const repeat = () => {
+        const tables = new Map<Y.XmlElement, ChangedRow[]>()
+        for (const each of changed) getOrAdd(tables, each.row.parent as Y.XmlElement, () => []).push(each)
+        changed = []
+        // Without an origin, the change stays out of the undo history.
+        if (tables.size) document.transact(() => tables.forEach(repeatInOwnRows))
+      }
+      const repeatInOwnRows = (rows: ChangedRow[], table: Y.XmlElement) => {
+        // Merging and splitting change the number of cells too, and leave the table even.
+        const shown = binding.mapping.get(table)
+        if (!(shown instanceof Node) || !isUneven(TableMap.get(shown))) return
+        const touched = new Set(rows.map(({ row }) => row))
+        const own = table
+          .toArray()
+          .filter((row): row is Y.XmlElement => row instanceof Y.XmlElement && !touched.has(row))
+          .filter(row => row._item?.id.client === document.clientID)
+          .map(row => ({ row, like: rows.findLast(({ countBefore }) => countBefore === row.length) }))
+          .filter((pair): pair is { row: Y.XmlElement; like: ChangedRow } => pair.like !== undefined)
+        const emptyCell = (like?: Y.XmlElement) => {
+          const types = tableNodeTypes(view.state.schema)
+          return sharedElement(
+            (like?.nodeName === types.header_cell.name ? types.header_cell : types.cell).createAndFill()!,
+          )
+        }
+        const keepsDeleted = own.some(({ row, like }) => deletesText(row, like.delta))
+        for (const { row, like } of own) applyToRow(row, like.delta, keepsDeleted, emptyCell)
+        if (keepsDeleted) for (const { row, delta } of rows) giveBackDeleted(row, delta, emptyCell)
+      }
+
+      shared.observeDeep(collect)
+      document.on('afterAllTransactions', repeat)
+      return {
+        destroy() {
+          shared.unobserveDeep(collect)
+          document.off('afterAllTransactions', repeat)
+        },
+      }
+    },
+  })
+}
+
+function changedRow({ target, changes }: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
+  if (!(target instanceof Y.XmlElement) || target.nodeName !== 'tableRow') return []
+  const delta = changes.delta as Delta
+  const growth = delta.reduce((sum, step) => sum + insertedBy(step).length - (step.delete ?? 0), 0)
+  return growth ? [{ row: target, delta, countBefore: target.length - growth }] : []
+}
+
+function insertedBy({ insert }: Delta[number]): Y.XmlElement[] {
+  return Array.isArray(insert) ? (insert as Y.XmlElement[]) : []
+}
+
+function deletesText(row: Y.XmlElement, delta: Delta): boolean {
+  let at = 0
+  return delta.some(step => {
+    const from = at
+    at += (step.retain ?? 0) + (step.delete ?? 0)
+    return step.delete && row.slice(from, at).some(cell => hasText(cell))
+  })
+}
+
+function hasText(shared: unknown): boolean {
+  if (shared instanceof Y.XmlText) return shared.length > 0
+  if (!(shared instanceof Y.XmlElement)) return false
+  const children = shared.toArray()
+  const isBlock = shared.nodeName !== 'paragraph' && !children.length
+  return isBlock || children.some(hasText)
+}
+
+type EmptyCell = (like?: Y.XmlElement) => Y.XmlElement
+
+function applyToRow(row: Y.XmlElement, delta: Delta, keepsDeleted: boolean, emptyCell: EmptyCell) {
+  let at = 0
+  for (const step of delta) {
+    const inserted = insertedBy(step)
+    if (inserted.length) row.insert(at, inserted.map(emptyCell))
+    if (step.delete && !keepsDeleted) row.delete(at, step.delete)
+    at += (step.retain ?? 0) + inserted.length + (keepsDeleted ? (step.delete ?? 0) : 0)
+  }
+}
+
+function giveBackDeleted(row: Y.XmlElement, delta: Delta, emptyCell: EmptyCell) {
+  let at = 0
+  for (const step of delta) {
+    if (step.delete) {
+      const like = row.get(Math.max(0, at - 1)) as Y.XmlElement | undefined
+      row.insert(
+        at,
+        Array.from({ length: step.delete }, () => emptyCell(like)),
+      )
+    }
+    at += (step.retain ?? 0) + insertedBy(step).length + (step.delete ?? 0)
+  }
+}

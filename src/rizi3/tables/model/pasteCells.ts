@@ -1,0 +1,120 @@
+import type { Slice } from '@tiptap/pm/model'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import {
+  CellSelection,
+  findTable,
+  isInTable,
+  __pastedCells as pastedCells,
+  handlePaste as pasteIntoCells,
+  selectedRect,
+} from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
+import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
+import { rectCutsMergedCell } from '../operations/lineCells.ts'
+import { hasHeaderLine, selectedCells, tableAt } from '../operations/resolveTable.ts'
+import { splitCellAt } from '../operations/unmergeCellsInLine.ts'
+import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
+import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS, warnTableLimit } from './limits.ts'
+
+/**
+ * Pastes cells over cells. Header lines stay what they are, a table grows only up to its limits, and tables never
+ * nest.
+ */
+export function pasteCells(): Plugin {
+  let headers: { row: boolean; column: boolean } | undefined
+  let dropTarget: number | null = null
+  return new Plugin({
+    key: new PluginKey('pastedHeaderNormalize'),
+    props: {
+      handleDOMEvents: {
+        drop(view, event) {
+          dropTarget = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos ?? null
+        },
+        paste() {
+          dropTarget = null
+        },
+      },
+      transformPasted(slice, view) {
+        const { selection, doc } = view.state
+        const $target = dropTarget === null ? selection.$from : doc.resolve(dropTarget)
+        return flattenTablesInSlice(slice, findTable($target) !== null)
+      },
+      handlePaste(view, event, slice) {
+        if (!isInTable(view.state)) return false
+        if (isPastLimits(view, slice)) return true
+        const table = tableAt(view.state.doc, selectedRect(view.state).tableStart - 1)!
+        headers = { row: hasHeaderLine(table, 'row'), column: hasHeaderLine(table, 'column') }
+        try {
+          separateTargetCells(view, slice)
+          return pasteIntoCells(view, event, slice)
+        } finally {
+          headers = undefined
+        }
+      },
+    },
+    appendTransaction(transactions, _before, state) {
+      const { selection, tr } = state
+      if (!headers || !(selection instanceof CellSelection)) return null
+      if (!transactions.some(({ docChanged }) => docChanged)) return null
+      const tablePos = selection.$anchorCell.start(-1) - 1
+      return restoreHeaderCellsInRect(tr, tablePos, selectedCells(selection), headers) ? tr : null
+    },
+  })
+}
+
+/** The rectangle that pasted cells will cover; null when the slice holds no cells. */
+function targetOf({ state }: EditorView, slice: Slice) {
+  const { map, tableStart, ...selected } = selectedRect(state)
+  if (state.selection instanceof CellSelection) return { ...selected, map, tableStart }
+  const cells = pastedCells(slice)
+  if (!cells) return null
+  const { top, left } = selected
+  return { map, tableStart, top, left, bottom: top + cells.height, right: left + cells.width }
+}
+
+function isPastLimits(view: EditorView, slice: Slice): boolean {
+  const target = targetOf(view, slice)
+  if (!target) return false
+  const { map, bottom, right } = target
+  if (bottom > Math.max(map.height, TABLE_MAX_ROWS)) warnTableLimit('row', map.height)
+  else if (right > Math.max(map.width, TABLE_MAX_COLUMNS)) warnTableLimit('column', map.width)
+  else return false
+  return true
+}
+
+/**
+ * Splits merged cells that reach over the border of the target: prosemirror-tables inserts their other half at a wrong
+ * position.
+ */
+function separateTargetCells(view: EditorView, slice: Slice) {
+  const target = targetOf(view, slice)
+  if (!target) return
+  const { tr, selection } = view.state
+  const { tableStart, ...rect } = target
+  while (true) {
+    const { map } = tableAt(tr.doc, tableStart - 1)!
+    const inside = {
+      ...rect,
+      bottom: Math.min(rect.bottom, map.height),
+      right: Math.min(rect.right, map.width),
+    }
+    if (!rectCutsMergedCell(map, inside)) break
+    const cut = [...new Set(map.map)].find(cell => {
+      const { top, left, bottom, right } = map.findCell(cell)
+      const overlaps =
+        top < inside.bottom && bottom > inside.top && left < inside.right && right > inside.left
+      const isWithin =
+        top >= inside.top && bottom <= inside.bottom && left >= inside.left && right <= inside.right
+      return overlaps && !isWithin
+    })
+    if (cut === undefined || !splitCellAt(tr, tableStart - 1, tableStart + cut)) break
+  }
+  if (!tr.docChanged) return
+  const { map } = tableAt(tr.doc, tableStart - 1)!
+  const cellAt = (row: number, column: number) => tableStart + map.map[row * map.width + column]
+  if (selection instanceof CellSelection) {
+    const { top, left, bottom, right } = rect
+    tr.setSelection(CellSelection.create(tr.doc, cellAt(top, left), cellAt(bottom - 1, right - 1)))
+  }
+  view.dispatch(tr)
+}

@@ -1,0 +1,37 @@
+import type { Editor } from '@tiptap/core'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
+import { deleteRowOrColumn } from './deleteLines.ts'
+import { selectedCells } from './resolveTable.ts'
+
+/** Cutting whole rows or columns removes them, and not only what they hold. */
+export function tableLineCutPlugin(editor: Editor): Plugin {
+  return new Plugin({
+    key: new PluginKey('tableLineCut'),
+    props: {
+      handleDOMEvents: {
+        cut(view, event) {
+          const { selection } = view.state
+          if (!view.editable || !(selection instanceof CellSelection)) return false
+          const isRows = selection.isRowSelection()
+          if (!isRows && !selection.isColSelection()) return false
+          event.preventDefault()
+          if (!event.clipboardData) return true
+          const { dom, text } = view.serializeForClipboard(selection.content())
+          for (const table of dom.querySelectorAll('table')) table.removeAttribute('data-id')
+          event.clipboardData.clearData()
+          event.clipboardData.setData('text/html', dom.innerHTML)
+          event.clipboardData.setData('text/plain', text)
+          const { top, bottom, left, right } = selectedCells(selection)
+          deleteRowOrColumn(editor, {
+            orientation: isRows ? 'row' : 'column',
+            index: isRows ? top : left,
+            endIndex: isRows ? bottom : right,
+            tablePos: selection.$anchorCell.start(-1) - 1,
+          })
+          return true
+        },
+      },
+    },
+  })
+}

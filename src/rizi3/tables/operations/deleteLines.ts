@@ -1,0 +1,80 @@
+import type { Editor } from '@tiptap/core'
+import { removeLine } from './changeLines.ts'
+import {
+  type LineOrientation,
+  lineCount,
+  resolveLineTarget,
+  resolveTable,
+  type TableInfo,
+  tableAt,
+} from './resolveTable.ts'
+
+export function deleteLineRange(
+  editor: Editor,
+  tablePos: number,
+  orientation: LineOrientation,
+  from: number,
+  to = from + 1,
+): boolean {
+  const indices = Array.from({ length: Math.max(0, to - from) }, (_, at) => from + at)
+  const table = resolveTable(editor, tablePos)
+  return Boolean(table && removeLines(editor, table, orientation, indices))
+}
+
+/** Deletes the lines, or the whole table when they are all it has. */
+export function deleteLines(
+  editor: Editor,
+  tablePos: number,
+  orientation: LineOrientation,
+  indices: readonly number[],
+): boolean {
+  const table = editor.isEditable ? resolveTable(editor, tablePos) : null
+  return Boolean(table && removeLines(editor, table, orientation, indices))
+}
+
+export function canDeleteRowOrColumn(
+  editor: Editor | null | undefined,
+  index?: number,
+  orientation?: LineOrientation,
+  tablePos?: number | null,
+): boolean {
+  if (!editor?.isEditable || !editor.schema.nodes.table) return false
+  return Boolean(resolveTable(editor, tablePos) && resolveLineTarget(editor, index, orientation, tablePos))
+}
+
+interface DeletedLines {
+  index?: number
+  /** The first line that stays. */
+  endIndex?: number
+  orientation?: LineOrientation
+  tablePos?: number | null
+}
+
+/** Deletes the named or selected line, or all up to `endIndex`. */
+export function deleteRowOrColumn(
+  editor: Editor | null | undefined,
+  { index, endIndex, orientation, tablePos }: DeletedLines = {},
+): boolean {
+  if (!editor || !canDeleteRowOrColumn(editor, index, orientation, tablePos)) return false
+  const table = resolveTable(editor, tablePos)!
+  const line = resolveLineTarget(editor, index, orientation, tablePos)!
+  return deleteLineRange(editor, table.pos, line.orientation, line.index, endIndex ?? line.index + 1)
+}
+
+function removeLines(
+  editor: Editor,
+  table: TableInfo,
+  orientation: LineOrientation,
+  indices: readonly number[],
+): boolean {
+  const count = lineCount(table, orientation)
+  const fromLast = [...new Set(indices)].sort((one, other) => other - one)
+  if (!fromLast.length || fromLast.some(index => !(index >= 0 && index < count))) return false
+  const { tr } = editor.state
+  if (fromLast.length === count) tr.delete(table.pos, table.pos + table.node.nodeSize)
+  else {
+    for (const index of fromLast) removeLine(tr, tableAt(tr.doc, table.pos)!, { orientation, index })
+  }
+  editor.view.dispatch(tr)
+  return true
+}

@@ -1,0 +1,161 @@
+import type { CellSelection } from '@tiptap/pm/tables'
+import { expect, test, vi } from 'vitest'
+import { drawTable, openTable } from '../../testing/testTable.ts'
+import { setCellAttrOnLines } from './cellAttrs.ts'
+import { deleteLines, deleteRowOrColumn } from './deleteLines.ts'
+import { insertColumnAt, insertRowAt } from './insertLine.ts'
+import { getLineCells } from './lineCells.ts'
+import { captureLineIdentity, resolveLineIdentity, trackTableLine } from './lineIdentity.ts'
+import { linesSlice } from './lineSlices.ts'
+import { moveLinesTo, moveLineTo, planLineReorder } from './moveLines.ts'
+import { resolveLineTarget, selectedCells } from './resolveTable.ts'
+import { cellSelectionFromCoords, selectWholeLine } from './selectCells.ts'
+import { unmergeCellsInLine } from './unmergeCellsInLine.ts'
+
+type TestEditor = ReturnType<typeof openTable>
+
+test.each<[string, string, (editor: TestEditor) => boolean, string | false]>([
+  ['adds a first row', 'ab/cd', editor => insertRowAt(editor, 0, 0), '../ab/cd'],
+  ['adds no row above a header row', 'AB/cd', editor => insertRowAt(editor, 0, 0), false],
+  ['adds plain cells below a header row', 'AB/cd', editor => insertRowAt(editor, 0, 1), 'AB/../cd'],
+  ['goes on with the header column', 'AB/Cd', editor => insertRowAt(editor, 0, 1), 'AB/#./Cd'],
+  ['adds a last row', 'AB/Cd', editor => insertRowAt(editor, 0, 2), 'AB/Cd/#.'],
+  ['adds a column right of a header column', 'AB/Cd', editor => insertColumnAt(editor, 0, 1), 'A#B/C.d'],
+  ['adds no column left of a header column', 'Ab/Cd', editor => insertColumnAt(editor, 0, 0), false],
+  ['leaves merged cells whole', 'ab/ac/de', editor => insertRowAt(editor, 0, 1), 'ab/ac/../de'],
+  [
+    'adds a row through a merged cell when asked to',
+    'ab/ac/de',
+    editor => insertRowAt(editor, 0, 1, { snapOutOfMergedSpan: false }),
+    'ab/a./ac/de',
+  ],
+  ['shrinks a merged cell', 'ab/ac/de', editor => deleteLines(editor, 0, 'row', [0]), 'ac/de'],
+  ['deletes a line once', 'abc/def', editor => deleteLines(editor, 0, 'column', [1, 1]), 'ac/df'],
+  ['deletes the table with its last lines', 'ab/cd', editor => deleteLines(editor, 0, 'column', [0, 1]), ''],
+  [
+    'deletes nothing up to an end before the start',
+    'ab/cd',
+    editor => deleteRowOrColumn(editor, { index: 1, endIndex: 1, orientation: 'row', tablePos: 0 }),
+    false,
+  ],
+  [
+    'splits all merged cells of a row',
+    'aabb/ccdd',
+    editor => unmergeCellsInLine(editor, 0, 'row', 0),
+    'a.b./ccdd',
+  ],
+  [
+    'splits a header cell into plain ones below',
+    'AB/Ac/de',
+    editor => unmergeCellsInLine(editor, 0, 'column', 0),
+    'AB/.c/de',
+  ],
+  ['has nothing to split', 'ab/cc', editor => unmergeCellsInLine(editor, 0, 'row', 0), false],
+  ['moves rows', 'a/b/c/d/e', editor => moveLinesTo(editor, 0, 'row', [1, 2], 1, 4), 'a/d/e/b/c'],
+  ['moves rows up', 'a/b/c/d/e', editor => moveLinesTo(editor, 0, 'row', [2, 3], 2, 0), 'c/d/a/b/e'],
+  ['cuts no merged cell', 'ab/cd/ed/fg', editor => moveLinesTo(editor, 0, 'row', [0, 1], 0, 3), false],
+  [
+    'moves beyond a merged cell',
+    'ab/cd/ef/eg',
+    editor => moveLinesTo(editor, 0, 'row', [0, 1], 0, 2),
+    'ef/eg/ab/cd',
+  ],
+  [
+    'moves columns with their merged cells',
+    'aab/cde',
+    editor => moveLinesTo(editor, 0, 'column', [0, 1], 0, 2),
+    'baa/ecd',
+  ],
+  ['moves a row into the header row', 'AB/cd/ef', editor => moveLineTo(editor, 0, 'row', 2, 0), 'EF/ab/cd'],
+  [
+    'moves a row with what is merged to it',
+    'ab/ac/de',
+    editor => moveLineTo(editor, 0, 'row', 0, 2),
+    'de/ab/ac',
+  ],
+])('%s', (_name, before, act, after) => {
+  const editor = openTable(before)
+  const original = editor.state.doc
+  expect(act(editor)).toBe(after !== false)
+  expect(drawTable(editor.state.doc)).toBe(after === false ? before : after)
+  if (after === false) expect(editor.state.doc).toBe(original)
+})
+
+test('a new row takes the caret, and its cells the widths of their columns', () => {
+  const editor = openTable('ab/cd')
+  setCellAttrOnLines(editor, 0, undefined, [1], 'colwidth', [300])
+  insertRowAt(editor, 0, 1)
+  expect(editor.state.selection.$from.index(1)).toBe(1)
+  expect(getLineCells(editor, 1, 'row').cells.map(({ node }) => node.attrs.colwidth)).toEqual([[180], [300]])
+})
+
+test('tables grow up to their limits and say so', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const editor = openTable(Array.from({ length: 99 }, () => '.').join('/'))
+  expect(insertRowAt(editor, 0, 99)).toBe(true)
+  expect(insertRowAt(editor, 0, 100)).toBe(false)
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    '[TableLimits] 表格行数已达上限 100（当前 100），本次新增已取消。',
+  )
+})
+
+test('an attribute of a line leaves out cells that reach out of it', () => {
+  const editor = openTable('ab/cd/ed')
+  const colored = () =>
+    getLineCells(editor, 1, 'row').cells.map(({ node }) => node.attrs.backgroundColor as string | null)
+  setCellAttrOnLines(editor, 0, 1, undefined, 'backgroundColor', 'red')
+  expect(colored()).toEqual(['red', null])
+  setCellAttrOnLines(editor, 0, [1, 2], undefined, 'backgroundColor', 'blue')
+  expect(colored()).toEqual(['blue', 'blue'])
+})
+
+test('a selection over the grid is clamped, and names a line only when it is one', () => {
+  const editor = openTable('abc/def')
+  editor.view.dispatch(
+    cellSelectionFromCoords(
+      editor,
+      0,
+      [
+        { row: 1, column: 0 },
+        { row: 9, column: 9 },
+      ],
+      'transaction',
+    )!,
+  )
+  expect(selectedCells(editor.state.selection as CellSelection)).toEqual({
+    top: 1,
+    bottom: 2,
+    left: 0,
+    right: 3,
+  })
+  expect(resolveLineTarget(editor)).toEqual({ orientation: 'row', index: 1 })
+  selectWholeLine(editor, 'column', 2, 0)
+  expect(resolveLineTarget(editor)).toEqual({ orientation: 'column', index: 2 })
+  selectWholeLine(editor, 'row', 0, 0)
+  expect(planLineReorder(5, [1, 2], 1, 2)).toBeNull()
+})
+
+test('lines are found again after others were added, moved and deleted', () => {
+  const editor = openTable('abc/def/ghi')
+  const table = () => editor.state.doc.firstChild
+  const rows = captureLineIdentity(table(), 'row', [1, 2])!
+  const columns = captureLineIdentity(table(), 'column', [2])!
+  const tracked = trackTableLine(editor, 0, 'column', 2)!
+  insertRowAt(editor, 0, 0)
+  insertColumnAt(editor, 0, 0)
+  expect(resolveLineIdentity(table(), rows)).toEqual([2, 3])
+  expect(resolveLineIdentity(table(), columns)).toEqual([3])
+  expect(tracked.resolve()).toBeNull()
+  deleteLines(editor, 0, 'row', [0])
+  expect(tracked.resolve()).toEqual({ tablePos: 0, index: 3 })
+  moveLinesTo(editor, 0, 'row', [1, 2], 1, 0)
+  expect(resolveLineIdentity(table(), rows)).toEqual([0, 1])
+  deleteLines(editor, 0, 'row', [0, 1])
+  expect(resolveLineIdentity(table(), rows)).toBeNull()
+})
+
+test('columns that are no neighbours are copied side by side', () => {
+  const editor = openTable('abc/def/ghi')
+  const slice = linesSlice(editor, 0, 'column', [2, 0])!
+  expect(slice.content.content.map(row => row.textContent)).toEqual(['ac', 'df', 'gi'])
+})

@@ -1,0 +1,114 @@
+import { type Attributes, Extension, type Extensions } from '@tiptap/core'
+import {
+  Table,
+  TableCell,
+  TableHeader,
+  type TableOptions,
+  TableRow,
+  TableView,
+} from '@tiptap/extension-table'
+import { Selection } from '@tiptap/pm/state'
+import { goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { withIntegrity } from './integrity/integrityPlugins.ts'
+import { CELL_ATTRIBUTES } from './model/cellAttributes.ts'
+import { COLUMN_WIDTH, createTableNode } from './model/createTableNode.ts'
+import { deleteEmptyLeadingParagraphInCell } from './model/deleteEmptyLeadingParagraph.ts'
+import { pasteCells } from './model/pasteCells.ts'
+import { selectAllInTable } from './model/selectAllInTable.ts'
+import { setCellAttrs } from './operations/cellAttrs.ts'
+import { tableLineCutPlugin } from './operations/cutLines.ts'
+import { insertRowAt } from './operations/insertLine.ts'
+import { resolveTable } from './operations/resolveTable.ts'
+
+export interface TableKitOptions {
+  table: Partial<TableOptions> | false
+  tableCell: object | false
+  tableHeader: object | false
+  tableRow: object | false
+}
+
+/** The node types of tables, and what keeps tables sound. A node type whose option is false is left out. */
+export const TableExtensionKit = Extension.create<TableKitOptions>({
+  name: 'tableExtensionKit',
+
+  addOptions: () => ({ table: {}, tableCell: {}, tableHeader: {}, tableRow: {} }),
+
+  addExtensions() {
+    const { table, tableCell, tableHeader, tableRow } = this.options
+    const extensions: Extensions = []
+    if (table !== false) extensions.push(DocumentTable.configure(table))
+    if (tableCell !== false) extensions.push(DocumentCell.configure(tableCell))
+    if (tableHeader !== false) extensions.push(DocumentHeaderCell.configure(tableHeader))
+    if (tableRow !== false) extensions.push(TableRow.configure(tableRow))
+    return extensions
+  },
+})
+
+const DocumentTable = Table.extend({
+  addOptions() {
+    return { ...this.parent!(), View: FramedTableView, cellMinWidth: 50, handleWidth: 0 }
+  },
+
+  addCommands() {
+    return {
+      ...this.parent!(),
+      setCellAttrs,
+      insertTable:
+        ({ rows = 3, cols = 3, withHeaderRow = true } = {}) =>
+        ({ tr, editor }) => {
+          const start = tr.selection.from
+          tr.replaceSelectionWith(createTableNode(editor.schema, rows, cols, withHeaderRow, COLUMN_WIDTH))
+          tr.setSelection(Selection.near(tr.doc.resolve(start + 1))).scrollIntoView()
+          return true
+        },
+    }
+  },
+
+  addKeyboardShortcuts() {
+    return {
+      ...this.parent!(),
+      Tab: () => {
+        const { state, view } = this.editor
+        if (!isInTable(state)) return false
+        if (goToNextCell(1)(state, view.dispatch)) return true
+        const table = resolveTable(this.editor)!
+        insertRowAt(this.editor, table.pos, table.map.height)
+        return true
+      },
+      Backspace: props => deleteEmptyLeadingParagraphInCell(this.editor) || this.parent!().Backspace(props),
+      'Mod-a': () => selectAllInTable(this.editor),
+    }
+  },
+
+  addProseMirrorPlugins() {
+    return [pasteCells(), tableLineCutPlugin(this.editor), ...withIntegrity(this.parent!(), COLUMN_WIDTH)]
+  },
+})
+
+const DocumentCell = TableCell.extend({
+  addAttributes() {
+    return { ...omitAlign(this.parent!()), ...CELL_ATTRIBUTES }
+  },
+})
+
+const DocumentHeaderCell = TableHeader.extend({
+  addAttributes() {
+    return { ...omitAlign(this.parent!()), ...CELL_ATTRIBUTES }
+  },
+})
+
+/** Cells keep their alignment in `nodeTextAlign`. */
+function omitAlign({ align: _align, ...attributes }: Attributes): Attributes {
+  return attributes
+}
+
+/** A table in a frame that doesn't scroll with it, for what stands beside its cells. */
+class FramedTableView extends TableView {
+  constructor(...options: ConstructorParameters<typeof TableView>) {
+    super(...options)
+    const frame = document.createElement('div')
+    frame.dataset.contentType = 'table'
+    frame.append(this.dom)
+    this.dom = frame
+  }
+}
