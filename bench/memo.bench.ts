@@ -51,4 +51,7 @@ export const figures: Figure[] = [
   figure('memo-formatting', 1.5, 'formatting', ratio),
   figure('memo-opening', 1.5, 'opening', ratio),
   figure('memo-opening-time', 1000, 'opening', time, ' ms'),
+  // Against the same memo without its 200 cards.
+  figure('memo-opening-with-cards', 2, 'openingWithCards', ratio),
+  figure('memo-keystroke-with-cards', 1.5, 'keystrokeWithCards', ratio),
 ]

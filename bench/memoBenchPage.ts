@@ -127,7 +127,14 @@ function foldAndSearch({ state, view, commands }: Editor) {
   commands.setSearchTerm('somebody else')
 }
 
-type Kind = 'opening' | 'keystroke' | 'remoteKeystroke' | 'searchedKeystroke' | 'formatting'
+type Kind =
+  | 'opening'
+  | 'keystroke'
+  | 'remoteKeystroke'
+  | 'searchedKeystroke'
+  | 'formatting'
+  | 'openingWithCards'
+  | 'keystrokeWithCards'
 
 export async function measureMemo(): Promise<Record<Kind, Times>> {
   assembleEditorStore()
@@ -168,10 +175,56 @@ export async function measureMemo(): Promise<Record<Kind, Times>> {
     const toggleAll = () => editor.chain().selectAll().toggleBold().run()
     return timeOf(() => toggleAll() && toggleAll())
   })
-  return { opening, keystroke, remoteKeystroke, searchedKeystroke, formatting }
+  for (const { close } of openedBy.values()) close()
+  return {
+    opening,
+    keystroke,
+    remoteKeystroke,
+    searchedKeystroke,
+    formatting,
+    ...(await compareCards(state)),
+  }
 }
 
-function longMemo(): string {
+/** The memo with 200 cards among its paragraphs, against the same memo without them. */
+async function compareCards(
+  plain: string,
+): Promise<Pick<Record<Kind, Times>, 'openingWithCards' | 'keystrokeWithCards'>> {
+  const withCards = longMemo(200)
+  const openingWithCards: Times = { whole: [], bare: [] }
+  const keystrokeWithCards: Times = { whole: [], bare: [] }
+  for (let round = 0; round < 24; round++) {
+    for (const hasCards of round % 2 ? [true, false] : [false, true]) {
+      const which = hasCards ? 'whole' : 'bare'
+      let opened: Opened
+      openingWithCards[which].push(
+        timeOf(() => {
+          opened = openWhole(hasCards ? withCards : plain)
+        }),
+      )
+      const { editor, close } = opened!
+      editor.view.focus()
+      editor.commands.setTextSelection(editor.state.doc.content.size / 2)
+      // What pictures and cards do near the viewport has had its time.
+      await new Promise(over => setTimeout(over, 100))
+      for (let letter = 0; letter < 5; letter++)
+        keystrokeWithCards[which].push(timeOf(() => typeLetter(opened)))
+      close()
+      await pause()
+    }
+  }
+  return { openingWithCards, keystrokeWithCards }
+}
+
+const CARDS: readonly (readonly [type: string, attributes: Record<string, string | number>])[] = [
+  ['image', { src: '/files/picture/900x500/Bench.svg', width: 400, align: 'center', desc: 'A caption' }],
+  ['fileCard', { url: 'https://files.orvik.com/a.pdf', fileName: 'Plan.pdf', fileSize: 2000 }],
+  ['memoBlot', { title: 'Another memo', content: 'What it says' }],
+  ['mailBlot', { title: 'A mail', content: 'What it says' }],
+  ['video', { url: 'https://files.orvik.com/a.mp4', fileName: 'Tour.mp4', fileSize: 2000 }],
+]
+
+function longMemo(cards = 0): string {
   const memo = new Y.Doc()
   const blocks = Array.from({ length: PARAGRAPHS }, (_, at) => {
     const block = new Y.XmlElement('paragraph')
@@ -181,6 +234,13 @@ function longMemo(): string {
     ])
     return block
   })
+  for (let card = 0; card < cards; card++) {
+    const [type, attributes] = CARDS[card % CARDS.length]
+    const block = new Y.XmlElement<Record<string, string | number>>(type)
+    for (const [name, value] of Object.entries({ id: `card-${card}`, ...attributes }))
+      block.setAttribute(name, value)
+    blocks.splice(card * 11, 0, block as Y.XmlElement)
+  }
   memo.getXmlFragment('default').push(blocks)
   return bytesToBase64(Y.encodeStateAsUpdate(memo))
 }

@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ReactElement } from 'react'
+import { getOrAdd } from '../../common/getOrAdd.ts'
 
 interface IconData {
   size: number
@@ -8,8 +9,15 @@ interface IconData {
 
 const SVG = 'http://www.w3.org/2000/svg'
 
+const drawn = new Map<LucideIcon, Map<number, SVGSVGElement>>()
+
 /** `Icon` for code without React, such as plain node views. */
 export function iconElement(icon: LucideIcon, size = 18): SVGSVGElement {
+  const sizes = getOrAdd(drawn, icon, () => new Map<number, SVGSVGElement>())
+  return getOrAdd(sizes, size, () => drawIcon(icon, size)).cloneNode(true) as SVGSVGElement
+}
+
+function drawIcon(icon: LucideIcon, size: number): SVGSVGElement {
   const { node, size: box } = dataOf(icon)
   const svg = draw('svg', {
     viewBox: `0 0 ${box} ${box}`,

@@ -42,6 +42,7 @@ export interface BlockCaption {
  * by block id: a view whose block was dragged or scrolled away has no position any more.
  */
 export function createBlockCaption({ editor, getPos, host, card }: CaptionOptions): BlockCaption {
+  const frame = Object.assign(document.createElement('div'), { className: 'block-caption-frame' })
   let id: string | undefined
   let stored = ''
   let field: HTMLTextAreaElement | undefined
@@ -69,10 +70,9 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
   }
 
-  function fitHeight() {
-    if (!field) return
-    field.style.height = 'auto'
-    field.style.height = `${field.scrollHeight}px`
+  /** The frame repeats the text unseen and so gives the field its height: measuring each caption costs a layout. */
+  const fitHeight = () => {
+    if (field) frame.dataset.text = `${field.value} `
   }
 
   function open(): HTMLTextAreaElement {
@@ -80,7 +80,8 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     field = document.createElement('textarea')
     field.className = 'block-caption'
     field.rows = 1
-    host.append(field)
+    frame.replaceChildren(field)
+    host.append(frame)
     field.addEventListener('mousedown', event => event.stopPropagation())
     field.addEventListener('input', () => {
       fitHeight()
@@ -103,7 +104,6 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     })
     committed = ''
     refresh()
-    requestAnimationFrame(fitHeight)
     return field
   }
 
@@ -122,7 +122,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
   }
 
   function close() {
-    field?.remove()
+    frame.remove()
     field = undefined
     committed = ''
   }

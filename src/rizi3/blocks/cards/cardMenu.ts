@@ -145,6 +145,11 @@ export function attachCardMenuHost({
 }: CardMenuHostOptions): () => void {
   const before = card.getAttribute('data-block-toolbar')
   card.setAttribute('data-block-toolbar', nodeType)
+  const restore = () => {
+    if (before === null) card.removeAttribute('data-block-toolbar')
+    else card.setAttribute('data-block-toolbar', before)
+  }
+  if (!usesNativeCardMenu()) return restore
   const mark = () => card.classList.toggle(MENU_CLASS, isEnabled())
   mark()
   const ends = [
@@ -157,8 +162,7 @@ export function attachCardMenuHost({
   ]
   return () => {
     card.classList.remove(MENU_CLASS)
-    if (before === null) card.removeAttribute('data-block-toolbar')
-    else card.setAttribute('data-block-toolbar', before)
+    restore()
     for (const end of ends) end()
   }
 }

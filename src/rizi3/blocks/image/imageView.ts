@@ -40,11 +40,8 @@ export function drawImage(
   image.draggable = false
   image.decoding = 'async'
   image.dataset.dragPreview = ''
-  const status = statusPlaceholder(() => {
-    retries = 0
-    load()
-  })
-  frame.append(image, status.element)
+  let status: ReturnType<typeof statusPlaceholder> | undefined
+  frame.append(image)
   dom.append(frame)
 
   function load() {
@@ -59,6 +56,15 @@ export function drawImage(
 
   function show(state: 'loading' | 'loaded' | 'failed') {
     dom.dataset.state = state
+    // Hundreds of pictures may be far away.
+    if (!status && isNear && state !== 'loaded') {
+      status = statusPlaceholder(() => {
+        retries = 0
+        load()
+      })
+      image.after(status.element)
+    }
+    if (!status) return
     status.element.hidden = state === 'loaded'
     status.label.textContent = translate(state === 'failed' ? 'memo.image.load.failed' : 'memo.image.loading')
   }
