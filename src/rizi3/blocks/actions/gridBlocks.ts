@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Fragment, Slice } from '@tiptap/pm/model'
+import type { TextKey } from '../../shell/i18n.ts'
 
 /** Transaction meta of a deletion that the user asked for in a block's menu: the database asks the server first. */
 export const GRID_BLOCK_DELETE_META = 'gridBlockDeleteIntent'
@@ -20,12 +21,12 @@ export type GridCopyCheck =
       ok: false
       reason: CopyRefusal
       /** Says why, for the user. */
-      messageKey: string
+      messageKey: TextKey
       errorCode: string
       blocked: { localId: string }[]
     }
 
-const MESSAGES: Record<CopyRefusal, string> = {
+const MESSAGES: Record<CopyRefusal, TextKey> = {
   failed: 'memo.database.copy.failed',
   unavailable: 'memo.database.copy.unavailable',
   saving: 'memo.database.copy.saving',

@@ -17,6 +17,7 @@ import { createPersonField } from '../ui/cells/personField.ts'
 import { mountedTableContent } from '../ui/content/mountedTables.ts'
 import { webPanels } from '../ui/panels/webPanels.tsx'
 import { bindTable } from './bindTable.ts'
+import { isTableSuspended, subscribeLifecycle } from './block/lifecycleSuspension.ts'
 import { createRealtime } from './createRealtime.ts'
 import { GRID_IN_EVENTS } from './gridCommands.ts'
 import { dispatchInboundGridCommand } from './gridEvents.ts'
@@ -55,6 +56,8 @@ export function registerGridRuntime(): void {
       return recoverySessionKey()
     },
     createRecoverySource: createTableRecoverySource,
+    isTableSuspended,
+    subscribeLifecycle,
     registerRecoveryEdit,
     onQueueChange: emitQueueChanged,
     readExternalQueue,

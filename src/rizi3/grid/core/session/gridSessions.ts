@@ -198,3 +198,17 @@ export async function drainGridSessions(): Promise<void> {
 export function wakeGridSessions(): void {
   for (const session of openSessions()) session.requestFlush()
 }
+
+const SENDING_MS = 10_000
+
+/** Sends what waits in open tables, given by their server ids. Goes on without them when that takes too long. */
+export async function sendUnsentTables(serverTableIds: readonly string[]): Promise<void> {
+  const sessions = openSessions().filter(session => serverTableIds.includes(session.wireTableId() ?? ''))
+  if (!sessions.length) return
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const late = new Promise<void>(resolve => {
+    timer = setTimeout(resolve, SENDING_MS)
+  })
+  await Promise.race([Promise.allSettled(sessions.map(session => session.flush())), late])
+  clearTimeout(timer)
+}

@@ -1,6 +1,7 @@
 import { Database } from 'lucide-react'
 import type { Feature, MemoAction } from '../../../editing/features.ts'
 import { addStyles } from '../../../ui/styleRoot.ts'
+import { GridBlockGuard } from '../../host/block/gridBlockGuard.ts'
 import blockStyles from './gridBlock.css?inline'
 import { GridTableNode } from './gridTable.ts'
 
@@ -14,7 +15,10 @@ addStyles(blockStyles, 'blocks')
 
 export const databases: Feature = {
   extensions: {
-    document: ({ isPreview = false }) => [GridTableNode.configure({ staticView: isPreview })],
+    document: ({ isPreview = false }) => [
+      GridTableNode.configure({ staticView: isPreview }),
+      GridBlockGuard.configure({ enabled: !isPreview }),
+    ],
     display: () => [GridTableNode.configure({ staticView: true })],
   },
   blocksWithId: ['gridTable'],

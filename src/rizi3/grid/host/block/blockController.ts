@@ -1,0 +1,262 @@
+import type { CommandProps, Editor } from '@tiptap/core'
+import { redo as plainRedo, undo as plainUndo } from '@tiptap/pm/history'
+import type { Node, Slice } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import { yUndoPluginKey } from '@tiptap/y-tiptap'
+import type { UndoManager } from 'yjs'
+import { GRID_GUARD_BYPASS_META } from '../../../blocks/actions/gridBlocks.ts'
+import { asOneUndoStep } from '../../../editing/yjs/asOneUndoStep.ts'
+import { translate } from '../../../shell/i18n.ts'
+import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
+import type { DatabaseLifecycle } from './databaseLifecycle.ts'
+import { keepRange } from './keepRange.ts'
+import { replacementBetween, tableIdsIn } from './removedTables.ts'
+import { LostAnswerError, runGridClipboardAction, type TableAction, type TableVerb } from './tableServer.ts'
+
+export type HistoryDirection = 'undo' | 'redo'
+
+/** The key of a table action in the metadata of its undo step. */
+const TABLE_ACTION = 'gridTableAction'
+
+export type GridBlockController = ReturnType<typeof createGridBlockController>
+
+/**
+ * Keeps the databases of a memo in step with their tables: whole tables are deleted, cut and brought back at the server
+ * first, and the document follows, also in undo and redo. One such action runs at a time.
+ */
+export function createGridBlockController(editor: Editor, lifecycle: () => DatabaseLifecycle | undefined) {
+  let isBusy = false
+  let isHistoryPending = false
+  let isApplying = false
+
+  const undoManager = (): UndoManager | undefined => yUndoPluginKey.getState(editor.state)?.undoManager
+
+  function tell(error?: unknown) {
+    if (error) console.warn('[grid] table action', error)
+    showHostToast(translate('common.operation.failed.label'), ToastType.ERROR)
+  }
+
+  /** Reserves the editor's tables; nothing while another action runs. */
+  function begin(): (() => void) | undefined {
+    if (isBusy) return undefined
+    isBusy = true
+    return () => {
+      isBusy = false
+    }
+  }
+
+  function applying<Result>(apply: () => Result): Result {
+    isApplying = true
+    try {
+      return apply()
+    } finally {
+      isApplying = false
+    }
+  }
+
+  /** Notes what the newest undo step did to tables. */
+  function remember(action: TableAction) {
+    undoManager()?.undoStack.at(-1)?.meta.set(TABLE_ACTION, action)
+  }
+
+  /**
+   * Does something to tables at the server, then to the document. What can't be applied to the document any more is taken
+   * back at the server.
+   */
+  async function carryOut(
+    verb: TableVerb,
+    action: TableAction,
+    /** False when the document has changed too much. */
+    apply: () => boolean,
+  ): Promise<boolean> {
+    const { tableIds } = action
+    const isRemoval = verb !== 'undo' ? action.action !== 'PASTE' : action.action === 'PASTE'
+    // Later writes of a table that is gone are refused, and it would come back without them.
+    if (isRemoval) await sendUnsentEdits(tableIds)
+    const protection = await lifecycle()?.prepare(tableIds, isRemoval ? 'deleted' : 'active')
+    try {
+      await runGridClipboardAction(verb, action)
+    } catch (error) {
+      await protection?.cancel().catch(() => {})
+      // Whatever became of it, the memo still shows the table.
+      if (error instanceof LostAnswerError && isRemoval) await takeBack(verb, action).catch(() => {})
+      throw error
+    }
+    const isDone = applying(apply)
+    const isStillShown = isRemoval && tableIds.some(id => tableIdsIn(editor.state.doc).includes(id))
+    if (!isDone || isStillShown) {
+      await protection?.cancel().catch(() => {})
+      await takeBack(verb, action).catch(tell)
+      return false
+    }
+    await protection?.commit().catch(error => console.warn('[databaseLifecycle]', error))
+    return true
+  }
+
+  const takeBack = (verb: TableVerb, action: TableAction) =>
+    runGridClipboardAction(verb === 'undo' ? 'redo' : 'undo', action)
+
+  function dispatchStep(make: () => Transaction) {
+    asOneUndoStep(editor, () => editor.view.dispatch(make().setMeta(GRID_GUARD_BYPASS_META, true)))
+  }
+
+  /** Deletes tables, then what a refused transaction would have deleted, wherever that is by then. */
+  async function remove(tableIds: readonly string[], refused: Transaction): Promise<void> {
+    const end = begin()
+    if (!end) return
+    const deletion = keepDeletion(refused)
+    const action: TableAction = { action: 'DELETE', tableIds }
+    try {
+      await carryOut('delete', action, () => {
+        if (editor.isDestroyed) return false
+        dispatchStep(() => deletion() ?? withoutTables(tableIds))
+        remember(action)
+        return true
+      })
+    } catch (error) {
+      tell(error)
+    } finally {
+      end()
+    }
+  }
+
+  /** Makes the same change later, as long as what it covered is unchanged. */
+  function keepDeletion({ before, doc }: Transaction): () => Transaction | null {
+    const change = replacementBetween(before, doc)!
+    const rangeNow = keepRange(editor, change)
+    return () => {
+      const range = rangeNow()
+      return range && editor.state.tr.replace(range.from, range.to, change.content).scrollIntoView()
+    }
+  }
+
+  function withoutTables(tableIds: readonly string[]): Transaction {
+    const { tr, doc } = editor.state
+    const places: [number, Node][] = []
+    doc.descendants((node, position) => {
+      if (node.type.name === 'gridTable' && tableIds.includes(node.attrs.tableId))
+        places.push([position, node])
+    })
+    for (const [position, node] of places.reverse()) tr.delete(position, position + node.nodeSize)
+    return tr
+  }
+
+  /** Cuts the tables of a slice, then the slice with `apply`. Answers whether that was done. */
+  async function cut(slice: Slice, isStillValid: () => boolean, apply: () => void): Promise<boolean> {
+    const end = begin()
+    if (!end) return false
+    const cutIds = tableIdsIn(slice.content)
+    const shown = tableIdsIn(editor.state.doc)
+    const count = (ids: readonly string[], id: string) => ids.filter(each => each === id).length
+    const tableIds = [...new Set(cutIds)].filter(id => count(shown, id) <= count(cutIds, id))
+    const action: TableAction = { action: 'CUT', tableIds }
+    try {
+      return await carryOut('cut', action, () => {
+        if (editor.isDestroyed || !isStillValid()) return false
+        apply()
+        remember(action)
+        return true
+      })
+    } catch (error) {
+      tell(error)
+      return false
+    } finally {
+      end()
+    }
+  }
+
+  /** Takes one step of the history back or does it again. False when nothing was left of it. */
+  function travelOneStep(manager: UndoManager, direction: HistoryDirection, action?: TableAction): boolean {
+    const [from, to] = stacksOf(manager, direction)
+    const release = stopAfterOne(from)
+    try {
+      const isDone = manager[direction]() !== null
+      if (isDone && action) to.at(-1)?.meta.set(TABLE_ACTION, action)
+      return isDone
+    } finally {
+      release()
+    }
+  }
+
+  function travel(manager: UndoManager, direction: HistoryDirection) {
+    const [stack] = stacksOf(manager, direction)
+    while (stack.length) {
+      const action: TableAction | undefined = stack.at(-1)!.meta.get(TABLE_ACTION)
+      if (action) return void travelWithTables(manager, direction, action)
+      if (travelOneStep(manager, direction)) return
+    }
+  }
+
+  async function travelWithTables(manager: UndoManager, direction: HistoryDirection, action: TableAction) {
+    const end = begin()
+    if (!end) return
+    isHistoryPending = true
+    // The step may be all that is left of the table in this memo, or others may show it, too.
+    const isRemoval = (direction === 'undo') === (action.action === 'PASTE')
+    const shown = tableIdsIn(editor.state.doc)
+    const isShownTwice = (id: string) => shown.indexOf(id) !== shown.lastIndexOf(id)
+    const tableIds = isRemoval ? action.tableIds.filter(id => !isShownTwice(id)) : action.tableIds
+    try {
+      const verb = direction === 'redo' && action.action === 'DELETE' ? 'delete' : direction
+      await carryOut(verb, { ...action, tableIds }, () => travelOneStep(manager, direction, action))
+    } catch (error) {
+      tell(error)
+    } finally {
+      isHistoryPending = false
+      end()
+    }
+  }
+
+  return {
+    begin,
+    remember,
+    remove,
+    cut,
+    isBusy: () => isBusy,
+    /** While the server is asked, no edit may come between an undo and what it takes back. */
+    isHistoryPending: () => isHistoryPending && !isApplying,
+    isApplying: () => isApplying,
+    dispatchStep,
+
+    /** The editor's undo and redo. */
+    history(direction: HistoryDirection, { state, dispatch, tr }: CommandProps): boolean {
+      const manager = undoManager()
+      if (!manager) return (direction === 'undo' ? plainUndo : plainRedo)(state, dispatch)
+      tr.setMeta('preventDispatch', true)
+      if (!stacksOf(manager, direction)[0].length || isBusy) return false
+      if (dispatch) travel(manager, direction)
+      return true
+    },
+  }
+}
+
+/** The stack that a direction takes from, and the one that it fills. */
+function stacksOf({ undoStack, redoStack }: UndoManager, direction: HistoryDirection) {
+  return direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
+}
+
+/**
+ * Where nothing is left of a step, Y.UndoManager goes on to the next by itself, and that may be one that the server has to
+ * hear of first. Until the returned function is called it finds nothing behind the top step, which others still see there.
+ */
+function stopAfterOne(stack: UndoManager['undoStack']): () => void {
+  if (!stack.slice(0, -1).some(({ meta }) => meta.has(TABLE_ACTION))) return () => {}
+  const rest: typeof stack = []
+  let pops = 0
+  stack.pop = () => {
+    if (pops++ === 0) return Array.prototype.pop.call(stack)
+    rest.push(...stack.splice(0))
+    const nothing = { clients: new Map() }
+    return { insertions: nothing, deletions: nothing, meta: new Map() } as unknown as (typeof stack)[number]
+  }
+  return () => {
+    Reflect.deleteProperty(stack, 'pop')
+    stack.unshift(...rest)
+  }
+}
+
+/** Lets open tables bring what waits in them to the server, as far as it can be reached. */
+async function sendUnsentEdits(tableIds: readonly string[]): Promise<void> {
+  const { sendUnsentTables } = await import('../../core/session/gridSessions.ts')
+  await sendUnsentTables(tableIds)
+}

@@ -1,0 +1,255 @@
+import type { Editor } from '@tiptap/core'
+import * as Y from 'yjs'
+import { base64ToBytes, bytesToBase64 } from '../../../../common/base64.ts'
+import { randomId } from '../../../../common/randomId.ts'
+import { getEditorSharedDoc, localIdOf } from '../../../editing/yjs/sharedDocument.ts'
+import { hostBus } from '../../../shell/bus/hostBus.ts'
+import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
+import { translate } from '../../../shell/i18n.ts'
+import { Platform } from '../../../shell/platform.ts'
+import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
+import { setSuspendedTables, suspendedTables } from './lifecycleSuspension.ts'
+
+type Phase = 'open' | 'prepare' | 'commit' | 'cancel' | 'checkpoint' | 'close'
+
+/** The whole shared document, as the host keeps it while tables change. */
+export interface LifecycleCheckpoint {
+  memoId: string
+  localId: string
+  actorId: string
+  /** Counts the checkpoints of one editor. */
+  sequence: number
+  stateBase64: string
+}
+
+export interface LifecycleRequest {
+  requestId: string
+  operationId: string
+  phase: Phase
+  owner: { memoId: string; localId: string }
+  actorId: string
+  checkpoint?: LifecycleCheckpoint
+  tableIds?: readonly string[]
+  desired?: string
+}
+
+export interface LifecycleReply {
+  requestId: string
+  operationId: string
+  success: boolean
+  error?: string
+  snapshot?: { suspendedIds?: unknown }
+  interrupted?: readonly unknown[]
+  updates?: readonly string[]
+}
+
+declare module '../../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.database.lifecycle.request': LifecycleRequest
+    'editor.database.lifecycle.drained': { scope: unknown; actorId: string; requestId: string }
+  }
+  interface ToPage {
+    'editor.database.lifecycle.reply': LifecycleReply
+    'editor.database.lifecycle.state': { scope?: unknown; suspendedIds?: unknown }
+    'editor.database.lifecycle.drain': {
+      scope?: unknown
+      actorId?: string
+      tableId?: string
+      requestId?: string
+    }
+  }
+}
+
+/** The host's protection of one change of whole tables. */
+export interface LifecycleTransaction {
+  commit(): Promise<void>
+  cancel(): Promise<void>
+}
+
+export interface DatabaseLifecycle {
+  /** Asks the host to protect these tables until they have reached the desired state. */
+  prepare(tableIds: readonly string[], desired: string): Promise<LifecycleTransaction>
+  destroy(): void
+}
+
+const TIMEOUT_MS = 15_000
+const CHECKPOINT_DELAY_MS = 50
+const TIMED_OUT = 'LIFECYCLE_BRIDGE_TIMEOUT'
+
+/** Shared with the host: its events name it. */
+const scopeNow = () => getHostProps()?.gridOfflineScope
+
+/** Only the native app protects tables, and only within an offline scope. */
+const isLifecycleAvailable = () => Platform.isApp() && Boolean(scopeNow())
+
+const sessions = () => import('../../core/session/gridSessions.ts')
+
+/** Has the host protect changes of whole tables across crashes. Nothing where the host doesn't do that. */
+export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | undefined {
+  if (!isLifecycleAvailable()) return undefined
+  const ownerNow = () => {
+    const { documentId = '', docLocalId = '' } = getHostProps() ?? {}
+    return { memoId: documentId, localId: docLocalId }
+  }
+  const owner = ownerNow()
+  const scope = scopeNow()
+  const actorId = randomId()
+  const waiting = new Map<
+    string,
+    { operationId: string; settle(reply: LifecycleReply | undefined): void; timer: Timer }
+  >()
+  let sequence = 0
+  let isDestroyed = false
+  let hasCheckpoints = false
+  let checkpointTimer: Timer | undefined
+
+  function isInScope(): boolean {
+    const { memoId, localId } = ownerNow()
+    return scopeNow() === scope && memoId === owner.memoId && localId === owner.localId
+  }
+  const isLive = () => !isDestroyed && !editor.isDestroyed && isInScope()
+
+  function request(
+    phase: Phase,
+    extra: Partial<LifecycleRequest> = {},
+    operationId = randomId(),
+  ): Promise<LifecycleReply> {
+    if (!isLive()) return Promise.reject(new Error('DOCUMENT_CHANGED'))
+    const requestId = randomId()
+    return new Promise((resolve, reject) => {
+      const settle = (reply: LifecycleReply | undefined) => {
+        clearTimeout(timer)
+        waiting.delete(requestId)
+        if (!reply || !isLive()) reject(new Error('DOCUMENT_CHANGED'))
+        else if (reply.success) resolve(reply)
+        else reject(new Error(reply.error || 'STORAGE_FAILED'))
+      }
+      const timer = setTimeout(() => {
+        waiting.delete(requestId)
+        reject(new Error(TIMED_OUT))
+      }, TIMEOUT_MS)
+      waiting.set(requestId, { operationId, settle, timer })
+      hostBus.emit('editor.database.lifecycle.request', {
+        requestId,
+        operationId,
+        phase,
+        owner,
+        actorId,
+        ...extra,
+      })
+    })
+  }
+
+  function ownDocument(): Y.Doc | undefined {
+    const yDoc = getEditorSharedDoc(editor)
+    return yDoc && localIdOf(yDoc) === owner.localId ? yDoc : undefined
+  }
+
+  function checkpoint(): LifecycleCheckpoint {
+    const yDoc = isLive() ? ownDocument() : undefined
+    if (!yDoc) throw new Error('DOCUMENT_CHANGED')
+    const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(yDoc))
+    return { ...owner, actorId, sequence: ++sequence, stateBase64 }
+  }
+
+  function applySnapshot(snapshot: { suspendedIds?: unknown } | undefined) {
+    if (!isLive() || !Array.isArray(snapshot?.suspendedIds)) return
+    setSuspendedTables(snapshot.suspendedIds.filter(id => typeof id === 'string'))
+    void sessions().then(({ wakeGridSessions }) => wakeGridSessions())
+  }
+
+  async function open(): Promise<void> {
+    const { snapshot, interrupted = [], updates = [] } = await request('open')
+    applySnapshot(snapshot)
+    if (interrupted.length && isLive()) {
+      console.warn(
+        '[databaseLifecycle] interrupted deletion requires review; protected pre-delete checkpoint retained',
+        interrupted,
+      )
+      showHostToast(translate('common.operation.failed.label'), ToastType.ERROR)
+    }
+    const yDoc = isLive() && updates.length ? ownDocument() : undefined
+    if (!yDoc) return
+    for (const update of updates) Y.applyUpdate(yDoc, base64ToBytes(update), 'database.lifecycle.recovery')
+    hasCheckpoints = true
+  }
+
+  let opening = open()
+  opening.catch(error => {
+    if (isLive()) console.warn('[databaseLifecycle] recovery unavailable', error)
+  })
+
+  async function sendCheckpoint(): Promise<void> {
+    await request('checkpoint', { checkpoint: checkpoint() })
+  }
+  function onUpdate() {
+    if (!hasCheckpoints || !isLive()) return
+    clearTimeout(checkpointTimer)
+    checkpointTimer = setTimeout(() => {
+      if (!isLive()) return
+      sendCheckpoint().catch(error => console.warn('[databaseLifecycle] checkpoint not saved', error))
+    }, CHECKPOINT_DELAY_MS)
+  }
+  editor.on('update', onUpdate)
+
+  const endings = [
+    hostBus.on('editor.database.lifecycle.reply', reply => {
+      const asked = waiting.get(reply?.requestId)
+      if (asked && asked.operationId === reply.operationId) asked.settle(reply)
+    }),
+    hostBus.on('editor.database.lifecycle.state', state => {
+      if (state?.scope === scope) applySnapshot(state)
+    }),
+    hostBus.on('editor.database.lifecycle.drain', async drain => {
+      const { tableId, requestId } = drain ?? {}
+      if (!isLive() || drain.actorId !== actorId || drain.scope !== scope || !tableId || !requestId) return
+      setSuspendedTables([...suspendedTables(), tableId])
+      const { drainGridSessions } = await sessions()
+      await drainGridSessions()
+      if (isLive()) hostBus.emit('editor.database.lifecycle.drained', { scope, actorId, requestId })
+    }),
+  ]
+
+  return {
+    async prepare(tableIds, desired) {
+      await opening.catch(() => {
+        opening = request('open').then(reply => applySnapshot(reply.snapshot))
+        return opening
+      })
+      const operationId = randomId()
+      await request('prepare', { tableIds, desired, checkpoint: checkpoint() }, operationId)
+      return {
+        async commit() {
+          const content = { checkpoint: checkpoint() }
+          try {
+            await request('commit', content, operationId)
+          } catch {
+            await request('commit', content, operationId).catch(error => {
+              throw error.message === TIMED_OUT ? new Error('LIFECYCLE_COMMIT_UNCERTAIN') : error
+            })
+          }
+          hasCheckpoints = true
+        },
+        async cancel() {
+          await request('cancel', {}, operationId)
+        },
+      }
+    },
+
+    destroy() {
+      if (isDestroyed) return
+      clearTimeout(checkpointTimer)
+      if (isInScope()) {
+        if (hasCheckpoints && isLive()) sendCheckpoint().catch(() => {})
+        const ids = { requestId: randomId(), operationId: randomId() }
+        hostBus.emit('editor.database.lifecycle.request', { ...ids, phase: 'close', owner, actorId })
+      }
+      isDestroyed = true
+      editor.off('update', onUpdate)
+      for (const end of endings) end()
+      for (const { settle } of [...waiting.values()]) settle(undefined)
+    },
+  }
+}
+
+type Timer = ReturnType<typeof setTimeout>
