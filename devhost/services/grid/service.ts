@@ -19,6 +19,7 @@ import { type Person, personOfToken } from '../../people.ts'
 import type { HostService } from '../../service.ts'
 import { type Conditions, FAIR, rightUnder } from './conditions.ts'
 import { createRoom } from './room.ts'
+import { createTableActions, GONE, TABLE_ACTION_PATHS, type TableActionBody } from './tableActions.ts'
 import { IDENTITY_PATH, tableOfBlock } from './tableIdentity.ts'
 import { createTableLogs } from './tableLogs.ts'
 
@@ -44,6 +45,15 @@ export const grid: HostService = host => {
     onEvent: event => roomOf(event.tableId).tell(event),
   })
 
+  // Before the grid's own operations, whose path begins theirs.
+  const actions = createTableActions(server, join(host.storageFolder, 'tablesInTrash.json'))
+  for (const path of TABLE_ACTION_PATHS) {
+    host.route(path, async (request, response) => {
+      if (!personOf(request.headers.authorization)) return answer(response, EXPIRED)
+      answer(response, actions.carryOut(request.url!, (await json(request)) as TableActionBody))
+    })
+  }
+
   host.route(GRID_PATH, async (request, response) => {
     const person = personOf(request.headers.authorization)
     if (!person) return answer(response, EXPIRED)
@@ -52,6 +62,7 @@ export const grid: HostService = host => {
     const { tableId, writes } = targetOf(server.state, call)
     const { isDown, mintsIds, bareReplays, refusals, loseRequests, loseAnswers } = conditionsOf(tableId)
     if (isDown) return cut(response)
+    if (actions.isGone(tableId)) return answer(response, GONE)
     if (writes && loseRequests) {
       setConditions(tableId, { loseRequests: loseRequests - 1 })
       return cut(response)

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useState } from 'react'
 import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { registeredFeatures } from '../../editing/features.ts'
+import { EmbeddedDatabase, isDatabaseFromType, PublicDatabase } from '../../grid/host/page/databasePages.tsx'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
@@ -53,12 +54,16 @@ export function AppRoutes() {
 function HomeRoute() {
   const hostProps = useHostProps()
   if (!hostProps) return null
-  const { displayEditor, docLocalId } = hostProps
+  const { displayEditor, docLocalId, fromType } = hostProps
+  if (displayEditor === 'edit' && isDatabaseFromType(fromType)) return <EmbeddedDatabase key={docLocalId} />
   if (displayEditor === 'edit' && !docLocalId) return <EmptyEditor />
   return <EditorPage key={docLocalId} />
 }
 
 function PreviewRoute() {
   const hostProps = useHostProps()
-  return hostProps && <PurePreview key={hostProps.docLocalId} />
+  if (!hostProps) return null
+  const { docLocalId, fromType, publicReadOnly } = hostProps
+  if (!isDatabaseFromType(fromType)) return <PurePreview key={docLocalId} />
+  return publicReadOnly === true ? <PublicDatabase /> : <EmbeddedDatabase key={docLocalId} preview />
 }

@@ -7,7 +7,10 @@ import { collectPresenceUsers, type PresenceRecord, type PresenceUser } from './
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
-    'editor.collab.presence': { localId: string; users: PresenceUser[] }
+    'editor.collab.presence': {
+      localId?: string
+      users: readonly Omit<PresenceUser, 'clientId' | 'orgId'>[]
+    }
   }
 }
 

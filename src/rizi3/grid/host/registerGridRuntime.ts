@@ -18,6 +18,7 @@ import { mountedTableContent } from '../ui/content/mountedTables.ts'
 import { webPanels } from '../ui/panels/webPanels.tsx'
 import { bindTable } from './bindTable.ts'
 import { isTableSuspended, subscribeLifecycle } from './block/lifecycleSuspension.ts'
+import { createPublicGridRealtime } from './createPublicRealtime.ts'
 import { createRealtime } from './createRealtime.ts'
 import { GRID_IN_EVENTS } from './gridCommands.ts'
 import { dispatchInboundGridCommand } from './gridEvents.ts'
@@ -37,6 +38,9 @@ declare module '../../shell/bus/hostEvents.ts' {
 
 let isRegistered = false
 
+/** A guest reads a public memo: nothing of it is kept under an account. The page may show another one later. */
+const isPublic = () => getHostProps()?.publicReadOnly === true
+
 /** Connects the grid to the page's host, once per page. Whoever shows a table calls it first. */
 export function registerGridRuntime(): void {
   if (isRegistered) return
@@ -47,7 +51,8 @@ export function registerGridRuntime(): void {
   const isNative = isNativeHostMode()
   configureGrid({
     request,
-    createRealtime,
+    createRealtime: (...parameters) =>
+      (isPublic() ? createPublicGridRealtime : createRealtime)(...parameters),
     bindTable,
     openLink,
     onError,
@@ -63,7 +68,7 @@ export function registerGridRuntime(): void {
     readExternalQueue,
     t: translate,
     get cacheKey() {
-      return getGridCacheKey()
+      return isPublic() ? '' : getGridCacheKey()
     },
     get currentUserId() {
       return getHostProps()?.userId ?? ''

@@ -1,6 +1,7 @@
 import type { ApiEnvelope } from '../model/answer.ts'
 import { generateObjectId } from '../model/ids.ts'
 import { answerRequest, type Circumstances, type ServerRequest } from './answerRequest.ts'
+import { copyTable } from './copyTable.ts'
 import type { Actor, ServerManners } from './operation.ts'
 import { applyEntry, emptyServer, type GridEvent, type LogEntry, type ServerState } from './serverState.ts'
 
@@ -54,6 +55,12 @@ export function createGridServer(options: GridServerOptions = {}) {
       if (entry) take(entry)
       // The answer must not share objects with the state: whoever gets it may change it.
       return structuredClone(answer)
+    },
+    /** Makes a new table out of another one. False when there is none. */
+    copy(sourceId: string, tableId: string): boolean {
+      const source = state.tables.get(sourceId)
+      if (source) take(copyTable(source, tableId, newId))
+      return source !== undefined
     },
     /** Somebody renames the table where its name is edited, which is not in the grid. */
     rename(tableId: string, name: string, actor: Actor): void {

@@ -5,6 +5,12 @@ import { createGridBlockController, type GridBlockController } from './blockCont
 import { createDatabaseLifecycle, type DatabaseLifecycle } from './databaseLifecycle.ts'
 import { deleteGuard } from './deleteGuard.ts'
 
+declare module '@tiptap/core' {
+  interface Storage {
+    gridBlockGuard: { controller?: GridBlockController }
+  }
+}
+
 /** Keeps the databases of a memo in step with their tables when blocks are deleted, cut, pasted, undone and redone. */
 export const GridBlockGuard = Extension.create<{ enabled: boolean }, { controller?: GridBlockController }>({
   name: 'gridBlockGuard',

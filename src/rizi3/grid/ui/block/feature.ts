@@ -2,6 +2,7 @@ import { Database } from 'lucide-react'
 import type { Feature, MemoAction } from '../../../editing/features.ts'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { GridBlockGuard } from '../../host/block/gridBlockGuard.ts'
+import { EmbeddedDatabase, StandaloneDatabase } from '../../host/page/databasePages.tsx'
 import blockStyles from './gridBlock.css?inline'
 import { GridTableNode } from './gridTable.ts'
 
@@ -21,6 +22,11 @@ export const databases: Feature = {
     ],
     display: () => [GridTableNode.configure({ staticView: true })],
   },
+  pages: [
+    { path: '/database/embed', Page: EmbeddedDatabase },
+    { path: '/database/embed/:memoId', Page: EmbeddedDatabase },
+    { path: '/database/:memoId', Page: StandaloneDatabase },
+  ],
   blocksWithId: ['gridTable'],
   readHtml: {
     attributes: [

@@ -1,0 +1,153 @@
+import type { Editor } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
+import fc from 'fast-check'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../../common/testing/randomRuns.ts'
+import { GRID_BLOCK_DELETE_META } from '../../../blocks/actions/gridBlocks.ts'
+import { updateHostProps } from '../../../shell/config/hostConfiguration.ts'
+import { openTestContainer } from '../../../testing/testContainer.ts'
+import { openSharedMemo } from '../../../testing/testMemo.ts'
+import { tableIdsIn } from './removedTables.ts'
+
+// The tables themselves aren't part of this.
+vi.mock(import('../../ui/block/GridBlock.tsx'), () => ({ default: () => null }) as never)
+
+interface Asked {
+  url: string
+  data: { ids?: string[]; tableId?: string; action?: string }
+  answer(code: number, data?: unknown): void
+}
+
+/** The server's tables. Each request waits until somebody lets it through. */
+function serveTables(...ids: string[]) {
+  const tables = new Map(ids.map(id => [id, 'live']))
+  const waiting: Asked[] = []
+  let copies = 0
+  openTestContainer({ documentId: 'memo' }).container.request = ({ url, data }) =>
+    new Promise(resolve => {
+      const answer = (code: number, content?: unknown) => resolve({ code, msg: '', data: content ?? null })
+      waiting.push({ url, data: data as Asked['data'], answer })
+    })
+
+  function carryOut({ url, data: { ids = [], tableId = '', action } }: Asked): unknown {
+    const verb = url.split('/').at(-1)
+    if (verb === 'copy') {
+      tables.set(`copy${++copies}`, 'live')
+      return { tableId: `copy${copies}`, localId: `local${copies}`, title: 'Copy' }
+    }
+    const comesBack = verb === 'restore' || (verb === 'undo') === (action !== 'PASTE')
+    for (const id of [...ids, tableId]) if (tables.has(id)) tables.set(id, comesBack ? 'live' : 'gone')
+    return null
+  }
+  return {
+    tables,
+    /** Answers what an editor asks. False when it asks nothing. */
+    async answer(editor: Editor, how: 'done' | 'refused' | 'lost' = 'done') {
+      const isBusy = () => editor.storage.gridBlockGuard.controller!.isBusy()
+      while (isBusy() && !waiting.length) await new Promise(requestAnimationFrame)
+      const next = waiting.shift()
+      if (!next) return false
+      if (how === 'refused') next.answer(40300)
+      else next.answer(how === 'done' ? 0 : -1, carryOut(next))
+      await new Promise(requestAnimationFrame)
+      return true
+    },
+  }
+}
+
+const tableAt = (editor: Editor, by: number) => {
+  const places: number[] = []
+  editor.state.doc.descendants((node, position) => {
+    if (node.type.name === 'gridTable') places.push(position)
+  })
+  return places.length ? places[by % places.length] : undefined
+}
+
+function select(editor: Editor, by: number): boolean {
+  const place = tableAt(editor, by)
+  if (place === undefined) return false
+  const { tr, doc } = editor.state
+  editor.view.dispatch(tr.setSelection(NodeSelection.create(doc, place)))
+  return true
+}
+
+const DOINGS: Record<string, (editor: Editor, by: number) => unknown> = {
+  delete(editor, by) {
+    if (select(editor, by))
+      editor.view.dispatch(editor.state.tr.deleteSelection().setMeta(GRID_BLOCK_DELETE_META, true))
+  },
+  cut(editor, by) {
+    if (!select(editor, by)) return
+    const clipboardData = new DataTransfer()
+    editor.view.dom.dispatchEvent(
+      new ClipboardEvent('cut', { clipboardData, cancelable: true, bubbles: true }),
+    )
+  },
+  paste(editor, by) {
+    editor.commands.setTextSelection(1 + (by % 3))
+    editor.view.pasteHTML('<div data-type="gridTable" data-grid-table-id="t1" data-grid-local-id="l1"></div>')
+  },
+  undo: editor => editor.commands.undo(),
+  redo: editor => editor.commands.redo(),
+  type: (editor, by) => editor.commands.insertContentAt(1 + (by % 2), 'x'),
+}
+
+const MEMO = `<p>one</p><div data-type="gridTable" data-grid-table-id="t1" data-grid-local-id="l1"></div>
+<p>two</p><div data-type="gridTable" data-grid-table-id="t2" data-grid-local-id="l2"></div><p>three</p>`
+
+beforeEach(() => {
+  updateHostProps({ documentId: 'memo', docLocalId: 'memo', userId: 'ada' })
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
+afterEach(() => vi.restoreAllMocks())
+
+test('a database goes once the server has deleted its table, also where somebody typed meanwhile', async () => {
+  const server = serveTables('t1', 't2')
+  const { editors, synchronise } = openSharedMemo(2, MEMO)
+  const [ada, ben] = editors
+  DOINGS.delete(ada, 0)
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
+  ben.commands.insertContentAt(2, 'X')
+  synchronise()
+  await server.answer(ada)
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t2'])
+  expect(ada.getText()).toContain('oXne')
+
+  ada.commands.undo()
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t2'])
+  await server.answer(ada)
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
+  expect(server.tables.get('t1')).toBe('live')
+
+  ada.commands.redo()
+  await server.answer(ada, 'refused')
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
+  for (const editor of editors) editor.destroy()
+})
+
+test('whatever happens, no table is gone that the memo still shows', async () => {
+  const step = fc.record({
+    what: fc.constantFrom(...Object.keys(DOINGS), 'answer', 'answer', 'answer', 'sync', 'sync', 'colleague'),
+    by: fc.nat(100),
+  })
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 30, size: 'max' }), async steps => {
+      const server = serveTables('t1', 't2')
+      const { editors, synchronise } = openSharedMemo(2, MEMO)
+      const [ada, ben] = editors
+      for (const { what, by } of steps) {
+        if (what === 'answer') await server.answer(ada, by % 6 ? 'done' : by % 4 ? 'refused' : 'lost')
+        else if (what === 'sync') synchronise()
+        else if (what === 'colleague') DOINGS.type(ben, by)
+        else DOINGS[what](ada, by)
+      }
+      for (let quiet = 0; quiet < 2; quiet++) while (await server.answer(ada)) quiet = 0
+      synchronise()
+      for (const editor of editors) {
+        for (const id of tableIdsIn(editor.state.doc)) expect(server.tables.get(id), id).toBe('live')
+        editor.destroy()
+      }
+    }),
+    { ...randomRuns(15), endOnFailure: true },
+  )
+})

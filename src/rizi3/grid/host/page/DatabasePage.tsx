@@ -1,0 +1,133 @@
+import { useEffect, useRef, useState } from 'react'
+import { useParams } from 'react-router'
+import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
+import { viewScene } from '../../../shell/config/viewScene.ts'
+import { hasEditRight } from '../../../shell/editRight.ts'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { Button } from '../../../ui/controls/Button.tsx'
+import { addStyles } from '../../../ui/styleRoot.ts'
+import {
+  getGridCacheKey,
+  lookupTableId,
+  rememberTableId,
+  startTableIdentity,
+  stopTableIdentity,
+  subscribeTableIdentity,
+  type Unavailable,
+} from '../../core/index.ts'
+import { type ConfigApi, DatabaseSurface } from '../../ui/surface/DatabaseSurface.tsx'
+import { registerGridRuntime } from '../registerGridRuntime.ts'
+import { useTableEditPermission } from '../tableEditPermission.ts'
+import { bindViewConfigCommands } from '../viewConfigCommands.ts'
+import { bindGridContentRequest } from './contentRequest.ts'
+import pageStyles from './DatabasePage.css?inline'
+import { DatabasePageContainer } from './DatabasePageContainer.tsx'
+import { markDesktopGridInit } from './desktopInit.ts'
+import { emitGridPresence } from './gridPresence.ts'
+
+addStyles(pageStyles, 'blocks')
+
+interface DatabasePageProps {
+  /** The host frames the page and names it. */
+  embedded?: boolean
+  preview?: boolean
+}
+
+/** A database on a page of its own. */
+export default function DatabasePage({ embedded = false, preview = false }: DatabasePageProps) {
+  registerGridRuntime()
+  const translate = useTranslate()
+  const props = useHostProps()
+  const { memoId } = useParams()
+  const documentId = memoId || props?.documentId || ''
+  const localId = (!memoId && props?.docLocalId) || ''
+  // A new table gets its id while the page is open, and what was typed before stays with it.
+  const [tableKey, setTableKey] = useState(localId || documentId)
+  if (!tableKey && (localId || documentId)) setTableKey(localId || documentId)
+  const tableId = documentId || lookupTableId(tableKey)
+
+  const mayEdit = useTableEditPermission(tableId)
+  const readonly = preview || !hasEditRight(props) || mayEdit === false
+  const scene = viewScene(props)
+  const [name, setName] = useState(props?.docName ?? '')
+  const [unavailable, setUnavailable] = useState<Unavailable>()
+  const [hasFailed, setHasFailed] = useState(false)
+  const configApi = useRef<ConfigApi>(null)
+  const latest = useRef({ readonly, tableId, tableKey })
+  latest.current = { readonly, tableId, tableKey }
+
+  useEffect(() => {
+    if (documentId && documentId !== tableKey) rememberTableId(tableKey, documentId)
+  }, [documentId, tableKey])
+
+  const isNew = Boolean(tableKey) && !documentId
+  useEffect(() => {
+    if (!isNew || readonly || hasFailed) return undefined
+    const { isPC = false, appVersion: desktopVersion, workspaceId } = getHostProps() ?? {}
+    const account = getGridCacheKey()
+    const page = { account, localId: tableKey, embedded, scene, preview, readonly, documentId: '' }
+    markDesktopGridInit({ ...page, desktop: isPC, desktopVersion })
+    const unsubscribe = subscribeTableIdentity(result => {
+      if (result.localId === tableKey && !result.tableId && result.terminal) setHasFailed(true)
+    })
+    startTableIdentity(tableKey, { embedded: false, ...(workspaceId && { workspaceId }) })
+    return () => {
+      unsubscribe()
+      stopTableIdentity(tableKey)
+    }
+  }, [isNew, readonly, hasFailed, tableKey, embedded, scene, preview])
+
+  useEffect(() => {
+    if (!tableKey) return undefined
+    const endings = [
+      bindGridContentRequest(() => latest.current.tableId || tableKey),
+      bindViewConfigCommands({
+        tableId: tableKey,
+        wireTableId: () => latest.current.tableId || undefined,
+        current: () => configApi.current?.current() ?? {},
+        apply: query => configApi.current?.apply(query),
+        isReadonly: () => latest.current.readonly,
+      }),
+    ]
+    if (!preview) endings.push(emitGridPresence(tableKey, localId))
+    return () => {
+      for (const end of endings) end()
+    }
+  }, [tableKey, preview, localId])
+
+  let content = (
+    <DatabaseSurface
+      tableId={tableKey}
+      wireTableId={() => latest.current.tableId || lookupTableId(tableKey) || undefined}
+      adoptFrom={documentId && documentId !== tableKey ? documentId : undefined}
+      readonly={readonly}
+      presence={preview ? undefined : 'on-selection'}
+      onConfigApi={api => {
+        configApi.current = api
+      }}
+      onStatsChange={stats => setName(stats.name)}
+      onUnavailable={setUnavailable}
+    />
+  )
+  if (unavailable || !tableKey) {
+    const isForbidden = unavailable === 'forbidden'
+    const text = isForbidden ? 'memo.database.load.nopermission' : 'memo.database.unavailable.deleted'
+    content = <p className="database-page-message">{translate(text)}</p>
+  }
+  return (
+    <main className="database-page">
+      <DatabasePageContainer embedded={embedded} scene={scene} editable={!readonly}>
+        {!embedded && name && <h1 className="database-page-title">{name}</h1>}
+        {hasFailed && (
+          <p className="database-page-message">
+            {translate('memo.database.create.failed')}{' '}
+            <Button data-size="small" onClick={() => setHasFailed(false)}>
+              {translate('memo.database.retry')}
+            </Button>
+          </p>
+        )}
+        <div className="database-page-content">{content}</div>
+      </DatabasePageContainer>
+    </main>
+  )
+}

@@ -1,0 +1,46 @@
+import { type SyntheticEvent, useLayoutEffect, useState } from 'react'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { DatabaseSurface, PAGE_MAX_ROWS } from '../../ui/surface/DatabaseSurface.tsx'
+import { publicRevocations } from '../createPublicRealtime.ts'
+import { registerGridRuntime } from '../registerGridRuntime.ts'
+
+/** Nothing of a public table gets to the clipboard through the grid. */
+const stop = (event: SyntheticEvent) => event.stopPropagation()
+
+/** A table of a public memo, for reading only. It follows what others change. */
+export function PublicGridView({ tableId, standalone = false }: { tableId: string; standalone?: boolean }) {
+  registerGridRuntime()
+  const translate = useTranslate()
+  const [unavailable, setUnavailable] = useState<string>()
+
+  useLayoutEffect(() => {
+    const onRevoked = (revoked: string) => {
+      if (revoked === tableId) setUnavailable(tableId)
+    }
+    publicRevocations.add(onRevoked)
+    return () => void publicRevocations.delete(onRevoked)
+  }, [tableId])
+
+  if (!tableId) return null
+  if (unavailable === tableId) {
+    return (
+      <p role="status" className="database-page-message">
+        {translate('memo.database.load.nopermission')}
+      </p>
+    )
+  }
+  return (
+    <div onCopyCapture={stop} onCutCapture={stop} onPasteCapture={stop}>
+      <DatabaseSurface
+        key={tableId}
+        tableId={tableId}
+        readonly
+        chromeless
+        viewBarMode="desktop"
+        hotkeyScope="surface"
+        maxRows={standalone ? PAGE_MAX_ROWS : undefined}
+        onUnavailable={() => setUnavailable(tableId)}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,32 @@
+import { lazy, Suspense } from 'react'
+import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
+
+// Loads with every memo: the pages themselves load when they are shown.
+const DatabasePage = lazy(() => import('./DatabasePage.tsx'))
+const PublicGridPage = lazy(() => import('./PublicGridPage.tsx'))
+
+/** The kinds of documents that are databases, as the server numbers them. */
+const DATABASE_TYPES: readonly unknown[] = [11, 12]
+
+/** Whether the host opens a database and not a memo. */
+export const isDatabaseFromType = (fromType: unknown): boolean => DATABASE_TYPES.includes(fromType)
+
+/** A database that fills the page, within a frame of the host. */
+export const EmbeddedDatabase = ({ preview = false }: { preview?: boolean }) => (
+  <Suspense fallback={<BusyIndicator />}>
+    <DatabasePage embedded preview={preview} />
+  </Suspense>
+)
+
+export const StandaloneDatabase = () => (
+  <Suspense fallback={<BusyIndicator />}>
+    <DatabasePage />
+  </Suspense>
+)
+
+/** A public database, for readers without an account. */
+export const PublicDatabase = () => (
+  <Suspense fallback={<BusyIndicator />}>
+    <PublicGridPage />
+  </Suspense>
+)
