@@ -7,6 +7,7 @@ import { messageLinks } from '../blocks/messageLink/feature.ts'
 import { objectCards } from '../blocks/objects/feature.ts'
 import { subpageIndex } from '../blocks/subpages/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
+import { comments } from '../comments/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { databases } from '../grid/ui/block/feature.ts'
 import { recording } from '../recording/feature.ts'
@@ -37,6 +38,7 @@ registerFeatures([
   recording,
   slash,
   bubbleToolbar,
+  comments,
   links,
   dates,
   mentions,

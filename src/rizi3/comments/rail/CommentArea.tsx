@@ -5,9 +5,9 @@ import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import { SelectCommentRail } from './SelectCommentRail.tsx'
 
 /** The comments beside the text, while the host shows them. */
-export default function CommentArea({ editor }: FrameProps) {
+export default function CommentArea({ editor, scroller }: FrameProps) {
   const hostProps = useHostProps()
   const { commentsHidden } = useCommentViewStore()
   if (commentsHidden || !hostProps?.isPC || !isFeatureEnabled('SELECT_COMMENT', hostProps)) return null
-  return <SelectCommentRail editor={editor} />
+  return <SelectCommentRail editor={editor} scroller={scroller} />
 }

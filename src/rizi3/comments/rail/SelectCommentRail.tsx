@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { ChevronsRight, MessageSquareText } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { layoutCommentCards } from '../../collab/anchors/layoutCommentCards.ts'
+import type { FrameProps } from '../../editing/features.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
@@ -22,40 +23,67 @@ import {
   toSelectCommentItem,
   updateThreadComment,
 } from '../threads/selectComments.ts'
+import { CommentBubbles } from './CommentBubbles.tsx'
 import { selectThread, useRailState } from './railState.ts'
 import styles from './SelectCommentRail.css?inline'
 import { useCommentSlotPositions } from './useCommentSlotPositions.ts'
+import { useRailOverscroll } from './useRailOverscroll.ts'
 
 addStyles(styles)
 
 const COLLAPSED_HEIGHT = 168
 
+/** Below this width of the page, the rail covers the text instead of narrowing it. In px. */
+const LEAST_WIDTH = 900
+/** The rail's header covers so much of the cards below it, in px. */
+const HEADER_HEIGHT = 44
+
 /** The comment threads beside the text, each at the height of its content. */
-export function SelectCommentRail({ editor }: { editor: Editor }) {
+export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor' | 'scroller'>) {
   const translate = useTranslate()
   const { live } = useLiveThreads()
   const pending = pendingCommentStore(state => (state.pending?.input === 'rail' ? state.pending : null))
   const { selectedId, collapsed } = useRailState()
-  const [track, setTrack] = useState<HTMLElement | null>(null)
+  const isNarrow = useIsNarrow(scroller)
+  const isCollapsed = collapsed ?? isNarrow
+  const [rail, setRail] = useState<HTMLElement | null>(null)
 
   const ids = [...live.map(({ thread }) => thread.id), ...(pending ? [PENDING_COMMENT_ID] : [])]
-  const anchorTops = useCommentSlotPositions(editor, ids, track)
+  const anchorTops = useCommentSlotPositions(editor, isCollapsed ? [] : ids, rail)
   const activeId = pending ? PENDING_COMMENT_ID : selectedId
-  const { tops, slotRef } = useCardTops(anchorTops, ids, activeId)
+  const { tops, slotRef, stackTop, stackBottom } = useCardTops(anchorTops, ids, activeId)
+  const { offset, reset } = useRailOverscroll(rail, stackTop, stackBottom, !isCollapsed, HEADER_HEIGHT)
 
   useEffect(() => openHighlight(editor.view, activeId), [editor, activeId])
-  // A new comment or a click on commented text must be seen.
+  // A new comment or a click on commented text must be seen. Afterwards a covered text comes back.
   useEffect(() => {
-    if (activeId) useRailState.setState({ collapsed: false })
-  }, [activeId])
+    reset()
+    if (activeId || isNarrow) useRailState.setState({ collapsed: activeId ? false : null })
+  }, [activeId, isNarrow, reset])
 
   if (!ids.length) return null
   const title = translate('memo.comment.select.title')
-  const toggle = () => useRailState.setState({ collapsed: !collapsed })
-  if (collapsed) {
+  const looks = ['memo-comment-rail', isCollapsed && 'is-collapsed', isNarrow && 'is-floating']
+  const frame = {
+    ref: setRail,
+    className: looks.filter(Boolean).join(' '),
+    'data-select-comment-rail': '',
+    'data-export-exclude': '',
+    'aria-label': title,
+  }
+  if (isCollapsed) {
     return (
-      <aside className="memo-comment-rail is-collapsed" data-select-comment-rail="" data-export-exclude="">
-        <IconButton icon={MessageSquareText} label={`${title} (${live.length})`} onClick={toggle} />
+      <aside {...frame}>
+        <IconButton
+          icon={MessageSquareText}
+          label={title}
+          onClick={() => useRailState.setState({ collapsed: false })}
+        />
+        <CommentBubbles
+          editor={editor}
+          layer={rail}
+          onOpen={({ threadIds }) => openThread(editor, threadIds[0])}
+        />
       </aside>
     )
   }
@@ -74,22 +102,23 @@ export function SelectCommentRail({ editor }: { editor: Editor }) {
     </div>
   )
   return (
-    <aside
-      className="memo-comment-rail"
-      data-select-comment-rail=""
-      data-export-exclude=""
-      aria-label={title}
-    >
+    <aside {...frame}>
       <header>
         {title} ({live.length})
         <IconButton
           icon={ChevronsRight}
           label={translate('common.collapse.label')}
           data-size="small"
-          onClick={toggle}
+          onClick={() => {
+            selectThread(null)
+            useRailState.setState({ collapsed: true })
+          }}
         />
       </header>
-      <div ref={setTrack} className="memo-comment-track">
+      <div
+        className="memo-comment-track"
+        style={{ transform: offset ? `translateY(${-offset}px)` : undefined }}
+      >
         {pending && slot(PENDING_COMMENT_ID, <NewThread />)}
         {live.map(({ thread, text }) =>
           slot(thread.id, <Thread thread={thread} quote={text} isOpen={thread.id === selectedId} />),
@@ -97,6 +126,18 @@ export function SelectCommentRail({ editor }: { editor: Editor }) {
       </div>
     </aside>
   )
+}
+
+function useIsNarrow(scroller: FrameProps['scroller']): boolean {
+  const [isNarrow, setNarrow] = useState(false)
+  useEffect(() => {
+    const element = scroller.current
+    if (!element) return
+    const observer = new ResizeObserver(() => setNarrow(element.clientWidth < LEAST_WIDTH))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [scroller])
+  return isNarrow
 }
 
 /** Opens a thread and brings its content into sight. */
@@ -157,7 +198,9 @@ function useCardTops(
     })
     return layoutCommentCards(cards, activeId, 12)
   }, [anchorTops, heights, activeId, key])
-  return { tops, slotRef }
+  const stackTop = Math.min(...tops.values())
+  const stackBottom = Math.max(...[...tops].map(([id, top]) => top + (heights.get(id) ?? 0)))
+  return { tops, slotRef, stackTop, stackBottom }
 }
 
 /** The input for a comment on something that has none yet. */

@@ -7,7 +7,8 @@ interface RailState {
   replyingId: string | null
   /** The comment that is being edited. */
   editingId: string | null
-  collapsed: boolean
+  /** What the user chose. Without a choice, the rail is open where there is room for it. */
+  collapsed: boolean | null
 }
 
 /** What the user has open in the rail beside the text. */
@@ -15,7 +16,7 @@ export const useRailState = create<RailState>()(() => ({
   selectedId: null,
   replyingId: null,
   editingId: null,
-  collapsed: false,
+  collapsed: null,
 }))
 
 export function selectThread(selectedId: string | null) {
