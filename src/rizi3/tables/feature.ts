@@ -2,11 +2,15 @@ import { Table as TableIcon } from 'lucide-react'
 import { runAction } from '../editing/actions.ts'
 import { leaveSelection } from '../editing/commands/leaveSelection.ts'
 import type { Feature, MemoAction } from '../editing/features.ts'
+import { mergeCellsAction, splitCellAction } from './commands/mergeActions.ts'
+import { listenToHostTableMenu } from './hostMenu/hostTableMenu.ts'
 import { TableExtensionKit } from './tableExtensionKit.ts'
 
 declare module '../editing/features.ts' {
   interface FeatureActions {
     table: MemoAction<{ rows?: number; cols?: number; withHeaderRow?: boolean }>
+    mergeCells: MemoAction
+    splitCell: MemoAction
   }
 }
 
@@ -40,6 +44,9 @@ export const tables: Feature = {
       run: (chain, size) =>
         chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true, ...size }),
     },
+    mergeCells: mergeCellsAction,
+    splitCell: splitCellAction,
   },
+  companions: { hostTableMenu: ({ editor }) => listenToHostTableMenu(editor) },
   hostCommands: { 'editor.insert.table': editor => void runAction(editor, 'table') },
 }

@@ -2,6 +2,7 @@ import type { Editor, RawCommands } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { CellSelection, isInTable, type Rect, selectionCell, tableNodeTypes } from '@tiptap/pm/tables'
+import { cellsOfLines } from './cellsOfLines.ts'
 import { resolveTable, tableAt } from './resolveTable.ts'
 
 declare module '@tiptap/core' {
@@ -45,14 +46,11 @@ export function setCellAttrOnLines(
   const table = resolveTable(editor, tablePos)
   if (!table || (rows === undefined && columns === undefined)) return false
   const isOneCell = typeof rows === 'number' && typeof columns === 'number'
-  const lines = [rows ?? columns!].flat()
-  /** A merged cell belongs to the lines only when all that it spans do. */
-  const isNamed = ({ top, bottom, left, right }: Rect) => {
-    if (isOneCell) return top <= rows && rows < bottom && left <= columns && columns < right
-    const [first, end] = rows === undefined ? [left, right] : [top, bottom]
-    return Array.from({ length: end - first }, (_, at) => first + at).every(line => lines.includes(line))
-  }
-  const named = [...new Set(table.map.map)].filter(cell => isNamed(table.map.findCell(cell)))
+  const isInside = isOneCell && rows < table.map.height && columns < table.map.width
+  const slot = isInside ? table.map.map[rows * table.map.width + columns] : undefined
+  const cells =
+    rows === undefined ? cellsOfLines(table, 'column', columns!) : cellsOfLines(table, 'row', rows)
+  const named = isOneCell ? [slot].filter(cell => cell !== undefined) : cells
   const { tr } = editor.state
   for (const cell of named) {
     const node = table.node.nodeAt(cell)!

@@ -1,10 +1,15 @@
 import type { Editor } from '@tiptap/core'
+import { CellSelection } from '@tiptap/pm/tables'
 import { useEditorState } from '@tiptap/react'
-import { ChevronDown, type LucideIcon } from 'lucide-react'
+import { ChevronDown, type LucideIcon, PaintBucket } from 'lucide-react'
 import { type ReactNode, useMemo } from 'react'
 import { type ActionName, canRunAction, findAction, memoAction, runAction } from '../../editing/actions.ts'
 import { editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
+import { CellBackgroundSwatches } from '../../tables/colors/CellBackgroundSwatches.tsx'
+import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
+import { isOnMergedCell } from '../../tables/operations/lineCells.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
@@ -80,9 +85,49 @@ function Formatting({ editor }: { editor: Editor }) {
       <ActionButton editor={editor} name="formula" />
       <ActionButton editor={editor} name="blockFormula" />
       <ActionButton editor={editor} name="strike" isOn={editor.isActive('strike')} />
+      <ColorMenu editor={editor} />
+      <Separator decorative />
+      <CellTools editor={editor} />
+    </>
+  )
+}
+
+function ColorMenu({ editor }: { editor: Editor }) {
+  return (
+    <Dropdown
+      title="memo.editor.text.color.title"
+      icon={memoAction('textColor').icon}
+      className="memo-colors-menu"
+    >
+      <TextColorHighlightPanel editor={editor} />
+    </Dropdown>
+  )
+}
+
+/** For selected cells of a table: merging or splitting them, and their ground. */
+function CellTools({ editor }: { editor: Editor }) {
+  const { selection } = editor.state
+  if (!(selection instanceof CellSelection) && !isOnMergedCell(editor.state)) return null
+  const { backgroundColor = null } = cellAttributes(editor)
+  return (
+    <>
+      <ActionButton editor={editor} name="mergeCells" />
+      <ActionButton editor={editor} name="splitCell" isOn />
+      <Dropdown title="memo.menu.color.backgroud.color" icon={PaintBucket} className="memo-colors-menu">
+        <CellBackgroundSwatches
+          currentColor={backgroundColor}
+          onPick={value =>
+            asOneUndoStep(editor, () => editor.commands.setCellAttrs('backgroundColor', value))
+          }
+        />
+      </Dropdown>
       <Separator decorative />
     </>
   )
+}
+
+function cellAttributes(editor: Editor): { backgroundColor?: string | null } {
+  return editor.getAttributes(editor.isActive('tableHeader') ? 'tableHeader' : 'tableCell')
 }
 
 function CopyMenu({ editor }: { editor: Editor }) {
@@ -129,10 +174,11 @@ function ActionButton({ editor, name, isOn, hasSeparator }: ActionButtonProps) {
 interface DropdownProps {
   title: TextKey
   icon: LucideIcon
+  className?: string
   children: ReactNode
 }
 
-function Dropdown({ title, icon, children }: DropdownProps) {
+function Dropdown({ title, icon, className, children }: DropdownProps) {
   const translate = useTranslate()
   const trigger = (
     <Button
@@ -147,7 +193,7 @@ function Dropdown({ title, icon, children }: DropdownProps) {
   )
   return (
     <Menu trigger={trigger} gutter={8}>
-      <MenuContent>{children}</MenuContent>
+      <MenuContent className={className}>{children}</MenuContent>
     </Menu>
   )
 }

@@ -1,0 +1,59 @@
+import { useTranslate } from '../../shell/i18n.ts'
+import { Swatch, SwatchGrid } from '../../ui/controls/Swatch.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import colorStyles from './colors.css?inline'
+import { CELL_BACKGROUND_COLORS, type PaletteColor, sameColor } from './palettes.ts'
+
+addStyles(colorStyles)
+
+interface CellBackgroundSwatchesProps {
+  currentColor: string | null
+  onPick(value: string | null): void
+}
+
+/** The background colours of table cells. */
+export function CellBackgroundSwatches({ currentColor, onPick }: CellBackgroundSwatchesProps) {
+  const translate = useTranslate()
+  return (
+    <ColorSection
+      label={translate('memo.table.color.picker.title')}
+      kind="background"
+      colors={CELL_BACKGROUND_COLORS}
+      current={currentColor}
+      onPick={onPick}
+    />
+  )
+}
+
+interface ColorSectionProps {
+  label: string
+  kind: 'text' | 'background'
+  colors: readonly PaletteColor[]
+  /** Undefined marks none as chosen, as where several colours are selected. */
+  current: string | null | undefined
+  onPick(value: string | null): void
+}
+
+/** A heading and its colours. */
+export function ColorSection({ label, kind, colors, current, onPick }: ColorSectionProps) {
+  const translate = useTranslate()
+  const known = colors.find(({ value }) => current !== undefined && sameColor(value, current))
+  const selected = known ?? (current === undefined ? undefined : colors[0])
+  return (
+    <section className="memo-colors">
+      <h3>{label}</h3>
+      <SwatchGrid aria-label={label}>
+        {colors.map(color => (
+          <Swatch
+            key={color.value}
+            kind={kind}
+            color={color.value}
+            selected={color === selected}
+            label={translate(color.label)}
+            onClick={() => onPick(color.value)}
+          />
+        ))}
+      </SwatchGrid>
+    </section>
+  )
+}
