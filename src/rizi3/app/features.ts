@@ -14,6 +14,7 @@ import { recording } from '../recording/feature.ts'
 import { tables } from '../tables/feature.ts'
 import { blockHandle } from '../tools/blockHandle/feature.ts'
 import { bubbleToolbar } from '../tools/bubbleToolbar/feature.ts'
+import { caret } from '../tools/caret/feature.ts'
 import { dates } from '../tools/dates/feature.ts'
 import { links } from '../tools/links/feature.ts'
 import { mentions } from '../tools/mentions/feature.ts'
@@ -43,4 +44,5 @@ registerFeatures([
   dates,
   mentions,
   blockHandle,
+  caret,
 ])

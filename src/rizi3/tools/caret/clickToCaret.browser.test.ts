@@ -1,0 +1,40 @@
+import { GapCursor } from '@tiptap/pm/gapcursor'
+import { afterEach, expect, test } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+import { placeCaretBetweenBlocks } from './clickToCaret.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const table = '<table><tr><td><p>a</p></td></tr></table>'
+
+function clickAt(content: string, place: (blocks: DOMRect[]) => number) {
+  const memo = openMemo(content)
+  // The blocks stand apart, and away from the edges of the editor, as on the page.
+  memo.view.dom.style.padding = '20px'
+  for (const block of memo.view.dom.children as unknown as HTMLElement[]) block.style.marginBlock = '20px'
+  const boxes = [...memo.view.dom.children].map(block => block.getBoundingClientRect())
+  const isPlaced = placeCaretBetweenBlocks(memo.view, boxes[0].left + 5, place(boxes))
+  return { memo, isPlaced, $from: memo.state.selection.$from }
+}
+
+test.each<[string, string, (blocks: DOMRect[]) => number, number]>([
+  ['between two dividers', '<hr><hr>', ([first, second]) => (first.bottom + second.top) / 2, 1],
+  ['between two tables', table + table, ([first, second]) => (first.bottom + second.top) / 2, 1],
+  ['above the first block', `${table}<p>x</p>`, ([first]) => first.top - 5, 0],
+  ['below the last block', `<p>x</p>${table}`, ([, last]) => last.bottom + 5, 2],
+])('a click %s goes on writing there', (_where, content, place, index) => {
+  const { memo, isPlaced, $from } = clickAt(content, place)
+  expect(isPlaced).toBe(true)
+  expect($from.index(0)).toBe(index)
+  memo.view.dispatch(memo.state.tr.insertText('new'))
+  expect(memo.state.doc.child(index).textContent).toBe('new')
+})
+
+test.each<[string, string, (blocks: DOMRect[]) => number]>([
+  ['beside a line of text', '<p>x</p><hr>', ([first, second]) => (first.bottom + second.top) / 2],
+  ['into a block', '<hr><hr>', ([first]) => first.top + first.height / 2],
+])('a click %s is left to ProseMirror', (_where, content, place) => {
+  const { isPlaced, memo } = clickAt(content, place)
+  expect(isPlaced).toBe(false)
+  expect(memo.state.selection).not.toBeInstanceOf(GapCursor)
+})
