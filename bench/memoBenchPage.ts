@@ -224,7 +224,7 @@ const CARDS: readonly (readonly [type: string, attributes: Record<string, string
   ['video', { url: 'https://files.orvik.com/a.mp4', fileName: 'Tour.mp4', fileSize: 2000 }],
 ]
 
-function longMemo(cards = 0): string {
+export function longMemo(cards = 0): string {
   const memo = new Y.Doc()
   const blocks = Array.from({ length: PARAGRAPHS }, (_, at) => {
     const block = new Y.XmlElement('paragraph')

@@ -1,0 +1,139 @@
+import '../src/rizi3/app/features.ts'
+import { Editor } from '@tiptap/core'
+import { Collaboration } from '@tiptap/extension-collaboration'
+import { StarterKit } from '@tiptap/starter-kit'
+import { createRoot } from 'react-dom/client'
+import * as Y from 'yjs'
+import { base64ToBytes } from '../src/common/base64.ts'
+import { assembleEditorStore } from '../src/rizi3/app/editor/memoOpening.ts'
+import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
+import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
+import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
+import { setContacts } from '../src/rizi3/shell/services/contacts.ts'
+import { mentionMenu } from '../src/rizi3/tools/mentions/mentionMenu.ts'
+import { longMemo } from './memoBenchPage.ts'
+
+// What writing.bench.ts runs inside the page: a long memo in its whole frame, as a desktop user has it.
+
+const KEYS = 60
+const FAMILY_NAMES = '王李张刘陈杨黄赵吴周徐孙马朱胡郭何高林罗'
+const GIVEN_NAMES = '伟芳娜敏静丽强磊军洋勇艳杰娟涛明超秀霞平'
+
+/** Times in ms. */
+export interface WritingTimes {
+  framed: number[]
+  bare: number[]
+  slashMenu: number[]
+  mentions: number[]
+}
+
+export async function measureWriting(): Promise<WritingTimes> {
+  // What a key defers to the next frame belongs to it, but not the wait for that frame.
+  window.requestAnimationFrame = callback => Number(setTimeout(() => callback(performance.now())))
+  console.log = () => {}
+  const framed = await openFramed()
+  const bare = openBare()
+  const letter = (editor: Editor) => () => editor.view.dispatch(editor.state.tr.insertText('x'))
+  const times: WritingTimes = { framed: [], bare: [], slashMenu: [], mentions: [] }
+  for (let round = 0; round < KEYS; round++)
+    for (const [kind, editor] of round % 2 ? entries(framed, bare) : entries(framed, bare).reverse()) {
+      editor.view.focus()
+      times[kind].push(await timeOf(letter(editor)))
+    }
+
+  framed.view.focus()
+  setContacts(
+    Array.from({ length: 5000 }, (_, index) => {
+      const name = [
+        FAMILY_NAMES[index % 20],
+        GIVEN_NAMES[((index / 20) % 20) | 0],
+        GIVEN_NAMES[(index / 400) | 0],
+      ]
+      return { id: String(index), label: name.join(''), avatar: '' }
+    }),
+  )
+  times.slashMenu = await typeAgain(framed, '/', 'head')
+  // The first list spells the names; that takes its time, beside the writing.
+  await typeAgain(framed, '@', 'w')
+  while (!mentionMenu.useStore.getState().items.length) {
+    await typeAgain(framed, '@', 'wang')
+    await pause(200)
+  }
+  times.mentions = await typeAgain(framed, '@', 'wangwei')
+  return times
+}
+
+const entries = (framed: Editor, bare: Editor) =>
+  [
+    ['framed', framed],
+    ['bare', bare],
+  ] as ['framed' | 'bare', Editor][]
+
+async function openFramed(): Promise<Editor> {
+  assembleEditorStore()
+  updateHostProps({
+    docLocalId: 'bench',
+    userId: 'me',
+    isPC: true,
+    editMode: 'offline',
+    stateBase64: longMemo(),
+  })
+  await useEditorStore.getState().initFn(getHostProps()!)
+  const place = document.body.appendChild(document.createElement('div'))
+  place.style.height = '600px'
+  createRoot(place).render(<EditorLayout />)
+  while (!useEditorStore.getState().editor?.view.dom.isConnected) await pause(20)
+  // What loads on demand is there before anybody writes.
+  await pause(2000)
+  const editor = useEditorStore.getState().editor!
+  editor.commands.setTextSelection(editor.state.doc.content.size / 2)
+  return editor
+}
+
+function openBare(): Editor {
+  const memo = new Y.Doc()
+  Y.applyUpdate(memo, base64ToBytes(longMemo()))
+  const extensions = [StarterKit.configure({ undoRedo: false }), Collaboration.configure({ document: memo })]
+  const place = document.body.appendChild(document.createElement('div'))
+  Object.assign(place.style, { height: '600px', overflow: 'auto' })
+  const editor = new Editor({ extensions, element: place })
+  editor.commands.setTextSelection(editor.state.doc.content.size / 2)
+  return editor
+}
+
+/** Opens a menu in a new line with a sign, types a word into it letter by letter, and closes it again. */
+async function typeAgain(editor: Editor, sign: string, word: string): Promise<number[]> {
+  const times: number[] = []
+  const type = (text: string) => () => editor.view.dispatch(editor.state.tr.insertText(text))
+  for (let round = 0; round < 8; round++) {
+    editor.chain().setTextSelection(editor.state.doc.content.size).splitBlock().run()
+    await timeOf(type(sign))
+    for (const letter of word) times.push(await timeOf(type(letter)))
+    await timeOf(type(' '))
+  }
+  return times
+}
+
+/** Until the page has done everything that follows from the action, and laid itself out. */
+async function timeOf(action: () => void): Promise<number> {
+  await pause(20)
+  const start = performance.now()
+  action()
+  void document.body.offsetHeight
+  for (let turn = 0; turn < 4; turn++) await nextTask()
+  void document.body.offsetHeight
+  return performance.now() - start
+}
+
+function nextTask(): Promise<void> {
+  return new Promise(over => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      over()
+    }
+    port2.postMessage(null)
+  })
+}
+
+const pause = (time: number) => new Promise(over => setTimeout(over, time))
