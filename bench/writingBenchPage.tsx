@@ -10,7 +10,8 @@ import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
 import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
 import { setContacts } from '../src/rizi3/shell/services/contacts.ts'
-import { mentionMenu } from '../src/rizi3/tools/mentions/mentionMenu.ts'
+import { rankMentionCandidates } from '../src/rizi3/tools/mentions/mentionSearch.ts'
+import { getSpelledContacts } from '../src/rizi3/tools/mentions/spelledContacts.ts'
 import { longMemo } from './memoBenchPage.ts'
 
 // What writing.bench.ts runs inside the page: a long memo in its whole frame, as a desktop user has it.
@@ -53,12 +54,9 @@ export async function measureWriting(): Promise<WritingTimes> {
     }),
   )
   times.slashMenu = await typeAgain(framed, '/', 'head')
-  // The first list spells the names; that takes its time, beside the writing.
+  // The first list has the names spelled, beside the writing.
   await typeAgain(framed, '@', 'w')
-  while (!mentionMenu.useStore.getState().items.length) {
-    await typeAgain(framed, '@', 'wang')
-    await pause(200)
-  }
+  while (!rankMentionCandidates('wang', getSpelledContacts()).length) await pause(100)
   times.mentions = await typeAgain(framed, '@', 'wangwei')
   return times
 }

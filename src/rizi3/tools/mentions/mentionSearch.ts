@@ -40,8 +40,9 @@ export function rankMentionCandidates(query: string, people: readonly Contact[])
   const direct: Match[] = []
   const fuzzy: Match[] = []
   const matchFuzzily = createFuzzyMatcher(query)
+  const words = query.toLowerCase().split(' ').filter(Boolean)
   for (const person of people) {
-    const match = matchMentionCandidate(query, person)
+    const match = matchMentionCandidate(words, query, person)
     const near = match ? null : matchFuzzily?.(person)
     if (match) direct.push(match)
     else if (near) fuzzy.push(near)
@@ -57,9 +58,8 @@ function byUpdate(one: Contact, other: Contact): number {
   return (other.searchInfo?.updateTime ?? 0) - (one.searchInfo?.updateTime ?? 0)
 }
 
-function matchMentionCandidate(query: string, person: Contact): Match | null {
+function matchMentionCandidate(words: readonly string[], query: string, person: Contact): Match | null {
   const { label, searchInfo: info } = person
-  const words = query.toLowerCase().split(' ').filter(Boolean)
   const priority = info
     ? (matchPinyinTier(words, query, {
         text: info.alias,
@@ -90,9 +90,9 @@ export function matchPinyinTier(
   const spelling = completeSpelling?.toLowerCase()
   const beginsSyllable = (word: string) => beginsAtSyllable(spelling!, word, pinyinLocationString)
   if (spelling && words.every(beginsSyllable)) return matchText(words, query, spelling, PRIORITY.spelling)
-  const initials = [initialString, reverseInitialString].flatMap(each => each?.toLowerCase() || [])
-  const hasInitials = words.every(word => initials.some(each => each.includes(word)))
-  return initialString && hasInitials ? PRIORITY.initials : undefined
+  if (!initialString) return undefined
+  const initials = `${initialString}|${reverseInitialString ?? ''}`.toLowerCase()
+  return words.every(word => initials.includes(word)) ? PRIORITY.initials : undefined
 }
 
 function matchText(
@@ -112,10 +112,11 @@ const withoutBlanks = (text: string) => text.replace(/\s/g, '')
 
 /** Whether the word occurs in a spelling from the start of a syllable on. "ing" doesn't find 陈美玲. */
 function beginsAtSyllable(spelling: string, word: string, locations?: string): boolean {
-  const characterAt = locations?.split(',')
-  for (let at = spelling.indexOf(word); at >= 0; at = spelling.indexOf(word, at + 1))
-    if (!characterAt || at === 0 || characterAt[at] !== characterAt[at - 1]) return true
-  return false
+  let at = spelling.indexOf(word)
+  if (at <= 0 || !locations) return at >= 0
+  const characterAt = locations.split(',')
+  while (at >= 0 && characterAt[at] === characterAt[at - 1]) at = spelling.indexOf(word, at + 1)
+  return at >= 0
 }
 
 /** Finds names that share most of the query's characters, for queries with a slip in them. */
@@ -140,7 +141,8 @@ function createFuzzyMatcher(query: string) {
       : [label]
     for (const field of fields) {
       const text = field?.toLowerCase()
-      if (!text || overlap(counts, text) < required) continue
+      if (!text || Math.abs(text.length - total) > FUZZY_MAX_DISTANCE) continue
+      if (overlap(counts, text) < required) continue
       const distance = levenshteinDistance(wanted, text)
       if (distance > FUZZY_MAX_DISTANCE) continue
       const isRelated = text.includes(wanted) || wanted.includes(text)
