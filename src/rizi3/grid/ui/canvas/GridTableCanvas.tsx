@@ -28,19 +28,24 @@ import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { isCoarsePointer, SIZE } from '../tokens.ts'
+import { CellText } from './CellText.tsx'
 import { decideCellClick } from './cellClick.ts'
 import { type CellInput, createCellInput } from './cellInput.ts'
+import { pressedLink } from './cellLinks.ts'
 import { clearCells } from './clearCells.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import { GridSkeleton } from './GridSkeleton.tsx'
 import canvasStyles from './GridTableCanvas.css?inline'
 import { type CellPlace, type CellPress, createGridCanvas, type GridCanvas } from './gridCanvas.ts'
+import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
+import { isTextCut } from './layouts/textLinks.ts'
 import { PresenceMarks } from './PresenceMarks.tsx'
-import { openAddField, openFieldMenu, openRowDetail, type Table } from './panelRequests.ts'
+import { openAddField, openFieldMenu, openRowDetail, openRowMenu, type Table } from './panelRequests.ts'
 import { OpenRowButton, RowGutter } from './RowGutter.tsx'
 import { isTyped, parseTyped, typedText } from './typedValue.ts'
 import { ValueEditor } from './ValueEditor.tsx'
+import { watchRowMenu } from './watchRowMenu.ts'
 
 addStyles(canvasStyles, 'blocks')
 
@@ -72,14 +77,18 @@ export function GridTableCanvas({
   const input = useRef<CellInput>(null)
   const lastPressed = useRef<CellPlace>(null)
   const [panel, setPanel] = useState<CellPlace | null>(null)
+  /** The cell whose whole text is shown. */
+  const [unfolded, setUnfolded] = useState<CellPlace | null>(null)
   const [hovered, setHovered] = useState<string | null>(null)
   const [layout] = useState(createLayoutCounter)
   const snapshot = useSyncExternalStore(store.subscribe, store.snapshot)
   const { fields, records, loading } = snapshot
+  const { rowHeights } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
   const isEditable = !readonly && !staticView
   /** With rows from this device, nobody has to wait for the server. */
   const isWaiting = loading === true && !records.length
   const columns = store.getColumns()
+  const isSearching = store.getSearch() !== ''
 
   const commit = (place: CellPlace, value: CellValue) => void commitCell(view, place, value).catch(() => {})
 
@@ -93,6 +102,7 @@ export function GridTableCanvas({
   function edit(place: CellPlace, typed?: string) {
     const cell = cellAt(store, place)
     if (!isEditable || !cell || isReadonlyField(cell.field)) return
+    setUnfolded(null)
     if (isTyped(cell.field)) input.current?.begin(place, typed)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
     else setPanel(place)
@@ -109,22 +119,31 @@ export function GridTableCanvas({
     const place = { rowId: press.rowId, fieldId: press.fieldId }
     const cell = cellAt(store, place)
     if (!cell) return
+    const { field, record } = cell
+    const value = record?.[field.fieldId]
+    const { input: kind } = specOf(field.uidt)
+    const isCellEditable = isEditable && !isReadonlyField(field)
+    const link = press.kind === 'click' && pressedLink(press, field, value, isCellEditable)
+    if (link) return getRuntime().openLink?.(link)
     const isSame = (other: CellPlace | null | undefined) =>
       other?.rowId === place.rowId && other.fieldId === place.fieldId
     const decision = decideCellClick({
       event: press.kind,
-      kind: specOf(cell.field.uidt).input,
+      kind,
       isSecondClick: isSame(lastPressed.current),
       isBusy: isSame(panel) || (input.current!.isEditing() && isSame(input.current!.place())),
       isTouched: isCoarsePointer(),
-      readOnly: !isEditable || isReadonlyField(cell.field),
-      viaPanel: !isTyped(cell.field),
-      textTruncated: false,
+      readOnly: !isCellEditable,
+      viaPanel: !isTyped(field),
+      textTruncated: typeof value === 'string' && isTextCut(value, press.width, press.height),
     })
     lastPressed.current = place
     if (decision === 'toggle' && press.kind === 'click') toggle(place)
-    else if (decision === 'edit' || decision === 'panel') edit(place)
-    else input.current?.focus()
+    else if (decision === 'edit' || decision === 'panel' || decision === 'editText') edit(place)
+    else {
+      if (decision === 'previewText') setUnfolded(place)
+      input.current?.focus()
+    }
   }
 
   const handlers = useRef({ onPress, textOf, commit, isEditable })
@@ -154,6 +173,7 @@ export function GridTableCanvas({
           if (table.canEdit()) show(openAddField(table, grid.headerAnchor(), addedField))
         },
         onSelect(cell) {
+          setUnfolded(null)
           input.current?.moveTo(cell)
           session.sendCursor({ focusCell: cell })
         },
@@ -168,7 +188,7 @@ export function GridTableCanvas({
         onMoveRow: (rowId, toIndex) => void actions.moveRow({ rowId, toIndex }).catch(() => {}),
         onResizeColumn: (fieldId, width) =>
           void view.change({ columns: [{ fieldId, width }] }).catch(() => {}),
-        onResizeRow() {},
+        onResizeRow: (rowId, height) => view.preferences.patch({ rowHeights: { [rowId]: height } }),
         onHover: setHovered,
         onLayout() {
           input.current?.position()
@@ -191,7 +211,20 @@ export function GridTableCanvas({
       },
       onEditingChange: isEditing => getRuntime().onEditingChange?.(isEditing),
     })
+    const endMenus = watchRowMenu(container.current!, point => {
+      const place = grid.cellUnder(point)
+      if (!place || !table.canEdit()) return
+      const range = grid.range()
+      const { records: shown } = store.snapshot()
+      const selected = range ? shown.slice(range.minRow, range.maxRow + 1).map(each => each.rowId) : []
+      const rowIds = selected.includes(place.rowId) ? selected : [place.rowId]
+      const { clientX: x, clientY: y } = point
+      const anchor = { el: container.current!, rect: () => ({ x, y, width: 0, height: 0 }) }
+      const openDetail = () => openRowDetail(table, elementAnchor(container.current!), place.rowId, show)
+      show(openRowMenu(table, anchor, rowIds, rowIds.length === 1 ? openDetail : undefined))
+    })
     return () => {
+      endMenus()
       closePanel.current?.()
       input.current?.dispose()
       grid.dispose()
@@ -199,8 +232,8 @@ export function GridTableCanvas({
   }, [session, store, actions, view, layout, table, show, maxRows, staticView])
 
   useEffect(() => {
-    canvas.current?.paint({ fields, records, columns, isEditable })
-  }, [fields, records, columns, isEditable])
+    canvas.current?.paint({ fields, records, columns, isEditable, rowHeights })
+  }, [fields, records, columns, isEditable, rowHeights])
 
   useEffect(() => {
     if (fields.some(field => specOf(field.uidt).display === 'person')) {
@@ -217,7 +250,7 @@ export function GridTableCanvas({
       const { records: shown, allRecords, fields: columns } = store.snapshot()
       const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
       const adding = actions.batch('addRow', async together => {
-        const added = together.addRow()
+        const added = together.addRow(view.newRow)
         const rowId = store.snapshot().allRecords.at(-1)?.rowId
         if (rowId && toIndex > 0) await together.moveRow({ rowId, toIndex })
         await added
@@ -231,41 +264,30 @@ export function GridTableCanvas({
       input.current?.moveTo(place)
       input.current?.focus()
     },
-    [actions, store],
+    [actions, store, view],
   )
 
   useEffect(() => {
-    if (newRow) newRow.current = () => addRow()
+    if (!newRow) return
+    const add = () => addRow()
+    newRow.current = add
+    return () => {
+      if (newRow.current === add) newRow.current = null
+    }
   }, [newRow, addRow])
 
   function onKeyDown(event: KeyboardEvent) {
-    const grid = canvas.current!
     const field = input.current!
     if (event.target !== field.element || event.nativeEvent.isComposing || event.keyCode === 229) return
-    const isEditing = field.isEditing()
-    const place = grid.selected()
-    const handle = (act: () => void) => {
-      event.preventDefault()
-      act()
-    }
-    if (isEditing) {
-      if (event.key === 'Escape') handle(field.cancel)
-      else if (event.key === 'Enter' && !event.shiftKey && !event.altKey) {
-        handle(() => field.finish() && grid.step(0, 1))
-      } else if (event.key === 'Tab') handle(() => field.finish() && grid.step(event.shiftKey ? -1 : 1, 0))
-      return
-    }
-    const range = grid.range()
-    const isCommand = event.ctrlKey || event.metaKey
-    if (isCommand && event.key.toLowerCase() === 'a') return handle(grid.selectAll)
-    if ((event.key === 'Delete' || event.key === 'Backspace') && !isCommand && !event.altKey) {
-      return handle(() => isEditable && range && void clearCells(view, range).catch(() => {}))
-    }
-    const [right, down] = ARROWS[event.key] ?? [0, 0]
-    if (right || down) handle(() => grid.step(right, down, event.shiftKey, event.ctrlKey || event.metaKey))
-    else if (event.key === 'Tab') handle(() => grid.step(event.shiftKey ? -1 : 1, 0))
-    else if (place && (event.key === 'Enter' || event.key === 'F2')) handle(() => edit(place))
-    else if (place && event.key === ' ' && textOf(place) === null) handle(() => edit(place))
+    const isHandled = pressGridKey(event.nativeEvent, canvas.current!, field, {
+      edit,
+      isTyped: place => textOf(place) !== null,
+      clear() {
+        const range = canvas.current!.range()
+        if (isEditable && range) void clearCells(view, range).catch(() => {})
+      },
+    })
+    if (isHandled) event.preventDefault()
   }
 
   /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
@@ -282,6 +304,7 @@ export function GridTableCanvas({
     }
   }
 
+  const unfoldedCell = unfolded && cellAt(store, unfolded)
   return (
     <div className="grid-table" data-grid-export-surface="">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the text field of the selected cell */}
@@ -293,19 +316,38 @@ export function GridTableCanvas({
         onCopy={onClipboard}
         onCut={onClipboard}
         onPaste={onClipboard}
+        onBlur={event => {
+          // At most one table on the page has selected cells.
+          const next = event.relatedTarget?.closest('.grid-body')
+          if (!next || next === event.currentTarget) return
+          canvas.current!.unselect()
+          input.current!.moveTo(null)
+        }}
         onMouseLeave={() => setHovered(null)}
       >
         <div ref={container} className="grid-canvas" />
         <div ref={layer} className="grid-layer">
           {canvas.current && <PresenceMarks session={session} canvas={canvas.current} layout={layout} />}
+          {unfoldedCell && (
+            <CellText
+              text={String(unfoldedCell.record?.[unfoldedCell.field.fieldId] ?? '')}
+              rectOf={() => canvas.current!.rectOf(unfolded!)}
+              layout={layout}
+              onEdit={textOf(unfolded!) === null ? undefined : () => edit(unfolded!)}
+            />
+          )}
         </div>
-        {hovered && fields[0] && getRuntime().panels?.rowDetail && !staticView && (
-          <OpenRowButton
-            layout={layout}
-            rectOf={() => canvas.current!.rectOf({ rowId: hovered, fieldId: fields[0].fieldId })}
-            onOpen={() => openRowDetail(table, elementAnchor(container.current!), hovered, show)}
-          />
-        )}
+        {hovered &&
+          fields[0] &&
+          getRuntime().panels?.rowDetail &&
+          !staticView &&
+          unfolded?.rowId !== hovered && (
+            <OpenRowButton
+              layout={layout}
+              rectOf={() => canvas.current!.rectOf({ rowId: hovered, fieldId: fields[0].fieldId })}
+              onOpen={() => openRowDetail(table, elementAnchor(container.current!), hovered, show)}
+            />
+          )}
         {isEditable && hovered && fields[0] && (
           <RowGutter
             layout={layout}
@@ -317,6 +359,16 @@ export function GridTableCanvas({
         )}
       </div>
       {isWaiting && <GridSkeleton loadedCount={snapshot.loadedCount} />}
+      {isSearching && !isWaiting && !records.length && (
+        <p className="grid-remark">{translate('common.empty.label')}</p>
+      )}
+      {snapshot.truncated && !loading && (
+        <p className="grid-remark">
+          {isSearching
+            ? translate('memo.database.search.truncated', { count: snapshot.loadedCount ?? records.length })
+            : translate('memo.database.rows.truncated', { count: records.length })}
+        </p>
+      )}
       {panel && (
         <ValueEditor
           key={`${panel.rowId}:${panel.fieldId}`}
@@ -342,11 +394,4 @@ export function GridTableCanvas({
       )}
     </div>
   )
-}
-
-const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1],
 }

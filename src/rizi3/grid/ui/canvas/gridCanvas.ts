@@ -29,6 +29,8 @@ export interface CellPress extends CellPlace {
   /** Relative to the cell. */
   x: number
   y: number
+  width: number
+  height: number
 }
 
 export interface CanvasEvents {
@@ -229,11 +231,13 @@ export function createGridCanvas(
     const place = placeAt(col, row)
     if (!place || !event) return
     const box = container.getBoundingClientRect()
-    const { left, top } = widget.getCellRelativeRect(col, row)
+    const { left, top, width, height } = widget.getCellRelativeRect(col, row)
     events.onPress({
       ...place,
       kind,
       event,
+      width,
+      height,
       x: event.clientX - box.left - left,
       y: event.clientY - box.top - top,
     })
@@ -304,6 +308,19 @@ export function createGridCanvas(
       const start = { col: colOf(selected.from.fieldId), row: rowOf(selected.from.rowId) }
       widget.selectCells([{ start, end: to }])
       noteSelection()
+    },
+    /** The cell at a point of the page. */
+    cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {
+      const box = container.getBoundingClientRect()
+      const { col, row } = widget.getCellAtRelativePosition(clientX - box.left, clientY - box.top)
+      return placeAt(col, row)
+    },
+    /** Clears the selection without telling. */
+    unselect() {
+      selected = null
+      isRestoring = true
+      widget.clearSelected()
+      isRestoring = false
     },
     selectAll() {
       const [col, row] = [content.fields.length - 1, content.records.length]

@@ -70,6 +70,26 @@ export function openAddField(
   })
 }
 
+/** Opens the menu of rows. */
+export function openRowMenu(
+  { view }: Table,
+  anchor: PopoverAnchor,
+  rowIds: readonly string[],
+  onOpenDetail?: () => void,
+): ClosePanel | undefined {
+  const { store, actions } = view
+  return getRuntime().panels?.rowMenu?.({
+    anchor,
+    onOpenDetail,
+    onDelete() {
+      const deleting = actions.batch('deleteRow', async together => {
+        for (const rowId of rowIds) await together.deleteRow(store.currentId(rowId))
+      })
+      deleting.catch(ignore)
+    },
+  })
+}
+
 /** Opens a row in full, or a new one. Rows that the view hides open too, others don't. */
 export function openRowDetail(
   table: Table,

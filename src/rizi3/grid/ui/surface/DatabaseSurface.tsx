@@ -4,6 +4,8 @@ import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
 import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
 import { exportCsv } from '../content/exportCsv.ts'
 import { offerTableContent } from '../content/mountedTables.ts'
+import { GroupedTable } from '../groups/GroupedTable.tsx'
+import { groupingField } from '../groups/rowGroups.ts'
 import { GridToolbar } from './GridToolbar.tsx'
 import { historyKeys } from './historyKeys.ts'
 import type { OpenTable, OpenTableOptions } from './useOpenTable.ts'
@@ -101,20 +103,19 @@ function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps
     return getRuntime().bindTable?.({ ...handle, newRow: () => newRow.current?.() })
   }, [session, view])
 
+  const groupedBy = groupingField(view)
+  const { maxRows, staticView } = props
+  const table = { session, view, readonly, maxRows, staticView, newRow }
+  /** Where every group is closed, no table is there to select the row in. */
+  const addRow = () => (newRow.current ? newRow.current() : void view.actions.addRow().catch(() => {}))
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: undo and redo belong to everything in it
     <div onKeyDown={historyKeys(session)}>
       {!props.staticView && (
-        <GridToolbar session={session} view={view} readonly={readonly} onNewRow={() => newRow.current?.()} />
+        <GridToolbar session={session} view={view} readonly={readonly} onNewRow={addRow} />
       )}
-      <GridTableCanvas
-        session={session}
-        view={view}
-        readonly={readonly}
-        maxRows={props.maxRows}
-        staticView={props.staticView}
-        newRow={newRow}
-      />
+      {groupedBy ? <GroupedTable {...table} field={groupedBy} /> : <GridTableCanvas {...table} />}
     </div>
   )
 }

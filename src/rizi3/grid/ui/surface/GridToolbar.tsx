@@ -34,7 +34,13 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
   const translate = useTranslate()
   const { entries, shown } = useSyncExternalStore(view.subscribe, view.state)
   useSyncExternalStore(view.store.subscribe, view.store.snapshot)
-  const [isSearching, setIsSearching] = useState(false)
+  const { search = '' } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
+  const [isOpened, setIsOpened] = useState(false)
+  const isSearching = isOpened || search !== ''
+  const endSearch = () => {
+    if (search) view.preferences.patch({ search: '' })
+    setIsOpened(false)
+  }
   const { fields, allFields = fields } = view.store.snapshot()
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
   const { panels, currentUserId } = getRuntime()
@@ -102,15 +108,13 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
             <Icon icon={Search} size={16} />
             <input
               // biome-ignore lint/a11y/noAutofocus: it replaces the button that was just pressed
-              autoFocus
+              autoFocus={isOpened}
               aria-label={translate('common.search.label')}
               placeholder={translate('common.search.label')}
-              defaultValue={view.store.getSearch()}
-              onChange={event => view.store.setSearch(event.target.value)}
+              value={search}
+              onChange={event => view.preferences.patch({ search: event.target.value })}
               onKeyDown={event => {
-                if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
-                view.store.setSearch('')
-                setIsSearching(false)
+                if (event.key === 'Escape' && !event.nativeEvent.isComposing) endSearch()
               }}
             />
             <IconButton
@@ -118,17 +122,14 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
               data-size="small"
               label={translate('common.close.label')}
               showTooltip={false}
-              onClick={() => {
-                view.store.setSearch('')
-                setIsSearching(false)
-              }}
+              onClick={endSearch}
             />
           </span>
         ) : (
           <IconButton
             icon={Search}
             label={translate('common.search.label')}
-            onClick={() => setIsSearching(true)}
+            onClick={() => setIsOpened(true)}
           />
         )}
         {!readonly && (

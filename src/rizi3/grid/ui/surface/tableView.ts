@@ -1,4 +1,5 @@
 import {
+  type Cells,
   createViewStore,
   defaultColumns,
   type GridSession,
@@ -15,9 +16,11 @@ import {
   type ViewQuery,
   type ViewTarget,
   type WriteActions,
+  withFormulas,
   wrapFieldActions,
 } from '../../core/index.ts'
 import { createShownStore, type ShownStore } from './shownStore.ts'
+import { createViewPreferences, type ShownPreferences, viewKey } from './viewPreferences.ts'
 
 export interface TableViewState {
   entries: readonly ViewEntry[]
@@ -29,6 +32,11 @@ export interface TableViewState {
 export interface TableView {
   store: ShownStore
   actions: WriteActions
+  preferences: ShownPreferences
+  /** What a new row holds from the start. */
+  newRow?: Cells
+  /** The same view with some of its rows: places among rows are places among those. */
+  withRows(store: ShownStore, newRow: Cells): TableView
   state(): TableViewState
   subscribe(listener: () => void): () => void
   /** Reads the views again, after the table was opened. */
@@ -49,7 +57,8 @@ interface Options {
 
 export function createTableView(session: GridSession, { viewId, canWrite }: Options): TableView {
   const { drafts } = session
-  const store = createShownStore(createViewStore(session.store, { textOf: sortTextOf }))
+  const store = createShownStore(createViewStore(withFormulas(session.store), { textOf: sortTextOf }))
+  const preferences = createViewPreferences(session)
   const listeners = new Set<() => void>()
   let state: TableViewState = { entries: [] }
   let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined
@@ -70,8 +79,10 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     const wanted = chosen ?? drafts.snapshot()?.active ?? { viewId: store.snapshot().viewId ?? '' }
     const target = await drafts.selection(wanted)
     const shown = target && (await drafts.get(await drafts.resolve(target), true))
+    const former = state.shown && (await drafts.resolve(state.shown.target))
     if (mine !== reading || isDisposed) return
     state = { entries, shown }
+    if (shown) preferences.open(shown.target, former && viewKey(former) === viewKey(shown.target))
     if (shown && !unstored) {
       chosen ??= shown.target
       show(shown.config, shown.columns)
@@ -108,10 +119,17 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     }
   }
 
-  const endings = [drafts.attach(canWrite), drafts.subscribe(readSoon)]
-  return {
+  const endings = [
+    drafts.attach(canWrite),
+    drafts.subscribe(readSoon),
+    preferences.subscribe(() => store.setSearch(preferences.get().search ?? '')),
+  ]
+  const actionsOn = (shown: ShownStore) => wrapFieldActions(session, shown, changes => change(changes))
+  const view: TableView = {
     store,
-    actions: wrapFieldActions(session, store, changes => change(changes)),
+    actions: actionsOn(store),
+    preferences,
+    withRows: (rows, newRow) => ({ ...view, store: rows, actions: actionsOn(rows), newRow }),
     state: () => state,
     subscribe(listener) {
       listeners.add(listener)
@@ -134,4 +152,5 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
       store.dispose()
     },
   }
+  return view
 }

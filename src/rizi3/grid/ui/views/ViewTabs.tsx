@@ -9,8 +9,9 @@ import { MenuContent } from '../../../ui/menu/MenuContent.tsx'
 import { MenuEntry } from '../../../ui/menu/MenuEntry.tsx'
 import { MenuItemRadio } from '../../../ui/menu/MenuItemCheck.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
-import { reportError, t, type ViewEntry, type ViewIntent, type ViewTarget } from '../../core/index.ts'
+import { reportError, t, type ViewEntry, type ViewIntent } from '../../core/index.ts'
 import type { TableView } from '../surface/tableView.ts'
+import { viewKey } from '../surface/viewPreferences.ts'
 import { fitViewTabs } from './fitViewTabs.ts'
 import { ViewDeleteConfirm } from './ViewDeleteConfirm.tsx'
 import { ViewRenamePopover } from './ViewRenamePopover.tsx'
@@ -25,16 +26,14 @@ interface ViewTabsProps {
   readonly: boolean
 }
 
-export const keyOfTarget = ({ viewId, draftId }: ViewTarget) => draftId ?? viewId
-
 /** The views of a table. What doesn't fit moves into a list. */
 export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   const translate = useTranslate()
   const strip = useRef<HTMLElement>(null)
   const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean }>()
   const [dialog, setDialog] = useState<{ kind: 'rename' | 'delete'; entry: ViewEntry }>()
-  const activeKey = shown && keyOfTarget(shown.target)
-  const keys = entries.map(entry => keyOfTarget(entry.target))
+  const activeKey = shown && viewKey(shown.target)
+  const keys = entries.map(entry => viewKey(entry.target))
   const measured = [...keys, ...entries.map(entry => entry.name), activeKey].join('\n')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `measured` stands for everything that changes the widths
@@ -108,14 +107,14 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
     </Menu>
   )
 
-  const isShown = (entry: ViewEntry) => !fitting || fitting.ids.includes(keyOfTarget(entry.target))
+  const isShown = (entry: ViewEntry) => !fitting || fitting.ids.includes(viewKey(entry.target))
   return (
     <nav ref={strip} className="grid-views" aria-label={translate('memo.database.view.list')}>
       {entries.map(entry => {
-        const isActive = keyOfTarget(entry.target) === activeKey
+        const isActive = viewKey(entry.target) === activeKey
         return (
           <span
-            key={keyOfTarget(entry.target)}
+            key={viewKey(entry.target)}
             className="grid-view-tab"
             data-tab-measure=""
             data-active={isActive}
@@ -143,8 +142,8 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
           <MenuContent>
             {entries.map(entry => (
               <MenuItemRadio
-                key={keyOfTarget(entry.target)}
-                checked={keyOfTarget(entry.target) === activeKey}
+                key={viewKey(entry.target)}
+                checked={viewKey(entry.target) === activeKey}
                 onClick={() => select(entry)}
               >
                 {entry.name}

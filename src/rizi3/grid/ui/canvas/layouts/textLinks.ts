@@ -73,6 +73,13 @@ export function layoutLinkSegments(
   return segments
 }
 
+/** Whether a cell is too small for its text. */
+export function isTextCut(text: string, width: number, height: number): boolean {
+  const lines = wrappedLines(text.replace(/\r\n?/g, '\n').trimEnd(), width - 2 * SIZE.paddingL, Infinity)
+  const visible = Math.floor((height - 2 * SIZE.paddingNormal) / SIZE.bodyLineHeight)
+  return lines.length > Math.max(1, visible)
+}
+
 /** The lines that the widget makes of a text, the last one with an ellipsis when not all of it fits. */
 function wrappedLines(text: string, width: number, height: number): string[] {
   const layout = createText({

@@ -1,0 +1,46 @@
+import type { CellInput } from './cellInput.ts'
+import type { CellPlace, GridCanvas } from './gridCanvas.ts'
+
+const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+export interface KeyActions {
+  edit(place: CellPlace): void
+  clear(): void
+  /** Whether letters begin an edit there. */
+  isTyped(place: CellPlace): boolean
+}
+
+/** What a key does to a table's cells. False leaves it to the text field. */
+export function pressGridKey(
+  event: KeyboardEvent,
+  grid: GridCanvas,
+  input: CellInput,
+  actions: KeyActions,
+): boolean {
+  const { key, shiftKey, altKey } = event
+  const isCommand = event.ctrlKey || event.metaKey
+  const place = grid.selected()
+  if (input.isEditing()) {
+    if (key === 'Escape') input.cancel()
+    else if (key === 'Enter' && !shiftKey && !altKey) {
+      if (input.finish()) grid.step(0, 1)
+    } else if (key === 'Tab') {
+      if (input.finish()) grid.step(shiftKey ? -1 : 1, 0)
+    } else return false
+    return true
+  }
+  const [right, down] = ARROWS[key] ?? [0, 0]
+  if (isCommand && key.toLowerCase() === 'a') grid.selectAll()
+  else if ((key === 'Delete' || key === 'Backspace') && !isCommand && !altKey) actions.clear()
+  else if (right || down) grid.step(right, down, shiftKey, isCommand)
+  else if (key === 'Tab') grid.step(shiftKey ? -1 : 1, 0)
+  else if (place && (key === 'Enter' || key === 'F2' || (key === ' ' && !actions.isTyped(place)))) {
+    actions.edit(place)
+  } else return false
+  return true
+}

@@ -1,0 +1,93 @@
+import {
+  type CellValue,
+  dayOf,
+  fieldOptions,
+  type GridField,
+  type GridRecord,
+  isDateType,
+  isMomentType,
+  isReadonlyField,
+  listForm,
+  sortRows,
+  sortTextOf,
+  specOf,
+  toEpochMs,
+  toStoredValue,
+  type ViewGroup,
+  valueToText,
+} from '../../core/index.ts'
+
+export interface RowGroup {
+  /** What its rows have in common, as a text; empty for rows without a value. */
+  key: string
+  /** What a new row of the group holds; undefined where nothing can be written. */
+  value: CellValue
+  records: readonly GridRecord[]
+}
+
+/** The groups of a view's rows, in the order of the view. A row with several options stands in the group of each. */
+export function groupRows(
+  records: readonly GridRecord[],
+  field: GridField,
+  { direction, manualOrder }: ViewGroup,
+): RowGroup[] {
+  const { fieldId, uidt } = field
+  const keysOf = keyReader(field)
+  const byKey = new Map<string, GridRecord[]>()
+  for (const record of records) {
+    for (const key of keysOf(record[fieldId])) {
+      const rows = byKey.get(key)
+      if (rows) rows.push(record)
+      else byKey.set(key, [record])
+    }
+  }
+  const groups = [...byKey].map(([key, rows]) => ({ key, cell: cellOf(field, key, rows[0]), records: rows }))
+  const ordered = sortRows(groups, [{ fieldId, direction }], group => group.cell, {
+    uidtOf: () => uidt,
+    textOf: (_fieldId, value) => sortTextOf(field, value),
+  })
+  if (manualOrder) {
+    const placeOf = ({ key }: { key: string }) => {
+      const place = manualOrder.indexOf(key)
+      return place < 0 ? manualOrder.length : place
+    }
+    ordered.sort((a, b) => Number(!a.key) - Number(!b.key) || placeOf(a) - placeOf(b))
+  }
+  const isWritable = !isReadonlyField(field)
+  return ordered.map(({ key, cell, records: rows }) => {
+    return { key, value: isWritable ? toStoredValue(field, cell) : undefined, records: rows }
+  })
+}
+
+/** Gives the groups that a cell belongs to. */
+function keyReader(field: GridField): (value: CellValue) => readonly string[] {
+  const { uidt } = field
+  const { input } = specOf(uidt)
+  const NONE = ['']
+  if (input === 'select') {
+    const known = new Set<unknown>(fieldOptions(field).map(option => option.optionId))
+    return value => {
+      const ids = listForm(value).filter(id => known.has(id)) as string[]
+      return ids.length ? [...new Set(ids)] : NONE
+    }
+  }
+  if (input === 'person') {
+    return value => {
+      const ids = listForm(value).map(String)
+      return ids.length ? [...new Set(ids)] : NONE
+    }
+  }
+  if (isDateType(uidt)) return value => [dayOf(value, uidt) ?? '']
+  if (input === 'checkbox') return value => [String(value === true || value === 'true')]
+  return value => [valueToText(value, field)]
+}
+
+/** A cell that holds just what the group has in common. */
+function cellOf(field: GridField, key: string, first: GridRecord): CellValue {
+  if (!key) return null
+  const { input } = specOf(field.uidt)
+  if (input === 'select' || input === 'person') return key
+  if (input === 'checkbox') return key === 'true'
+  if (!isDateType(field.uidt)) return first[field.fieldId]
+  return isMomentType(field.uidt) ? new Date(`${key}T00:00`).getTime() : toEpochMs(key)
+}
