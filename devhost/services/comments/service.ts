@@ -11,6 +11,7 @@ import {
   type CommentThread,
   type CommentUser,
   DOCUMENT_COMMENT_API,
+  DOCUMENT_LIKE_API,
   SELECT_COMMENT_API,
 } from '../../../src/rizi3/comments/threads/commentRecords.ts'
 import { avatarOf, type Person, personOfToken } from '../../people.ts'
@@ -32,6 +33,7 @@ interface MemoComments {
   threads: StoredThread[]
   /** Comments on the memo as a whole. */
   comments: StoredComment[]
+  likedBy?: CommentUser[]
 }
 
 interface CommentRequest {
@@ -186,6 +188,18 @@ export const comments: HostService = host => {
       const isLiked = comment.likedBy.includes(userId)
       comment.likedBy = isLiked ? comment.likedBy.filter(id => id !== userId) : [...comment.likedBy, userId]
       changed(memoOf(commentId), CommentPushType.COMMENT_UPDATED, thread?.id, commentId)
+      return null
+    },
+    [DOCUMENT_LIKE_API.SUMMARY]: ({ memoId, topN }, { userId }) => {
+      const { likedBy = [] } = open(memoId)
+      const liked = likedBy.some(user => user.userId === userId)
+      return { memoId, likeCount: likedBy.length, liked, topUsers: likedBy.slice(0, Number(topN)) }
+    },
+    [DOCUMENT_LIKE_API.TOGGLE]: ({ memoId }, user) => {
+      const memo = open(memoId)
+      const others = (memo.likedBy ?? []).filter(({ userId }) => userId !== user.userId)
+      memo.likedBy = others.length === (memo.likedBy ?? []).length ? [...others, user] : others
+      changed(memoId)
       return null
     },
     [DOCUMENT_COMMENT_API.RESOLVE]: ({ commentId }, user) => {

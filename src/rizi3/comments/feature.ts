@@ -27,7 +27,10 @@ export const comments: Feature = {
       forReaders: true,
     },
   },
-  frame: { comments: lazy(() => import('./rail/CommentArea.tsx')) },
+  frame: {
+    afterText: lazy(() => import('./document/DocumentComments.tsx')),
+    comments: lazy(() => import('./rail/CommentArea.tsx')),
+  },
   companions: {
     comments({ editor }) {
       let isOver = false

@@ -100,3 +100,17 @@ export const SELECT_COMMENT_API = {
   UPDATE: '/memo/select-comment/update',
   REANCHOR: '/memo/select-comment/reanchor',
 } as const
+
+export const DOCUMENT_LIKE_API = {
+  SUMMARY: '/memo/like/summary',
+  TOGGLE: '/memo/like/toggle',
+} as const
+
+/** Who likes the memo as a whole. */
+export interface DocumentLikeSummary {
+  memoId: string
+  likeCount: number
+  liked: boolean
+  /** The first ones, as many as were asked for. */
+  topUsers: CommentUser[]
+}

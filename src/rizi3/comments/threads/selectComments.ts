@@ -22,6 +22,7 @@ import {
 } from './commentRecords.ts'
 import { fetchAllOpenThreads } from './fetchAllOpenThreads.ts'
 import { createReanchorQueue } from './reanchorQueue.ts'
+import { refetchOnResume } from './refetchOnResume.ts'
 import { applyThreadPushEvent, mergeThreadLikeState } from './threadNotices.ts'
 
 /** What somebody has written and sends. */
@@ -111,9 +112,11 @@ export function followThreads(): () => void {
     useEditorStore.subscribe((now, before) => {
       if (now.documentId !== before.documentId) void loadThreads()
       if (!now.connectionState.isConnected || before.connectionState.isConnected) return
-      queue.resume()
+      // Notices of the time between are lost.
       void loadThreads()
+      queue.resume()
     }),
+    refetchOnResume(loadThreads, 'selectComment'),
   ]
   return () => {
     for (const end of ends) end()
@@ -151,7 +154,8 @@ async function send(
 const placeOf = ({ threadId, anchor, anchorText }: Parameters<typeof send>[0]) =>
   threadId ? { threadId } : { anchor, anchorText }
 
-function bodyOf({ content, attachments = [], mentionIds = mentionIdsIn(content) }: CommentDraft) {
+/** The fields of a comment as the server takes them. */
+export function bodyOf({ content, attachments = [], mentionIds = mentionIdsIn(content) }: CommentDraft) {
   return {
     content: storeCommentContent(content),
     attachments: attachments.map(storeAttachment),
