@@ -1,6 +1,6 @@
 import { lookupTableId } from '../core/index.ts'
 import type { GridInEvent } from './gridCommands.ts'
-import type { GridCommandListener, GridPayload } from './gridEvents.ts'
+import { type GridCommandListener, type GridPayload, onGridCommand } from './gridEvents.ts'
 
 /** What the registry needs of a table: the id that the page knows it by, and the server's where it differs. */
 export interface MountedTable {
@@ -56,6 +56,20 @@ export function requireTableAddress(
     } else if (!mountedTableRegistry.find(address)) {
       warnKeyed(`unknown:${name}:${address}`, `[grid] ${name} 被忽略：tableId=${address} 未挂载。`, payload)
     }
+  }
+}
+
+/** Lets the host's commands reach a mounted table, until the returned function is called. */
+export function bindTableCommands(
+  table: MountedTable,
+  commands: Partial<Record<GridInEvent, GridCommandListener>>,
+): () => void {
+  const endings = Object.entries(commands).map(([command, listener]) => {
+    const name = command as GridInEvent
+    return onGridCommand(name, requireTableAddress(table, name, listener))
+  })
+  return () => {
+    for (const end of endings) end()
   }
 }
 

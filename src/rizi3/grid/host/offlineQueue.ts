@@ -13,9 +13,9 @@ import {
 } from '../core/index.ts'
 import type { GridTableHandle } from '../ui/runtimeHooks.ts'
 import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from './gridCommands.ts'
-import { emitGridEvent, type GridPayload, onGridCommand } from './gridEvents.ts'
+import { emitGridEvent, type GridPayload } from './gridEvents.ts'
 import { isNativeHostMode } from './hostMode.ts'
-import { requireTableAddress } from './mountedTables.ts'
+import { bindTableCommands } from './mountedTables.ts'
 
 const PROTOCOL = 2
 const REPORT_DELAY_MS = 200
@@ -98,16 +98,10 @@ export function readExternalQueue(
 
 /** Lets the host take a mounted table's writes over and say what became of them. */
 export function bindQueueCommands(handle: GridTableHandle): () => void {
-  const commands = {
-    [GRID_IN_EVENTS.queue]: (payload: GridPayload) => void handOff(handle, payload),
-    [GRID_IN_EVENTS.queueSettle]: (payload: GridPayload) => settle(handle, payload),
-  } as const
-  const endings = ([GRID_IN_EVENTS.queue, GRID_IN_EVENTS.queueSettle] as const).map(name =>
-    onGridCommand(name, requireTableAddress(handle, name, commands[name])),
-  )
-  return () => {
-    for (const end of endings) end()
-  }
+  return bindTableCommands(handle, {
+    [GRID_IN_EVENTS.queue]: payload => void handOff(handle, payload),
+    [GRID_IN_EVENTS.queueSettle]: payload => settle(handle, payload),
+  })
 }
 
 async function handOff(handle: GridTableHandle, payload: GridPayload) {

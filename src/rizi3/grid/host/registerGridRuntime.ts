@@ -26,6 +26,8 @@ import { isGridMockMode, isNativeHostMode } from './hostMode.ts'
 import { MOCK_CONTACTS } from './mockContacts.ts'
 import { emitQueueChanged, readExternalQueue } from './offlineQueue.ts'
 import { recoverySessionKey } from './offlineScope.ts'
+import { hostPanels } from './panels/hostPanels.ts'
+import { openHostViewMenu } from './panels/viewMenu.ts'
 import { saveExportFile } from './saveExportFile.ts'
 import { createTableRecoverySource, registerRecoveryEdit } from './tableRecoverySource.ts'
 
@@ -79,7 +81,8 @@ export function registerGridRuntime(): void {
     fields: { USER: createPersonField({ load: loadContacts }) },
     rowDragEnabled: !isNative,
     viewManagement: !isNative,
-    panels: webPanels,
+    panels: isNative ? hostPanels : webPanels,
+    ...(isNative && { openViewMenu: openHostViewMenu }),
     onEditingChange: isEditing => hostBus.emit(isEditing ? 'editor.record.focus' : 'editor.record.blur', {}),
   })
 }

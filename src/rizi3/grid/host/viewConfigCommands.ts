@@ -1,7 +1,7 @@
 import type { ViewQuery } from '../core/index.ts'
 import { GRID_IN_EVENTS, type GridInEvent } from './gridCommands.ts'
-import { type GridPayload, onGridCommand } from './gridEvents.ts'
-import { type MountedTable, mountedTableRegistry, requireTableAddress } from './mountedTables.ts'
+import type { GridPayload } from './gridEvents.ts'
+import { bindTableCommands, type MountedTable, mountedTableRegistry } from './mountedTables.ts'
 import { readFilter, readGroups, readSorts } from './readViewQuery.ts'
 
 /** The view that a mounted table shows, as the host's commands change it. */
@@ -19,18 +19,19 @@ const CHANGES: Partial<Record<GridInEvent, (payload: GridPayload) => ViewQuery>>
 
 /** Lets the host filter, sort and group a mounted table, until the returned function is called. */
 export function bindViewConfigCommands(target: ViewConfigTarget): () => void {
-  const endings = [mountedTableRegistry.register(target)]
-  for (const [command, read] of Object.entries(CHANGES)) {
-    const name = command as GridInEvent
-    const handle = requireTableAddress(target, name, payload => {
+  const end = mountedTableRegistry.register(target)
+  const commands = Object.entries(CHANGES).map(([name, read]) => [
+    name,
+    (payload: GridPayload) => {
       if (target.isReadonly()) return console.warn(`[grid] 只读态忽略 ${name}`, payload)
       const change = read(payload)
       if (Object.values(change).includes(undefined)) return console.warn(`[grid] ${name} 载荷无效`, payload)
       target.apply({ ...target.current(), ...change })
-    })
-    endings.push(onGridCommand(name, handle))
-  }
+    },
+  ])
+  const unbind = bindTableCommands(target, Object.fromEntries(commands))
   return () => {
-    for (const end of endings.reverse()) end()
+    unbind()
+    end()
   }
 }

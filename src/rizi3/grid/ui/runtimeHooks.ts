@@ -10,7 +10,6 @@ import type {
   RowInitMode,
   RowTimeline,
   ViewGroup,
-  ViewQuery,
   ViewSort,
   ViewTarget,
 } from '../core/index.ts'
@@ -58,7 +57,7 @@ export interface GridPanels {
   addField?(request: AddFieldRequest): ClosePanel
   fieldEdit?(request: FieldEditRequest): ClosePanel
   sort?(request: ViewPanelRequest<readonly ViewSort[]>): ClosePanel
-  filter?(request: ViewPanelRequest<Filter | null> & { tableId: string }): ClosePanel
+  filter?(request: ViewPanelRequest<Filter | null>): ClosePanel
   group?(request: ViewPanelRequest<readonly ViewGroup[]>): ClosePanel
   /** Whether filters are shown as chips that open their own editors. */
   chipStyleFilter?: boolean
@@ -89,6 +88,8 @@ export interface RowDetailRequest {
   rowId?: string
   fields: readonly GridField[]
   getFields?(): readonly GridField[]
+  /** The id that a row or column has now, which the server may have replaced since the panel opened. */
+  currentId?(id: string): string
   values: Cells
   canEdit?(): boolean
   canPrev: boolean
@@ -108,11 +109,13 @@ export interface RowMenuRequest {
 }
 
 export interface AddFieldRequest {
+  tableId: string
   anchor: PopoverAnchor
   onSubmit(field: NewField): void
 }
 
 export interface FieldEditRequest {
+  tableId: string
   anchor: PopoverAnchor
   field: GridField
   siblings: readonly GridField[]
@@ -124,6 +127,7 @@ export interface FieldEditRequest {
 }
 
 export interface ViewPanelRequest<Value> {
+  tableId: string
   anchor: PopoverAnchor
   fields: readonly GridField[]
   value: Value
@@ -132,12 +136,9 @@ export interface ViewPanelRequest<Value> {
 
 export interface ViewMenuRequest {
   session: GridSession
-  activeViewId?: string
-  activeTarget?: ViewTarget
-  applyTarget?(target: ViewTarget): void
+  /** The view that is shown. */
+  active: ViewTarget
   canWrite(): boolean
-  readonly: boolean
-  config: ViewQuery
-  apply(query: ViewQuery): void
-  onClosed(): void
+  select(target: ViewTarget): Promise<void>
+  onClosed?(): void
 }

@@ -166,7 +166,7 @@ export function applyViewPatch<Stored extends Partial<SharedViewConfig>>(
   for (const setting of write.updateMask) {
     if (setting === 'filters') config.filter = decodeFilterTree(write.filters)
     else if (setting === 'sorts') config.sorts = (write.sorts ?? []).map(readSort)
-    else if (setting === 'grouping') config.groups = readGroups(write.grouping)
+    else if (setting === 'grouping') config.groups = groupsFromWire(write.grouping)
     else if (setting === 'columnOrder') columns = reorderColumns(columns, write.columnOrder ?? [])
     else if (setting === 'columns') {
       columns = write.columns ? mergeColumns(columns, write.columns) : columns.map(bareColumn)
@@ -183,7 +183,7 @@ export function viewConfigFromServer(answer: ServerView): SharedViewConfig {
     config: {
       filter: decodeServerFilters(answer.filters),
       sorts: sorts.map(readSort),
-      groups: readGroups(answer.view.grouping),
+      groups: groupsFromWire(answer.view.grouping),
     },
   }
 }
@@ -192,7 +192,8 @@ function readSort({ fieldId, direction }: WireSort): ViewSort {
   return { fieldId, direction: readDirection(direction) }
 }
 
-function readGroups(grouping: WireGrouping | null | undefined): ViewGroup[] {
+/** The grouping of a view in the form that its queries have. */
+export function groupsFromWire(grouping: WireGrouping | null | undefined): ViewGroup[] {
   if (!grouping) return []
   const { fieldId, order, manualOrder, dateGranularity } = grouping
   return [

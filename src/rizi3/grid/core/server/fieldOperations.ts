@@ -96,8 +96,7 @@ function restoreField(call: Call): Outcome {
   const field = fieldOf(call) ?? table.deletedFields.get(fieldId)?.field
   if (!field) return notFound('field')
   if (!table.deletedFields.has(fieldId)) return { data: field }
-  // Readers have to fetch the column's cells again, as they do after a conversion.
-  return changed('FIELD_RESTORE_CONVERT', field, { kind: 'restoreField', fieldId })
+  return changed('FIELD_RESTORE', field, { kind: 'restoreField', fieldId })
 }
 
 function changed(type: string, field: GridField, change: SchemaChange) {

@@ -168,7 +168,7 @@ test('a deleted field comes back with its cells, without new revisions', () => {
   expect(rows()).toEqual(before)
   const { fields } = ask<SnapshotAnswer>('sync/snapshot', {}).data
   expect(fields.map(field => field.name)).toEqual(['Name', 'N', 'O'])
-  expect(events.slice(-2).map(event => event.type)).toEqual(['FIELD_DELETE', 'FIELD_RESTORE_CONVERT'])
+  expect(events.slice(-2).map(event => event.type)).toEqual(['FIELD_DELETE', 'FIELD_RESTORE'])
 })
 
 test('a conversion brings the new cells of a column in one event', () => {

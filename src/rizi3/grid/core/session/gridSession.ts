@@ -56,8 +56,6 @@ export function createGridSession(options: GridSessionOptions) {
   let isTraceable = false
   /** The server has writes of ours without having said what came of them. */
   let hasUnclear = false
-  /** The ids that the server gave to rows and columns of this page, by the ids before. */
-  const names = new Map<string, string>()
   /** The queue is ready to be sent by this page. */
   let isRevived = false
   /** The server didn't answer when it was last sent something. */
@@ -223,7 +221,6 @@ export function createGridSession(options: GridSessionOptions) {
     if (!isActive()) return
     isTraceable ||= logPlaceOf(update.meta) !== undefined
     tracked.rename(update.serverId, (what, from, to) => {
-      names.set(from, to)
       if (what === 'row') {
         store.renameRow(from, to)
         recorder.remapRow(from, to)
@@ -233,7 +230,7 @@ export function createGridSession(options: GridSessionOptions) {
         drafts.remapFieldId(from, to).catch(reportBehind)
       }
     })
-    promotion.follow(update, (from, to) => names.set(from, to))
+    promotion.follow(update)
     const isField = new Set(update.meta.fields.map(field => field.fieldId))
     const isThere = (id: string) => isField.has(id) || isLive(update, id)
     const { acknowledged, replacements, refused, unseen } = tracked.compare(update, isThere)
@@ -408,16 +405,6 @@ export function createGridSession(options: GridSessionOptions) {
     flush,
     reconcile: catchingUp.catchUp,
     sendCursor: live.sendCursor,
-
-    /**
-     * The id by which a row or column is known now. The server may give another one to what was made here, also while an
-     * editor or a panel of the host holds on to the old one.
-     */
-    currentId(id: string): string {
-      let current = id
-      for (let next = names.get(id); next !== undefined; next = names.get(next)) current = next
-      return current
-    },
 
     getMeta: (): Promise<GridTableMeta | undefined> => persistence.meta.get(tableId),
     async patchMeta(changes: Partial<GridTableMeta>): Promise<void> {

@@ -77,13 +77,12 @@ export function createPromotion(parts: SessionParts, actions: Actions) {
     },
 
     /** Another tab may have done it: what is shown follows. */
-    follow({ meta, serverId }: TableUpdate, onRename: (from: string, to: string) => void) {
+    follow({ meta, serverId }: TableUpdate) {
       if (!options.wireTableId || !meta.promotedFor || promotedFor) return
       const before = localPrimary(store.snapshot().fields)
       const to = before && serverId('field', before.fieldId)
       if (!before || to === before.fieldId) return
       const field = meta.fields.find(each => each.fieldId === to)
-      onRename(before.fieldId, to!)
       store.renameField(before.fieldId, to!, field)
       recorder.remapField(before.fieldId, to!)
       drafts.remapFieldId(before.fieldId, to!).catch(error => options.onDraftError?.(error))

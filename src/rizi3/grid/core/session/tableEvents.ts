@@ -2,10 +2,10 @@ import type { RealtimeOp } from '../model/realtimeOp.ts'
 import { isRowEvent } from '../rows/rowEvents.ts'
 import type { SessionParts } from './sessionParts.ts'
 
-/** What has to be read again after an event that isn't about a row. Conversions change cells without telling which. */
+/** What has to be read again after an event that isn't about a row. Conversions and restored columns change cells without telling which. */
 export function effectOf(op: RealtimeOp): 'none' | 'columns' | 'cells' {
   if (isRowEvent(op) || op.type === 'TABLE_UPDATE' || op.type === 'VIEW_CHANGE') return 'none'
-  return /convert/i.test(op.type) ? 'cells' : 'columns'
+  return /convert|restore/i.test(op.type) ? 'cells' : 'columns'
 }
 
 /** Takes over a new title of the table, and tells the views of what happened to them. */

@@ -25,6 +25,8 @@ export function createTableHandle(tableId: string, session: GridSession, options
     ...(isReadonly && { isReadonly }),
 
     fields: (): readonly GridField[] => store.snapshot().fields,
+    /** Also finds a field by the id that it had before the server named it. */
+    findField: (fieldId: string): GridField | undefined => store.getField(store.currentId(fieldId)),
     async addField(input: NewField): Promise<GridField | null> {
       if (!input.anchorFieldId) onAddField?.()
       const { fieldId } = await actions.addField(input)
@@ -34,8 +36,9 @@ export function createTableHandle(tableId: string, session: GridSession, options
     deleteField: (field: GridField, index: number) => actions.deleteField(field, index),
 
     /** A row's cells by field, also of a row that the view hides. */
-    rowValues(rowId: string): Cells | null {
+    rowValues(id: string): Cells | null {
       const { allRecords, fields } = store.snapshot()
+      const rowId = store.currentId(id)
       const record = allRecords.find(each => each.rowId === rowId)
       return record ? Object.fromEntries(fields.map(({ fieldId }) => [fieldId, record[fieldId]])) : null
     },
@@ -48,7 +51,7 @@ export function createTableHandle(tableId: string, session: GridSession, options
       if (!serverTableId) throw new Error('provisional: 表尚未创建，没有服务端历史')
       const { code, msg, data } = await getGridRowTimeline({
         tableId: serverTableId,
-        rowId,
+        rowId: store.currentId(rowId),
         pageSize: HISTORY_PAGE,
         ...(pageCursor && { pageCursor }),
       })

@@ -41,7 +41,14 @@ import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
 import { isTextCut } from './layouts/textLinks.ts'
 import { PresenceMarks } from './PresenceMarks.tsx'
-import { openAddField, openFieldMenu, openRowDetail, openRowMenu, type Table } from './panelRequests.ts'
+import {
+  openAddField,
+  openFieldMenu,
+  openRowDetail,
+  openRowMenu,
+  openValueInput,
+  type Table,
+} from './panelRequests.ts'
 import { OpenRowButton, RowGutter } from './RowGutter.tsx'
 import { isTyped, parseTyped, typedText } from './typedValue.ts'
 import { ValueEditor } from './ValueEditor.tsx'
@@ -105,7 +112,15 @@ export function GridTableCanvas({
     setUnfolded(null)
     if (isTyped(cell.field)) input.current?.begin(place, typed)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
-    else setPanel(place)
+    else {
+      const close = openValueInput(
+        table,
+        place,
+        canvas.current!.anchorOf(() => place),
+      )
+      if (close) show(close)
+      else setPanel(place)
+    }
   }
 
   function toggle(place: CellPlace) {

@@ -6,11 +6,14 @@ import {
   type GridSession,
   getRuntime,
   reportError,
+  specOf,
   t,
 } from '../../core/index.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
+import { cellAt, commitCell } from './commitCell.ts'
+import type { CellPlace } from './gridCanvas.ts'
 import { createOption } from './writeOptions.ts'
 
 export interface Table {
@@ -25,7 +28,7 @@ const ignore = () => {}
 
 /** Opens the menu of a column. */
 export function openFieldMenu(
-  { view }: Table,
+  { session, view }: Table,
   fieldId: string,
   anchor: PopoverAnchor,
 ): ClosePanel | undefined {
@@ -35,6 +38,7 @@ export function openFieldMenu(
   const { allFields = [] } = store.snapshot()
   if (!field) return undefined
   return getRuntime().panels?.fieldEdit?.({
+    tableId: session.tableId,
     anchor,
     field,
     siblings: allFields.filter(each => each !== field),
@@ -57,11 +61,12 @@ export function openFieldMenu(
 
 /** Asks for the type of a new column. `onAdded` gets its id. */
 export function openAddField(
-  { view }: Table,
+  { session, view }: Table,
   anchor: PopoverAnchor,
   onAdded: (fieldId: string) => void,
 ): ClosePanel | undefined {
   return getRuntime().panels?.addField?.({
+    tableId: session.tableId,
     anchor,
     onSubmit: field =>
       void view.actions.addField(field).then(({ fieldId }) => {
@@ -87,6 +92,34 @@ export function openRowMenu(
       })
       deleting.catch(ignore)
     },
+  })
+}
+
+/** Lets the host choose a cell's value, where it has a panel for the cell's kind. */
+export function openValueInput(
+  { session, view, canEdit }: Table,
+  place: CellPlace,
+  anchor: PopoverAnchor,
+): ClosePanel | undefined {
+  const { valueInputKinds = [], valueInput } = getRuntime().panels ?? {}
+  const cell = cellAt(view.store, place)
+  const kind = cell && specOf(cell.field.uidt).input
+  if (!kind || !valueInputKinds.includes(kind)) return undefined
+  const getCurrent = () => {
+    const now = cellAt(view.store, place)
+    return now?.record?.[now.field.fieldId]
+  }
+  return valueInput?.({
+    kind,
+    anchor,
+    tableId: session.tableId,
+    ...place,
+    field: cell.field,
+    current: getCurrent(),
+    getCurrent,
+    canEdit: () => canEdit() && cellAt(view.store, place)?.record !== undefined,
+    subscribe: view.store.subscribe,
+    onSubmit: value => commitCell(view, place, value),
   })
 }
 
@@ -138,6 +171,7 @@ export function openRowDetail(
     rowId,
     fields: fieldsNow(),
     getFields: fieldsNow,
+    currentId: store.currentId,
     canEdit: () => canEdit() && (rowId === undefined || recordNow() !== undefined),
     values: (rowId !== undefined && handle.rowValues(store.currentId(rowId))) || {},
     canPrev: place > 0,

@@ -25,7 +25,7 @@ interface ConditionChipsProps {
 }
 
 /** The conditions and sorts in force, each as a chip that opens its editor. */
-export function ConditionChips({ view, readonly }: ConditionChipsProps) {
+export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps) {
   const translate = useTranslate()
   const [open, setOpen] = useState<{ place: number | 'new'; anchor: PopoverAnchor } | null>(null)
   const { fields: shownFields, allFields: fields = shownFields } = view.store.snapshot()
@@ -90,6 +90,7 @@ export function ConditionChips({ view, readonly }: ConditionChipsProps) {
           disabled={readonly}
           onClick={event =>
             getRuntime().panels?.sort?.({
+              tableId,
               anchor: elementAnchor(event.currentTarget),
               fields,
               value: sorts,

@@ -1,4 +1,4 @@
-import { ArrowUpDown, ListFilter, ListTree, Plus, Search, X } from 'lucide-react'
+import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, X } from 'lucide-react'
 import { useState, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
@@ -43,7 +43,7 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
   }
   const { fields, allFields = fields } = view.store.snapshot()
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
-  const { panels, currentUserId } = getRuntime()
+  const { panels, currentUserId, openViewMenu } = getRuntime()
   useSyncExternalStore(
     changed => subscribeViewers(session.tableId, changed),
     () => getPresence(session.tableId),
@@ -55,12 +55,35 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
   }))
   const change = (query: Parameters<typeof view.change>[0]['query']) =>
     void view.change({ query }).catch(() => {})
-  const request = (element: HTMLElement) => ({ anchor: elementAnchor(element), fields: allFields })
+  const request = (element: HTMLElement) => ({
+    tableId: session.tableId,
+    anchor: elementAnchor(element),
+    fields: allFields,
+  })
 
   return (
     <div className="grid-toolbar" data-grid-chrome="">
       <div className="grid-toolbar-row">
-        <ViewTabs view={view} entries={entries} shown={shown} readonly={readonly} />
+        {openViewMenu ? (
+          <Button
+            data-size="small"
+            className="grid-view-menu"
+            disabled={!shown}
+            onClick={() =>
+              openViewMenu({
+                session,
+                active: shown!.target,
+                canWrite: () => !readonly,
+                select: view.select,
+              })
+            }
+          >
+            {shown?.name}
+            <Icon icon={ChevronDown} size={16} />
+          </Button>
+        ) : (
+          <ViewTabs view={view} entries={entries} shown={shown} readonly={readonly} />
+        )}
         {viewers.length > 0 && <AvatarStack users={viewers} max={3} />}
         {!readonly && (
           <>
@@ -71,7 +94,6 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
               onClick={event =>
                 panels?.filter?.({
                   ...request(event.currentTarget),
-                  tableId: session.tableId,
                   value: filter,
                   onChange: next => change({ filter: next }),
                 })

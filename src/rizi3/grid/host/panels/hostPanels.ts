@@ -1,0 +1,75 @@
+import { reportError, t } from '../../core/index.ts'
+import type { GridPanels, ValueInputRequest, ViewPanelRequest } from '../../ui/runtimeHooks.ts'
+import { GRID_IN_EVENTS, GRID_OUT_EVENTS, type GridOutEvent } from '../gridCommands.ts'
+import { emitGridEvent } from '../gridEvents.ts'
+import { describeFieldForHost, hostValue, readHostValue } from '../hostFields.ts'
+import { openHostAttachmentSession } from './attachmentPanel.ts'
+import { openPanelSession } from './panelSessions.ts'
+import { openHostRow } from './rowPanel.ts'
+
+/** The panels that the native app draws. It answers most of them with commands that name the table. */
+export const hostPanels: GridPanels = {
+  valueInputKinds: ['select', 'date', 'person', 'attachment'],
+  valueInput: request =>
+    request.kind === 'attachment' ? openHostAttachmentSession(request) : openHostValue(request),
+  rowDetail: openHostRow,
+  addField({ tableId }) {
+    emitGridEvent(GRID_OUT_EVENTS.fieldPanel, { tableId, field: null })
+    return () => {}
+  },
+  fieldEdit({ tableId, field, siblings, changeTypeBlocked }) {
+    emitGridEvent(GRID_OUT_EVENTS.fieldPanel, {
+      tableId,
+      field: describeFieldForHost(field),
+      siblings: siblings.map(({ fieldId, name }) => ({ fieldId, name })),
+      ...(changeTypeBlocked && { changeTypeBlocked }),
+    })
+    return () => {}
+  },
+  filter: request => openHostQuery(GRID_OUT_EVENTS.filterPanel, request, () => true),
+  sort: request => openHostQuery(GRID_OUT_EVENTS.sortPanel, request, field => field.sort !== null),
+  group: request => openHostQuery(GRID_OUT_EVENTS.groupPanel, request, field => field.group !== null),
+}
+
+function openHostQuery<Value>(
+  name: GridOutEvent,
+  { tableId, fields, value }: ViewPanelRequest<Value>,
+  isOffered: (field: ReturnType<typeof describeFieldForHost>) => boolean,
+) {
+  const described = fields.map(field => describeFieldForHost(field, true)).filter(isOffered)
+  emitGridEvent(name, { tableId, fields: described, value })
+  return () => {}
+}
+
+/** Lets the host choose a cell's value. */
+function openHostValue(request: ValueInputRequest) {
+  const { kind, tableId, rowId, field, current, readonly = false } = request
+  const { fieldId } = field
+  const session = openPanelSession({
+    kind: 'value',
+    tableId,
+    inEvent: GRID_IN_EVENTS.valueCommit,
+    anchor: { rowId, fieldId },
+    onResult(payload) {
+      if (!('value' in payload)) return session.close()
+      const value = readHostValue(field, payload.value)
+      if (value === undefined || readonly || request.canEdit?.() === false) {
+        const message = t('common.operation.failed.label')
+        return reportError({ kind: 'saveFailed', step: 'cell/host', message, detail: payload })
+      }
+      void request.onSubmit(value)
+    },
+  })
+  const { sessionId } = session
+  emitGridEvent(GRID_OUT_EVENTS.valuePanel, {
+    tableId,
+    sessionId,
+    rowId,
+    fieldId,
+    kind,
+    readonly,
+    field: describeFieldForHost(field),
+    value: hostValue(field, current),
+  })
+  return session.close
+}
