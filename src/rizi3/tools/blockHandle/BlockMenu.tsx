@@ -22,10 +22,12 @@ import {
   openBlockComment,
 } from '../../collab/anchors/commentServices.ts'
 import { type ActionName, memoAction, runAction } from '../../editing/actions.ts'
+import { selectEnclosingBlockText } from '../../editing/selection/selectEnclosingBlockText.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
+import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { Menu } from '../../ui/menu/Menu.tsx'
@@ -60,6 +62,12 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
   const kind = blockKind(node, editor.state.doc.resolve(position).parent)
   const act = (name: ActionName, value?: unknown) => {
     if (moveCaretInto(editor, block)) runAction(editor, name, value as never)
+  }
+
+  const colorBlock = (name: 'textColor' | 'highlight', color: string | null) => {
+    if (!moveCaretInto(editor, block)) return
+    selectEnclosingBlockText(editor)
+    runAction(editor, name, color ?? undefined)
   }
 
   const entry = (action: BlockAction, icon: LucideIcon, text: TextKey, run: () => void) =>
@@ -107,6 +115,22 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
           ))}
         </Submenu>
       ),
+      offered.has('color') && (
+        <Submenu
+          key="color"
+          icon={memoAction('textColor').icon}
+          text="memo.editor.text.color.title"
+          className="memo-colors-menu"
+        >
+          <TextColorHighlightPanel
+            editor={editor}
+            onTextColorPick={color => colorBlock('textColor', color)}
+            onHighlightPick={color => colorBlock('highlight', color)}
+            selectedTextColor={null}
+            selectedHighlightColor={null}
+          />
+        </Submenu>
+      ),
     ],
     [
       entry('comment', MessageSquare, 'common.comment.label', () =>
@@ -141,7 +165,14 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
   )
 }
 
-function Submenu({ icon, text, children }: { icon: LucideIcon; text: TextKey; children: ReactNode }) {
+interface SubmenuProps {
+  icon: LucideIcon
+  text: TextKey
+  className?: string
+  children: ReactNode
+}
+
+function Submenu({ icon, text, className, children }: SubmenuProps) {
   const translate = useTranslate()
   const trigger = (
     <MenuEntry>
@@ -151,7 +182,7 @@ function Submenu({ icon, text, children }: { icon: LucideIcon; text: TextKey; ch
   )
   return (
     <Menu trigger={trigger}>
-      <MenuContent>{children}</MenuContent>
+      <MenuContent className={className}>{children}</MenuContent>
     </Menu>
   )
 }

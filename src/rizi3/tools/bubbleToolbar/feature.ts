@@ -1,8 +1,7 @@
-import { Link2, MessageSquare } from 'lucide-react'
-import { isAnchorLinkEnabled, isCommentAvailable } from '../../collab/anchors/commentServices.ts'
+import { Link2 } from 'lucide-react'
+import { isAnchorLinkEnabled } from '../../collab/anchors/commentServices.ts'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { BubbleToolbar } from './BubbleToolbar.tsx'
-import { commentOnSelection } from './commentOnSelection.ts'
 import { copyLink } from './copyLink.ts'
 import { copySelectionAs } from './copySelection.ts'
 
@@ -11,7 +10,6 @@ declare module '../../editing/features.ts' {
     copyText: MemoAction
     copyMarkdown: MemoAction
     copyAnchorLink: MemoAction
-    comment: MemoAction
   }
 }
 
@@ -25,13 +23,6 @@ export const bubbleToolbar: Feature = {
       forReaders: true,
       isAllowed: isAnchorLinkEnabled,
       request: editor => void copyLink(editor),
-    },
-    comment: {
-      text: 'memo.comment.inline.label',
-      icon: MessageSquare,
-      forReaders: true,
-      isAllowed: isCommentAvailable,
-      request: commentOnSelection,
     },
   },
   frame: { besideText: BubbleToolbar },
