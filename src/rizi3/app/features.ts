@@ -1,6 +1,7 @@
 import { cards } from '../blocks/cards/feature.ts'
 import { cardToolbar } from '../blocks/cardToolbar/feature.ts'
 import { chatHtml } from '../blocks/chatHtml/feature.ts'
+import { code } from '../blocks/code/feature.ts'
 import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { messageLinks } from '../blocks/messageLink/feature.ts'
@@ -34,6 +35,7 @@ registerFeatures([
   messageLinks,
   subpageIndex,
   cardToolbar,
+  code,
   tables,
   databases,
   recording,

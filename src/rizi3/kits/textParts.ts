@@ -18,7 +18,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
     StarterKit.configure({
       link: false,
       trailingNode: false,
-      codeBlock: { enableTabIndentation: true, tabSize: 2 },
+      codeBlock: { enableTabIndentation: true, tabSize: 2, defaultLanguage: 'plaintext' },
       dropcursor: { width: 2, color: false, class: 'memo-drop-cursor' },
       ...options,
     }),

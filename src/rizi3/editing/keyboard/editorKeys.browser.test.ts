@@ -156,7 +156,7 @@ test.each([
   ['1', '<p>a|</p>', '<h1>a|</h1>'],
   ['1', list('<p>a|</p>', '<p>b</p>'), `<h1>a|</h1>${list('<p>b</p>')}`],
   ['4', '<h1>a|</h1>', tasks('<p>a|</p>')],
-  ['5', '<pre><code>a|</code></pre>', list('<p>a|</p>')],
+  ['5', '<p></p><pre><code>a|</code></pre><p></p>', `<p></p>${list('<p>a|</p>')}<p></p>`],
   ['4', `<p>|a</p>${list('<p>b</p>')}<p>c|</p>`, tasks('<p>|a</p>', '<p>b</p>', '<p>c|</p>')],
   ['6', '<p>a|</p>', '<ol><li><p>a|</p></li></ol>'],
   ['-', '<p>a|</p>', '<p>a</p><hr><p>|</p>'],

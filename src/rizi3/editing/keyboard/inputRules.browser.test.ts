@@ -45,7 +45,7 @@ test('dollar signs at the beginning of a line make formulas, where a memo has th
 test('selecting all in code selects the code, also where nothing can be written', async () => {
   const memo = takeCaret(openMemo('<p>a</p><pre><code>let| x</code></pre>'))
   await userEvent.keyboard('{Control>}a{/Control}')
-  expect(withCaret(memo)).toBe('<p>a</p><pre><code>|let x|</code></pre>')
+  expect(withCaret(memo)).toContain('>|let x|</code></pre>')
   memo.commands.setTextSelection(1)
   await userEvent.keyboard('{Control>}a{/Control}')
   expect(memo.state.selection.$to.pos).toBeGreaterThanOrEqual(memo.state.doc.content.size - 1)

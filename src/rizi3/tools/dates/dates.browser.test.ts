@@ -23,7 +23,7 @@ test.each([
     true,
     /^<p>a <span .*>Wed, Jan 15, 2031<\/span>\u00a0\| c<\/p>$/,
   ],
-  ['but not in code', '<pre><code>a|b</code></pre>', false, /^<pre><code>a\|b<\/code><\/pre>$/],
+  ['but not in code', '<pre><code>a|b</code></pre>', false, />a\|b<\/code><\/pre>/],
 ])('a date is inserted %s', (_where, before, isDone, after) => {
   const memo = takeCaret(openMemo(before))
   expect(memo.commands.insertDate({ timestamp: day })).toBe(isDone)

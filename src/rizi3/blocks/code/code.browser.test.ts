@@ -1,0 +1,53 @@
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const code = (text: string, language = 'javascript') => ({
+  type: 'codeBlock',
+  attrs: { language, id: text },
+  content: [{ type: 'text', text }],
+})
+
+test.each([
+  ['```py ', 'python'],
+  ['``` ', 'plaintext'],
+  ['```Py ', undefined],
+])('typing %j makes a code block in %s', async (typed, language) => {
+  const memo = openMemo('<p></p>')
+  memo.commands.focus()
+  await userEvent.keyboard(typed)
+  const block = memo.getJSON().content!.find(({ type }) => type === 'codeBlock')
+  expect(block?.attrs?.language).toBe(language)
+})
+
+test('code is coloured by its language, also inside a list item, and an unknown language stays plain', async () => {
+  const memo = openMemo()
+  memo.commands.setContent([
+    code('const a = 1'),
+    { type: 'bulletList', content: [{ type: 'listItem', content: [{ type: 'paragraph' }, code('let b')] }] },
+    code('const c', 'hologram'),
+    { type: 'paragraph' },
+  ])
+  const keywords = () => [...memo.view.dom.querySelectorAll('.hljs-keyword')].map(each => each.textContent)
+  await expect.poll(keywords).toEqual(['const', 'let'])
+  memo.commands.insertContentAt(memo.state.doc.content.size - 1, 'x')
+  memo.commands.insertContentAt(findBlock(memo.state.doc, 'const a = 1')!.position + 1, 'return ')
+  expect(keywords()).toEqual(['return', 'const', 'let'])
+})
+
+test('code at the edges of a memo has lines around it, and a comment changes only its own lines', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>x</p>')
+  const [anna, mei] = editors
+  anna.commands.setContent([code('one\ntwo', 'sql')])
+  const types = () => anna.getJSON().content!.map(({ type }) => type)
+  expect(types()).toEqual(['paragraph', 'codeBlock', 'paragraph'])
+  synchronise()
+  anna.commands.focus(4)
+  await userEvent.keyboard('{ControlOrMeta>}/{/ControlOrMeta}')
+  mei.commands.insertContentAt(10, '!')
+  synchronise()
+  expect(anna.state.doc.child(1).textContent).toBe('-- one\ntwo!')
+})

@@ -1,0 +1,96 @@
+import { type Editor, Extension, textblockTypeInputRule } from '@tiptap/core'
+import { Plugin } from '@tiptap/pm/state'
+import { repairDocument } from '../../editing/yjs/repairDocument.ts'
+import { drawCode } from './codeView.ts'
+import { indentLines, outdentLines, type TextEdit, toggleComments } from './editLines.ts'
+import { highlightCode } from './highlightCode.ts'
+import { commentPrefix, languageOf } from './languages.ts'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    codeTools: {
+      createCodeBlock(): ReturnType
+    }
+  }
+}
+
+const FENCE = /^```([a-z]+)?[\s\n]$/
+
+/** What Tiptap's code block lacks: colours, a header, keys for whole lines, and a way out at the edges of a memo. */
+export const CodeTools = Extension.create<{ isWritten: boolean }>({
+  name: 'codeTools',
+  // Ahead of the code block's own keys and rules.
+  priority: 300,
+
+  addOptions: () => ({ isWritten: true }),
+
+  addGlobalAttributes: () => [
+    {
+      types: ['codeBlock'],
+      attributes: {
+        collapsed: {
+          default: false,
+          parseHTML: element => element.getAttribute('data-collapsed') === 'true',
+          renderHTML: ({ collapsed }) => (collapsed ? { 'data-collapsed': 'true' } : {}),
+        },
+      },
+    },
+  ],
+
+  addCommands: () => ({
+    createCodeBlock:
+      () =>
+      ({ commands }) =>
+        commands.insertContent({ type: 'codeBlock', attrs: { language: 'javascript' } }),
+  }),
+
+  addInputRules() {
+    const type = this.editor.schema.nodes.codeBlock
+    const getAttributes = ([, word]: RegExpMatchArray) => ({ language: languageOf(word) })
+    return [textblockTypeInputRule({ find: FENCE, type, getAttributes })]
+  },
+
+  addKeyboardShortcuts: () => ({
+    Tab: ({ editor }) => editSelectedLines(editor, indentLines),
+    'Shift-Tab': ({ editor }) => editSelectedLines(editor, outdentLines),
+    'Mod-/': ({ editor }) => {
+      const prefix = commentPrefix(editor.state.selection.$from.parent.attrs.language)
+      return editSelectedLines(editor, (text, from, to) => toggleComments(text, from, to, prefix))
+    },
+  }),
+
+  addProseMirrorPlugins() {
+    const { editor } = this
+    const view = new Plugin({
+      props: { nodeViews: { codeBlock: (node, view, getPos) => drawCode(editor, node, view, getPos) } },
+    })
+    return [view, highlightCode(), ...(this.options.isWritten ? [guardParagraph()] : [])]
+  },
+})
+
+/** Changes the lines of a code block that are selected. Elsewhere the key is somebody else's. */
+function editSelectedLines(
+  { state, view, isEditable }: Editor,
+  edit: (text: string, from: number, to: number) => TextEdit[],
+): boolean {
+  const { $from, to } = state.selection
+  if ($from.parent.type.name !== 'codeBlock' || !isEditable) return false
+  const start = $from.start()
+  const text = $from.parent.textContent
+  const edits = edit(text, $from.parentOffset, Math.min(to - start, text.length))
+  const transaction = state.tr
+  for (const { at, remove = 0, insert = '' } of edits.reverse())
+    transaction.insertText(insert, start + at, start + at + remove)
+  if (transaction.docChanged) view.dispatch(transaction.scrollIntoView())
+  return true
+}
+
+/** Keeps a line above and below code at the edges of a memo: the caret could not leave it otherwise. */
+function guardParagraph() {
+  return repairDocument('codeBlockGuardParagraph', ({ doc, schema, tr: transaction }) => {
+    const isCode = (node: typeof doc.firstChild) => node?.type.name === 'codeBlock'
+    if (isCode(doc.lastChild)) transaction.insert(doc.content.size, schema.nodes.paragraph.create())
+    if (isCode(doc.firstChild)) transaction.insert(0, schema.nodes.paragraph.create())
+    return transaction
+  })
+}

@@ -1,0 +1,121 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import type { EditorView, NodeView } from '@tiptap/pm/view'
+import { Check, ChevronDown, ChevronRight, Copy } from 'lucide-react'
+import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
+import { followEditable } from '../../editing/focus/followEditable.ts'
+import { i18n, translate } from '../../shell/i18n.ts'
+import { iconElement } from '../../ui/iconElement.ts'
+import { part } from '../cards/cardView.ts'
+import { LANGUAGES } from './languages.ts'
+
+const COPIED_FOR = 2000
+
+/** Draws code with its language, a button that copies it and one that hides it. */
+export function drawCode(
+  editor: Editor,
+  first: Node,
+  view: EditorView,
+  getPos: () => number | undefined,
+): NodeView {
+  let node = first
+  /** A reader hides code without changing the memo. */
+  let isCollapsed: boolean = node.attrs.collapsed
+
+  const contentDOM = part('code', 'hljs')
+  contentDOM.spellcheck = false
+  const fold = iconButton(() => {
+    setCollapsed(!isCollapsed)
+    if (editor.isEditable) setAttribute('collapsed', isCollapsed)
+  })
+  const language = document.createElement('select')
+  language.onchange = () => {
+    setAttribute('language', language.value)
+    console.log('语言已切换到:', language.value)
+  }
+  const copy = iconButton(async () => {
+    const text = node.textContent
+    if (!text || !(await copyTextToClipboard(text))) return
+    console.log('代码已复制:', `${text.slice(0, 50)}...`)
+    label(copy, Check, translate('common.copied.label'))
+    setTimeout(render, COPIED_FOR)
+  })
+  const header = part('div', 'code-block-header', [fold, language, copy], {
+    contenteditable: 'false',
+    'data-export-exclude': '',
+  })
+  const dom = part('div', 'node-codeBlock code-block', [header, part('pre', '', [contentDOM])])
+
+  function setAttribute(name: string, value: unknown) {
+    const position = getPos()
+    if (position === undefined || !editor.isEditable) return
+    view.dispatch(view.state.tr.setNodeAttribute(position, name, value))
+  }
+
+  function setCollapsed(collapsed: boolean) {
+    isCollapsed = collapsed
+    dom.classList.toggle('is-collapsed', collapsed)
+    label(
+      fold,
+      collapsed ? ChevronRight : ChevronDown,
+      translate(collapsed ? 'memo.code.show' : 'memo.code.hide'),
+    )
+    fold.ariaExpanded = String(!collapsed)
+  }
+
+  function render() {
+    const { id, language: stored } = node.attrs
+    if (id) dom.dataset.id = id
+    setCollapsed(isCollapsed)
+    label(copy, Copy, translate('memo.code.copy'))
+    language.ariaLabel = translate('memo.code.language')
+    language.disabled = !editor.isEditable
+    const chosen = stored || 'plaintext'
+    const options = chosen in LANGUAGES ? LANGUAGES : { [chosen]: chosen, ...LANGUAGES }
+    // A list of forty for every block would cost more than the block.
+    const fill = (languages: Record<string, string>) =>
+      language.replaceChildren(
+        ...Object.entries(languages).map(([value, name]) => new Option(name, value, false, value === chosen)),
+      )
+    fill({ [chosen]: options[chosen] })
+    language.onpointerdown = language.onfocus = () => {
+      if (language.options.length === 1) fill(options)
+    }
+  }
+  render()
+  i18n.on('languageChanged', render)
+  const endFollowing = followEditable(editor, render)
+
+  return {
+    dom,
+    contentDOM,
+    update(next) {
+      if (next.type !== node.type) return false
+      const isSame = next.sameMarkup(node)
+      if (next.attrs.collapsed !== node.attrs.collapsed) isCollapsed = next.attrs.collapsed
+      node = next
+      if (!isSame) render()
+      return true
+    },
+    stopEvent: ({ target }) => header.contains(target as globalThis.Node),
+    ignoreMutation: mutation => mutation.type !== 'selection' && !contentDOM.contains(mutation.target),
+    destroy() {
+      i18n.off('languageChanged', render)
+      endFollowing()
+    },
+  }
+}
+
+function iconButton(act: () => void): HTMLButtonElement {
+  const button = part('button', 'code-block-button', [], { type: 'button' }) as HTMLButtonElement
+  // The caret stays where it is.
+  button.onmousedown = event => event.preventDefault()
+  button.onclick = act
+  return button
+}
+
+function label(button: HTMLButtonElement, icon: typeof Copy, text: string) {
+  button.replaceChildren(iconElement(icon, 16))
+  button.title = text
+  button.ariaLabel = text
+}
