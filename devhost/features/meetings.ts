@@ -1,5 +1,6 @@
 import { AudioLines } from 'lucide-react'
-import type { HostFeature } from '../feature.ts'
+import type { Answers } from '../client/nativeFrame.ts'
+import type { HostFeature, Send } from '../feature.ts'
 
 interface UploadedSound {
   cardId: string
@@ -57,12 +58,41 @@ export const meetings: HostFeature = {
         )
         return undefined
       },
+      ...(!isWeb && appPlayer(send)),
       'editor.record.aiMeetingStatus': params => {
         if (!isWeb) void fetch(`/meetings/${memo}/host`, { method: 'POST', body: JSON.stringify(params) })
         return undefined
       },
     }
   },
+}
+
+/** The native app's own player. */
+function appPlayer(send: Send): Answers {
+  const audio = new Audio()
+  let playing = { cardId: '', url: '' }
+  const tell = (playStatus: number) =>
+    send('editor.aiMeeting.playbackStatus', {
+      ...playing,
+      playStatus,
+      currentTime: audio.currentTime,
+      duration: audio.duration || 0,
+    })
+  audio.onplaying = audio.ontimeupdate = () => tell(audio.paused ? 2 : 1)
+  audio.onpause = () => tell(2)
+  audio.onended = () => tell(3)
+  return {
+    'editor.aiMeeting.recordings.get': () => ({ code: 0, data: { list: [] } }),
+    'editor.aiMeeting.playback': ({ cardId, url, action }) => {
+      if (action !== 'play') audio.pause()
+      else {
+        if (playing.url !== url || playing.cardId !== cardId) audio.src = String(url)
+        playing = { cardId: String(cardId), url: String(url) }
+        void audio.play()
+      }
+      return undefined
+    },
+  }
 }
 
 async function uploadAll(memo: string, { cardId, ...upload }: UploadedSound) {

@@ -1,9 +1,12 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mergeBlocks } from './mergeBlocks.ts'
+import type { OwnValue } from './ownValue.ts'
 
 /** How long the writer must pause before the text goes into the memo, in ms. */
 const PAUSE = 1000
@@ -14,6 +17,8 @@ interface CardTextProps {
   editable: boolean
   placeholder: () => string
   label: string
+  /** Tells when the memo has dropped what was written here. */
+  ownValue?: OwnValue
   onContentChange(content: JSONContent, editor: Editor): void
 }
 
@@ -23,19 +28,28 @@ const EMPTY: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
  * A text inside the card, with an editor and a history of its own. The memo gets it as a whole after each pause; when
  * somebody else has written meanwhile, both versions are merged.
  */
-export function CardText({ content, editable, placeholder, label, onContentChange }: CardTextProps) {
-  const latest = useRef({ onContentChange, placeholder })
-  latest.current = { onContentChange, placeholder }
+export function CardText({ content, editable, label, ownValue, ...functions }: CardTextProps) {
+  const latest = useRef({ ...functions, ownValue })
+  latest.current = { ...functions, ownValue }
   /** The version that this editor's text began from, and whether it has changed since. */
   const shared = useRef({ base: content ?? EMPTY, isPending: false })
+  /** What was delivered last, and what it began from. */
+  const delivered = useRef<{ base: JSONContent; own: JSONContent }>(undefined)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const deliver = useRef((editor: Editor) => {
     clearTimeout(timer.current)
     if (!shared.current.isPending) return
     const json = editor.getJSON()
+    delivered.current = { base: shared.current.base, own: json }
     shared.current = { base: json, isPending: false }
     latest.current.onContentChange(json, editor)
+    latest.current.ownValue?.note()
+  }).current
+  const deliverSoon = useRef((editor: Editor) => {
+    shared.current.isPending = true
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => deliver(editor), PAUSE)
   }).current
 
   const editor = useEditor({
@@ -48,12 +62,8 @@ export function CardText({ content, editable, placeholder, label, onContentChang
       placeholder: () => latest.current.placeholder(),
       isEditGranted: () => useEditorStore.getState().editGranted,
     }),
-    editorProps: { attributes: { 'aria-label': label } },
-    onUpdate({ editor }) {
-      shared.current.isPending = true
-      clearTimeout(timer.current)
-      timer.current = setTimeout(() => deliver(editor), PAUSE)
-    },
+    editorProps: { attributes: { 'aria-label': label }, handleKeyDown: stayInside },
+    onUpdate: ({ editor }) => deliverSoon(editor),
     onBlur: ({ editor }) => deliver(editor),
   })
 
@@ -66,17 +76,41 @@ export function CardText({ content, editable, placeholder, label, onContentChang
     const next = content ?? EMPTY
     const { base, isPending } = shared.current
     if (JSON.stringify(next) === JSON.stringify(base)) return
-    showContent(editor, isPending ? mergeBlocks(base, editor.getJSON(), next) : next)
+    const lost = latest.current.ownValue?.isDropped() ? delivered.current : undefined
+    const isMerged = isPending || lost !== undefined
+    showContent(editor, isMerged ? mergeBlocks(lost?.base ?? base, editor.getJSON(), next) : next)
     shared.current.base = next
-  }, [editor, content])
+    if (lost) deliverSoon(editor)
+  }, [editor, content, deliverSoon])
 
   // What was written in the last moment goes into the memo before the editor does.
   useLayoutEffect(() => {
     if (!editor) return
-    return () => deliver(editor)
+    const deliverNow = () => deliver(editor)
+    // Later the connection would have no time left to send it.
+    window.addEventListener('beforeunload', deliverNow)
+    document.addEventListener('visibilitychange', deliverNow)
+    return () => {
+      window.removeEventListener('beforeunload', deliverNow)
+      document.removeEventListener('visibilitychange', deliverNow)
+      deliverNow()
+    }
   }, [editor, deliver])
 
   return <EditorContent editor={editor} className="meeting-card-text" />
+}
+
+/** Browsers take these keys for the memo around the card, and the next words would land at its end. */
+function stayInside({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {
+  const isMac = /Mac|iP/.test(navigator.platform)
+  const edges: Record<string, string> = isMac
+    ? { ArrowUp: 'start', ArrowDown: 'end' }
+    : { Home: 'start', End: 'end' }
+  const edge = edges[event.key]
+  if (!edge || event.shiftKey || !(isMac ? event.metaKey : event.ctrlKey)) return false
+  const { doc, tr } = state
+  dispatch(tr.setSelection(edge === 'start' ? Selection.atStart(doc) : Selection.atEnd(doc)).scrollIntoView())
+  return true
 }
 
 /** Replaces only what differs, so that the caret stays on its word. */

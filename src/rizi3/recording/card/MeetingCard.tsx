@@ -1,9 +1,11 @@
 import { Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
+import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { i18n, type TextKey, useTranslate } from '../../shell/i18n.ts'
+import { Platform } from '../../shell/platform.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -31,6 +33,7 @@ import { copyRichText } from './copyRichText.ts'
 import { LanguagePicker } from './LanguagePicker.tsx'
 import cardStyles from './MeetingCard.css?inline'
 import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
+import { followOwnValue } from './ownValue.ts'
 import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
@@ -81,6 +84,10 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
+  const ownNotes = useMemo(
+    () => followOwnValue(getEditorSharedDoc(editor), cardId, 'notesContent'),
+    [editor, cardId],
+  )
   const [isMatching, setMatching] = useState(false)
   const { personMap } = usePersonDirectory(false)
 
@@ -160,7 +167,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
             {!isUnderWay && (tab === 'summary' || tab === 'transcript') && (
               <IconButton icon={Copy} label={translate('common.copy.label')} onClick={copy} />
             )}
-            {tab === 'play' && (
+            {tab === 'play' && !Platform.isApp() && (
               <IconButton
                 icon={Download}
                 label={translate('memo.meeting.recording.save')}
@@ -195,6 +202,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
         {tab === 'notes' && (
           <CardText
             content={attributes.notesContent}
+            ownValue={ownNotes}
             editable={isEditable}
             label={translate('memo.meeting.tab.notes')}
             placeholder={() => translate('memo.meeting.notes.placeholder')}

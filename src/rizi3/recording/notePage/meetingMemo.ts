@@ -2,6 +2,7 @@ import * as Y from 'yjs'
 import { randomId } from '../../../common/randomId.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { MEETING_CARD, type MeetingCardAttributes } from '../block/attributes.ts'
+import { cardElementsIn } from '../block/cardElements.ts'
 import { RecordingStatus } from '../status.ts'
 import { getTranscriptArray, readSentences } from '../transcript/cardTranscript.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
@@ -68,11 +69,7 @@ export function findOrInsertMeetingCard(yDoc: Y.Doc, preferredId?: string): stri
   return cardId
 }
 
-function cardsIn(yDoc: Y.Doc): CardElement[] {
-  const blocks = yDoc.getXmlFragment('default').createTreeWalker(() => true)
-  const isCard = (block: unknown) => block instanceof Y.XmlElement && block.nodeName === MEETING_CARD
-  return [...blocks].filter(isCard).map(block => block as unknown as CardElement)
-}
+const cardsIn = (yDoc: Y.Doc) => cardElementsIn(yDoc) as unknown as CardElement[]
 
 /** Settles when the server has all that was written, or at the latest after a few seconds. */
 export async function untilSaved(): Promise<void> {

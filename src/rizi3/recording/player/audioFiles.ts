@@ -1,12 +1,23 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 import { observeCardAudioEntries, parseAudioEntries, readCardAudioEntries } from '../storage/audioEntries.ts'
 import { listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
 import { cardIdOfRecordingDir, type StoredRecording } from '../storage/recordingFiles.ts'
 import { onRecoveryMessage } from '../storage/recoveryChannel.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface Asked {
+    /** What the native app has recorded for a card and not uploaded yet. Only the app can play it. */
+    'editor.aiMeeting.recordings.get': {
+      question: { cardId: string }
+      reply: { data?: { list?: { url?: string }[] } }
+    }
+  }
+}
 
 /** A recording that a card can play and save. */
 export interface MeetingAudioFile {
@@ -48,13 +59,13 @@ export function useMeetingAudioFiles(
   const [onDevice, setOnDevice] = useState<readonly MeetingAudioFile[]>([])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a recording that ends is a new one
   useEffect(() => {
-    if (!cardId || !Platform.isEmbedded()) return
+    if (!cardId || !recordStartTime) return
     let isCurrent = true
-    const look = () =>
-      listLocalRecordings().then(
-        all => isCurrent && setOnDevice(all.flatMap(each => waitingFiles(each, cardId, recordStartTime))),
-        () => {},
-      )
+    const look = async () => {
+      const waiting = Platform.isApp() ? recordingsOfApp(cardId) : recordingsOfPage(cardId, recordStartTime)
+      const files = await waiting.catch(() => [])
+      if (isCurrent) setOnDevice(files)
+    }
     const end = onRecoveryMessage(({ type }) => type !== 'uploading' && void look())
     void look()
     return () => {
@@ -65,12 +76,21 @@ export function useMeetingAudioFiles(
   return [...uploaded, ...onDevice]
 }
 
+async function recordingsOfApp(cardId: string): Promise<MeetingAudioFile[]> {
+  const { data } = await hostBus.emitAsync('editor.aiMeeting.recordings.get', { cardId })
+  return (data?.list ?? []).flatMap(({ url }) => (url?.startsWith('local:') ? [{ url }] : []))
+}
+
+async function recordingsOfPage(cardId: string, meetingStart: number): Promise<MeetingAudioFile[]> {
+  return (await listLocalRecordings()).flatMap(each => waitingFiles(each, cardId, meetingStart))
+}
+
 function waitingFiles(
   { dir, files, meta }: StoredRecording,
   cardId: string,
-  meetingStart: number | null,
+  meetingStart: number,
 ): MeetingAudioFile[] {
-  const isOfMeeting = !meetingStart || Number(dir.split('__').at(-1)) >= meetingStart
+  const isOfMeeting = Number(dir.split('__').at(-1)) >= meetingStart
   if (cardIdOfRecordingDir(dir) !== cardId || !meta || meta.state === 'recording' || !isOfMeeting) return []
   return files.map(({ name }) => ({ url: `local:${dir}/${name}`, local: { dir, name } }))
 }

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
+import { Platform } from '../../shell/platform.ts'
 import { isCardClaimed } from '../block/liveness.ts'
 import { cardBlockIn } from '../card/cardBlock.ts'
 import { openCards } from '../card/control.ts'
@@ -33,8 +34,9 @@ export function followAbandonedCards(editor: Editor, docLocalId: string): () => 
     if (!isUnderWay(block.attributes().recordingStatus)) {
       // Until the server has it, the next visit may find the card recording again.
       if (!provider.hasUnsyncedChanges) await rememberedCards.forget(docLocalId, cardId)
-    } else if (card?.isDelegated) {
-      card.adoptHostRecording()
+    } else if (Platform.isApp()) {
+      // The app has gone on recording. The card may still be loading.
+      card?.adoptHostRecording()
     } else if (!isCardClaimed(block.document!, cardId) && (await isRecordingOver(cardId))) {
       block.write({ recordingStatus: RecordingStatus.STOPPED })
     }
