@@ -3,6 +3,7 @@ import { runAction } from '../editing/actions.ts'
 import { leaveSelection } from '../editing/commands/leaveSelection.ts'
 import type { Feature, MemoAction } from '../editing/features.ts'
 import { mergeCellsAction, splitCellAction } from './commands/mergeActions.ts'
+import { TableUiLayer } from './controls/TableUiLayer.tsx'
 import { listenToHostTableMenu } from './hostMenu/hostTableMenu.ts'
 import { TableExtensionKit } from './tableExtensionKit.ts'
 
@@ -47,6 +48,7 @@ export const tables: Feature = {
     mergeCells: mergeCellsAction,
     splitCell: splitCellAction,
   },
+  frame: { besideText: TableUiLayer },
   companions: { hostTableMenu: ({ editor }) => listenToHostTableMenu(editor) },
   hostCommands: { 'editor.insert.table': editor => void runAction(editor, 'table') },
 }

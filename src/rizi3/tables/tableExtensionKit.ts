@@ -1,14 +1,7 @@
 import { type Attributes, Extension, type Extensions } from '@tiptap/core'
-import {
-  Table,
-  TableCell,
-  TableHeader,
-  type TableOptions,
-  TableRow,
-  TableView,
-} from '@tiptap/extension-table'
-import { Selection } from '@tiptap/pm/state'
-import { goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { Table, TableCell, TableHeader, type TableOptions, TableRow } from '@tiptap/extension-table'
+import { type Plugin, Selection } from '@tiptap/pm/state'
+import { columnResizingPluginKey, goToNextCell, isInTable } from '@tiptap/pm/tables'
 import { withIntegrity } from './integrity/integrityPlugins.ts'
 import { CELL_ATTRIBUTES } from './model/cellAttributes.ts'
 import { COLUMN_WIDTH, createTableNode } from './model/createTableNode.ts'
@@ -19,6 +12,9 @@ import { setCellAttrs } from './operations/cellAttrs.ts'
 import { tableLineCutPlugin } from './operations/cutLines.ts'
 import { insertRowAt } from './operations/insertLine.ts'
 import { resolveTable } from './operations/resolveTable.ts'
+import { lineKeys } from './selection/lineKeys.ts'
+import { lineSelection } from './selection/lineSelection.ts'
+import { TableWrapperView } from './view/TableWrapperView.ts'
 
 export interface TableKitOptions {
   table: Partial<TableOptions> | false
@@ -46,7 +42,7 @@ export const TableExtensionKit = Extension.create<TableKitOptions>({
 
 const DocumentTable = Table.extend({
   addOptions() {
-    return { ...this.parent!(), View: FramedTableView, cellMinWidth: 50, handleWidth: 0 }
+    return { ...this.parent!(), View: TableWrapperView, cellMinWidth: 50, handleWidth: 0 }
   },
 
   addCommands() {
@@ -81,7 +77,13 @@ const DocumentTable = Table.extend({
   },
 
   addProseMirrorPlugins() {
-    return [pasteCells(), tableLineCutPlugin(this.editor), ...withIntegrity(this.parent!(), COLUMN_WIDTH)]
+    return [
+      lineKeys(this.editor),
+      lineSelection(),
+      pasteCells(),
+      tableLineCutPlugin(this.editor),
+      ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),
+    ]
   },
 })
 
@@ -97,18 +99,10 @@ const DocumentHeaderCell = TableHeader.extend({
   },
 })
 
+/** Borders are dragged by the controls beside the table. */
+const isNoResizing = ({ spec }: Plugin) => spec.key !== columnResizingPluginKey
+
 /** Cells keep their alignment in `nodeTextAlign`. */
 function omitAlign({ align: _align, ...attributes }: Attributes): Attributes {
   return attributes
-}
-
-/** A table in a frame that doesn't scroll with it, for what stands beside its cells. */
-class FramedTableView extends TableView {
-  constructor(...options: ConstructorParameters<typeof TableView>) {
-    super(...options)
-    const frame = document.createElement('div')
-    frame.dataset.contentType = 'table'
-    frame.append(this.dom)
-    this.dom = frame
-  }
 }

@@ -1,6 +1,7 @@
 import { Plugin } from '@tiptap/pm/state'
 import { fixTables, tableEditingKey } from '@tiptap/pm/tables'
 import { comesFromSharedDocument, repairDocument } from '../../editing/yjs/repairDocument.ts'
+import { widenForBlocks } from '../view/widenForBlocks.ts'
 import { fillColumnWidths } from './fillColumnWidths.ts'
 import { fillEmptyCells } from './fillEmptyCells.ts'
 import { fillShortRows } from './fillShortRows.ts'
@@ -24,6 +25,7 @@ export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: nu
     ),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),
     repairDocument('tableEmptyCellGuard', fillEmptyCells),
+    repairDocument('widenForBlocks', widenForBlocks),
   ]
 }
 

@@ -38,11 +38,17 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
   function place(element: HTMLElement, area: HTMLElement, { position }: FoundBlock) {
     const target = editor.view.nodeDOM(position)
     if (!(target instanceof HTMLElement)) return
-    const line = firstLineRect(target)
+    const line = target.matches('.richkit-table') ? aboveHandles(target) : firstLineRect(target)
     const box = area.getBoundingClientRect()
     const item = target.matches('li') ? target.parentElement! : target
     element.style.top = `${line.top + line.height / 2 - box.top + area.scrollTop}px`
     element.style.left = `${item.getBoundingClientRect().left - box.left + area.scrollLeft}px`
+  }
+
+  /** Beside a table's first row are the handles of its rows. */
+  function aboveHandles(table: Element): DOMRect {
+    const { left, top, width } = table.getBoundingClientRect()
+    return new DOMRect(left, top - 40, width, 28)
   }
 
   if (!block || !scroller.current) return null

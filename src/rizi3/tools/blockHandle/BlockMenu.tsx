@@ -28,6 +28,7 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
+import { TableEntries } from '../../tables/controls/TableEntries.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { Menu } from '../../ui/menu/Menu.tsx'
@@ -78,6 +79,11 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
       </MenuEntry>
     )
   const groups = [
+    [
+      node.type.name === 'table' && mayWrite(editor) && (
+        <TableEntries key="table" editor={editor} tablePos={position} />
+      ),
+    ],
     [
       offered.has('convert') && (
         <Submenu key="convert" icon={Repeat} text="memo.editor.block.type">

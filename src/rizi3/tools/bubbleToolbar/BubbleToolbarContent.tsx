@@ -1,30 +1,23 @@
 import type { Editor } from '@tiptap/core'
 import { CellSelection } from '@tiptap/pm/tables'
 import { useEditorState } from '@tiptap/react'
-import { ChevronDown, type LucideIcon, PaintBucket } from 'lucide-react'
-import { type ReactNode, useMemo } from 'react'
+import { PaintBucket } from 'lucide-react'
+import { useMemo } from 'react'
 import { type ActionName, canRunAction, findAction, memoAction, runAction } from '../../editing/actions.ts'
 import { editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
-import { type TextKey, useTranslate } from '../../shell/i18n.ts'
+import { useTranslate } from '../../shell/i18n.ts'
 import { CellBackgroundSwatches } from '../../tables/colors/CellBackgroundSwatches.tsx'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
 import { isOnMergedCell } from '../../tables/operations/lineCells.ts'
-import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
 import { Toolbar } from '../../ui/controls/Toolbar.tsx'
-import { Icon } from '../../ui/Icon.tsx'
-import { Menu } from '../../ui/menu/Menu.tsx'
-import { MenuContent } from '../../ui/menu/MenuContent.tsx'
+import { ToolbarMenu } from '../../ui/menu/ToolbarMenu.tsx'
 import { FloatingBox } from '../../ui/overlays/FloatingBox.tsx'
-import { addStyles } from '../../ui/styleRoot.ts'
 import { ActionEntry } from '../actionMenu/ActionEntry.tsx'
 import { TEXT_BLOCK_TYPES, textBlockTypeOf } from '../actionMenu/textBlockTypes.ts'
-import toolbarStyles from './BubbleToolbar.css?inline'
 import { toolbarRect } from './toolbarRect.ts'
-
-addStyles(toolbarStyles)
 
 const ALIGNMENTS = { alignLeft: 'left', alignCenter: 'center', alignRight: 'right' } as const
 const ALIGNMENT_NAMES = Object.keys(ALIGNMENTS) as (keyof typeof ALIGNMENTS)[]
@@ -54,25 +47,26 @@ export default function BubbleToolbarContent({ editor, isReduced }: ContentProps
 }
 
 function Formatting({ editor }: { editor: Editor }) {
+  const translate = useTranslate()
   const blockType = textBlockTypeOf(editor)
   const alignment =
     ALIGNMENT_NAMES.find(name => editor.isActive({ textAlign: ALIGNMENTS[name] })) ?? 'alignLeft'
   return (
     <>
-      <Dropdown title="memo.editor.block.type" icon={memoAction(blockType ?? 'text').icon}>
+      <ToolbarMenu label={translate('memo.editor.block.type')} icon={memoAction(blockType ?? 'text').icon}>
         {TEXT_BLOCK_TYPES.map(name => (
           <ActionEntry key={name} editor={editor} name={name} checked={name === blockType} />
         ))}
-      </Dropdown>
+      </ToolbarMenu>
       <Separator decorative />
-      <Dropdown title="editor.alignment.indent.title" icon={memoAction(alignment).icon}>
+      <ToolbarMenu label={translate('editor.alignment.indent.title')} icon={memoAction(alignment).icon}>
         {ALIGNMENT_NAMES.map(name => (
           <ActionEntry key={name} editor={editor} name={name} checked={name === alignment} />
         ))}
         <Separator orientation="horizontal" />
         <ActionEntry editor={editor} name="indent" />
         <ActionEntry editor={editor} name="outdent" />
-      </Dropdown>
+      </ToolbarMenu>
       <Separator decorative />
       <ActionButton editor={editor} name="bold" isOn={editor.isActive('bold')} />
       <ActionButton editor={editor} name="italic" isOn={editor.isActive('italic')} />
@@ -93,19 +87,22 @@ function Formatting({ editor }: { editor: Editor }) {
 }
 
 function ColorMenu({ editor }: { editor: Editor }) {
+  const translate = useTranslate()
   return (
-    <Dropdown
-      title="memo.editor.text.color.title"
+    <ToolbarMenu
+      label={translate('memo.editor.text.color.title')}
       icon={memoAction('textColor').icon}
       className="memo-colors-menu"
+      placement="top-start"
     >
       <TextColorHighlightPanel editor={editor} />
-    </Dropdown>
+    </ToolbarMenu>
   )
 }
 
 /** For selected cells of a table: merging or splitting them, and their ground. */
 function CellTools({ editor }: { editor: Editor }) {
+  const translate = useTranslate()
   const { selection } = editor.state
   if (!(selection instanceof CellSelection) && !isOnMergedCell(editor.state)) return null
   const { backgroundColor = null } = cellAttributes(editor)
@@ -113,14 +110,19 @@ function CellTools({ editor }: { editor: Editor }) {
     <>
       <ActionButton editor={editor} name="mergeCells" />
       <ActionButton editor={editor} name="splitCell" isOn />
-      <Dropdown title="memo.menu.color.backgroud.color" icon={PaintBucket} className="memo-colors-menu">
+      <ToolbarMenu
+        label={translate('memo.menu.color.backgroud.color')}
+        icon={PaintBucket}
+        className="memo-colors-menu"
+        placement="top-start"
+      >
         <CellBackgroundSwatches
           currentColor={backgroundColor}
           onPick={value =>
             asOneUndoStep(editor, () => editor.commands.setCellAttrs('backgroundColor', value))
           }
         />
-      </Dropdown>
+      </ToolbarMenu>
       <Separator decorative />
     </>
   )
@@ -131,15 +133,16 @@ function cellAttributes(editor: Editor): { backgroundColor?: string | null } {
 }
 
 function CopyMenu({ editor }: { editor: Editor }) {
+  const translate = useTranslate()
   const names = (['copyText', 'copyMarkdown', 'copyAnchorLink'] as const).filter(
     name => memoAction(name).isAllowed?.(editor) !== false,
   )
   return (
-    <Dropdown title="common.copy.label" icon={memoAction('copyText').icon}>
+    <ToolbarMenu label={translate('common.copy.label')} icon={memoAction('copyText').icon}>
       {names.map(name => (
         <ActionEntry key={name} editor={editor} name={name} />
       ))}
-    </Dropdown>
+    </ToolbarMenu>
   )
 }
 
@@ -168,32 +171,5 @@ function ActionButton({ editor, name, isOn, hasSeparator }: ActionButtonProps) {
         onClick={() => runAction(editor, known)}
       />
     </>
-  )
-}
-
-interface DropdownProps {
-  title: TextKey
-  icon: LucideIcon
-  className?: string
-  children: ReactNode
-}
-
-function Dropdown({ title, icon, className, children }: DropdownProps) {
-  const translate = useTranslate()
-  const trigger = (
-    <Button
-      data-style="ghost"
-      className="memo-toolbar-dropdown"
-      aria-label={translate(title)}
-      tooltip={translate(title)}
-    >
-      <Icon icon={icon} />
-      <Icon icon={ChevronDown} size={14} />
-    </Button>
-  )
-  return (
-    <Menu trigger={trigger} gutter={8}>
-      <MenuContent className={className}>{children}</MenuContent>
-    </Menu>
   )
 }

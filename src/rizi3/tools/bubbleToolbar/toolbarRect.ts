@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { caretRect } from '../../editing/view/editorAnchor.ts'
 
 /** The height of the toolbar with the space around it, in px. */
@@ -12,6 +13,14 @@ const ROOM = 56
 export function toolbarRect(editor: Editor): DOMRect {
   const { view, state } = editor
   const { selection } = state
+  if (selection instanceof CellSelection) {
+    const { $anchorCell, $headCell } = selection
+    const cells = [$anchorCell, $headCell].map(({ pos }) => view.nodeDOM(pos) as Element)
+    const boxes = cells.map(cell => cell.getBoundingClientRect())
+    const [left, top] = [Math.min(...boxes.map(box => box.left)), Math.min(...boxes.map(box => box.top))]
+    const right = Math.max(...boxes.map(box => box.right))
+    return new DOMRect(left, top, right - left, Math.max(...boxes.map(box => box.bottom)) - top)
+  }
   const { node, offset } = view.domAtPos(selection.from)
   const element = node instanceof Element ? node : node.parentElement
   const first =

@@ -1,0 +1,26 @@
+import type { Editor } from '@tiptap/core'
+import { Slice } from '@tiptap/pm/model'
+import { tableNodeTypes } from '@tiptap/pm/tables'
+import { cellsOfLines } from '../operations/cellsOfLines.ts'
+import { type LineOrientation, tableAt } from '../operations/resolveTable.ts'
+
+interface Lines {
+  tablePos: number
+  orientation: LineOrientation
+  indices: readonly number[]
+}
+
+/** Empties the cells of the lines. */
+export function clearLines(editor: Editor, { tablePos, orientation, indices }: Lines): boolean {
+  const { doc, tr, schema } = editor.state
+  const table = editor.isEditable ? tableAt(doc, tablePos) : null
+  if (!table) return false
+  const empty = tableNodeTypes(schema).cell.createAndFill()!.content
+  for (const cell of cellsOfLines(table, orientation, indices).sort((one, other) => other - one)) {
+    const { content } = table.node.nodeAt(cell)!
+    const from = table.start + cell + 1
+    if (!content.eq(empty)) tr.replace(from, from + content.size, new Slice(empty, 0, 0))
+  }
+  if (tr.docChanged) editor.view.dispatch(tr)
+  return tr.docChanged
+}

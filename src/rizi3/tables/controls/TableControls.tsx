@@ -1,0 +1,299 @@
+import type { Editor } from '@tiptap/core'
+import { useEditorState } from '@tiptap/react'
+import { GripHorizontal, GripVertical, Plus } from 'lucide-react'
+import { type CSSProperties, type MouseEvent, memo, type PointerEvent } from 'react'
+import { createPortal } from 'react-dom'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Icon } from '../../ui/Icon.tsx'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { openHostTableMenu } from '../hostMenu/hostTableMenu.ts'
+import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
+import type { LineOrientation } from '../operations/resolveTable.ts'
+import {
+  areLinesDragged,
+  selectedLines,
+  selectLines,
+  type TableLineSelection,
+} from '../selection/lineSelection.ts'
+import { GuideLines } from './GuideLines.tsx'
+import { LineToolbar } from './LineToolbar.tsx'
+import controlStyles from './tableControls.css?inline'
+import { type Span, type TableLayout, tableOfFrame, useTableLayout } from './tableLayout.ts'
+import { useColumnDrag } from './useColumnDrag.ts'
+import { type DropLine, useLineDrag } from './useLineDrag.ts'
+
+addStyles(controlStyles)
+
+interface TableControlsProps {
+  editor: Editor
+  frame: HTMLElement
+  /** Without one, a tap on a handle opens the app's own menu. */
+  hasPointer: boolean
+}
+
+/** The handles, insert buttons and borders of one table. */
+export default function TableControls({ editor, frame, hasPointer }: TableControlsProps) {
+  const layout = useTableLayout(editor, frame)
+  const { dropLine, start: startLineDrag } = useLineDrag(editor, frame)
+  const { guides, start: startColumnDrag } = useColumnDrag(editor, frame)
+  const { chosen, isDragging } = useEditorState({
+    editor,
+    selector: ({ editor: { state } }) => ({
+      chosen: selectedLines(state),
+      isDragging: areLinesDragged(state),
+    }),
+  })
+  const container = frame.querySelector('.table-controls')
+  const table = layout && tableOfFrame(editor, frame)
+  if (!layout || !table || !container) return null
+  const lines = chosen?.tablePos === table.pos ? chosen : null
+
+  function click(event: MouseEvent) {
+    const button = (event.target as Element).closest<HTMLElement>('button')
+    const now = tableOfFrame(editor, frame)
+    if (!button || !now) return
+    const orientation = button.dataset.orientation as LineOrientation
+    const index = Number(button.dataset.index)
+    if (button.dataset.insert !== undefined) {
+      const insert = orientation === 'row' ? insertRowAt : insertColumnAt
+      asOneUndoStep(editor, () => insert(editor, now.pos, index + 1))
+      editor.view.focus()
+    } else if (hasPointer) choose(orientation, index, event.ctrlKey || event.metaKey)
+    else {
+      selectLines(editor, { tablePos: now.pos, orientation, indices: [index] })
+      openHostTableMenu(editor, {
+        tablePos: now.pos,
+        [orientation === 'row' ? 'rowIndex' : 'colIndex']: index,
+      })
+    }
+  }
+
+  function choose(orientation: LineOrientation, index: number, isAdding: boolean) {
+    const before = isAdding && lines?.orientation === orientation ? lines.indices : []
+    const indices = before.includes(index) ? before.filter(line => line !== index) : [...before, index]
+    const isAlone =
+      lines?.indices.length === 1 && lines.orientation === orientation && lines.indices[0] === index
+    const isClosing = !indices.length || (!isAdding && isAlone)
+    selectLines(editor, isClosing ? null : { tablePos: table!.pos, orientation, indices })
+    editor.view.focus()
+  }
+
+  function press(event: PointerEvent) {
+    const border = (event.target as Element).closest<HTMLElement>('[data-resize]')
+    if (border && event.button === 0) startColumnDrag(event, Number(border.dataset.resize))
+  }
+
+  const isChosen = (orientation: LineOrientation, index: number) =>
+    lines?.orientation === orientation && lines.indices.includes(index)
+  const columns = layout.columns
+    .map((column, index) => ({ column, index }))
+    .filter(({ column }) => isVisible(layout, column))
+  return (
+    <>
+      {createPortal(
+        // biome-ignore lint/a11y/noStaticElementInteractions: its buttons do the work
+        // biome-ignore lint/a11y/useKeyWithClickEvents: they are buttons
+        <div
+          className="table-handles"
+          data-has-pointer={hasPointer || undefined}
+          style={
+            {
+              '--table-left': `${layout.visible.start}px`,
+              '--table-width': `${layout.visible.size}px`,
+              '--table-height': `${endOf(layout.rows.at(-1)!)}px`,
+            } as CSSProperties
+          }
+          // The editor keeps its selection and the focus.
+          onMouseDown={event => {
+            if (!(event.target as Element).closest('[draggable]')) event.preventDefault()
+          }}
+          onClick={click}
+          onPointerDown={press}
+          onDragStart={event => {
+            const { orientation, index } = (event.target as HTMLElement).dataset
+            startLineDrag(event, orientation as LineOrientation, Number(index))
+          }}
+        >
+          {layout.rows.map((row, index) => (
+            <LineHandle
+              // biome-ignore lint/suspicious/noArrayIndexKey: a handle belongs to a place
+              key={index}
+              orientation="row"
+              index={index}
+              start={row.start}
+              size={row.size}
+              isSelected={isChosen('row', index)}
+              isDraggable={hasPointer}
+            />
+          ))}
+          {columns.map(({ column, index }) => (
+            <LineHandle
+              key={index}
+              orientation="column"
+              index={index}
+              start={column.start}
+              size={column.size}
+              isSelected={isChosen('column', index)}
+              isDraggable={hasPointer}
+            />
+          ))}
+          {hasPointer && <InsertDots layout={layout} />}
+          {layout.borders.map(({ column, from, to }) => (
+            <Border key={`${column}-${from}`} layout={layout} column={column} from={from} to={to} />
+          ))}
+          {lines && !isDragging && <ChosenFrames layout={layout} lines={lines} />}
+          {dropLine && <DropCursor layout={layout} target={dropLine} />}
+        </div>,
+        container,
+      )}
+      {lines && hasPointer && !isDragging && (
+        <LineToolbar editor={editor} frame={frame} layout={layout} lines={lines} />
+      )}
+      <GuideLines frame={frame} places={guides} />
+    </>
+  )
+}
+
+function isVisible({ visible }: TableLayout, { start, size }: Span): boolean {
+  return start + size > visible.start + 1 && start < visible.start + visible.size - 1
+}
+
+interface LineHandleProps {
+  orientation: LineOrientation
+  index: number
+  start: number
+  size: number
+  isSelected: boolean
+  isDraggable: boolean
+}
+
+/** Selects its row or column with a click and moves it with a drag. */
+const LineHandle = memo(({ orientation, index, start, size, isSelected, isDraggable }: LineHandleProps) => {
+  const translate = useTranslate()
+  const isRow = orientation === 'row'
+  return (
+    <button
+      type="button"
+      className={`richkit-table-handle-menu ${orientation}`}
+      style={isRow ? { top: start, height: size } : { left: start, width: size }}
+      data-table-line-handle=""
+      data-orientation={orientation}
+      data-index={index}
+      draggable={isDraggable}
+      tabIndex={-1}
+      aria-haspopup="menu"
+      aria-expanded={isSelected}
+      aria-label={translate(isRow ? 'memo.table.row.label' : 'memo.table.column.label', {
+        number: index + 1,
+      })}
+    >
+      <Icon icon={isRow ? GripVertical : GripHorizontal} size={14} />
+    </button>
+  )
+})
+
+const InsertDots = memo(({ layout }: { layout: TableLayout }) => {
+  const { rows, columns, hasHeaderRow, hasHeaderColumn } = layout
+  const ends = (spans: readonly Span[], hasHeader: boolean) => {
+    const places = spans.map(({ start, size }, index) => ({ index, place: start + size }))
+    return hasHeader ? places : [{ index: -1, place: spans[0].start }, ...places]
+  }
+  const shownColumns = ends(columns, hasHeaderColumn).filter(({ place }) =>
+    isVisible(layout, { start: place - 2, size: 4 }),
+  )
+  return (
+    <>
+      {ends(rows, hasHeaderRow).map(({ index, place }) => (
+        <InsertDot key={`row${index}`} orientation="row" index={index} place={place} />
+      ))}
+      {shownColumns.map(({ index, place }) => (
+        <InsertDot key={`column${index}`} orientation="column" index={index} place={place} />
+      ))}
+    </>
+  )
+})
+
+function InsertDot({
+  orientation,
+  index,
+  place,
+}: {
+  orientation: LineOrientation
+  index: number
+  place: number
+}) {
+  const translate = useTranslate()
+  const label = translate(orientation === 'row' ? 'memo.table.insert.row' : 'memo.table.insert.column')
+  return (
+    <button
+      type="button"
+      className={`richkit-insert-dot ${orientation}`}
+      style={orientation === 'row' ? { top: place } : { left: place }}
+      data-insert=""
+      data-orientation={orientation}
+      data-index={index}
+      tabIndex={-1}
+      aria-label={label}
+      title={label}
+    >
+      <Icon icon={Plus} size={14} />
+    </button>
+  )
+}
+
+interface BorderProps {
+  layout: TableLayout
+  column: number
+  from: number
+  to: number
+}
+
+/** The right border of a column, which resizes it. */
+function Border({ layout, column, from, to }: BorderProps) {
+  const { columns, rows, visible } = layout
+  const place = columns[column].start + columns[column].size
+  if (place < visible.start || place > visible.start + visible.size + 2) return null
+  const last = rows[to - 1]
+  return (
+    <div
+      className="richkit-table-border"
+      style={{ left: place, top: rows[from].start, height: last.start + last.size - rows[from].start }}
+      data-resize={column}
+    />
+  )
+}
+
+/** One frame around each run of selected lines. */
+function ChosenFrames({ layout, lines }: { layout: TableLayout; lines: TableLineSelection }) {
+  const { rows, columns, visible } = layout
+  const isRow = lines.orientation === 'row'
+  const spans = isRow ? rows : columns
+  const height = endOf(rows.at(-1)!) - rows[0].start
+  const runs = lines.indices.filter(index => !lines.indices.includes(index - 1))
+  return runs.map(first => {
+    let last = first
+    while (lines.indices.includes(last + 1)) last++
+    if (!spans[last]) return null
+    const start = isRow ? spans[first].start : Math.max(spans[first].start, visible.start)
+    const end = isRow ? endOf(spans[last]) : Math.min(endOf(spans[last]), endOf(visible))
+    const place = isRow
+      ? { top: start, height: end - start, left: visible.start, width: visible.size }
+      : { left: start, width: end - start, top: rows[0].start, height }
+    return end > start && <div key={first} className="richkit-chosen-frame" style={place} />
+  })
+}
+
+const endOf = ({ start, size }: Span) => start + size
+
+function DropCursor({ layout, target }: { layout: TableLayout; target: DropLine }) {
+  const { orientation, index, isAfter } = target
+  const { start, size } = orientation === 'row' ? layout.rows[index] : layout.columns[index]
+  const place = isAfter ? start + size : start
+  return (
+    <div
+      className={`richkit-table-dropcursor ${orientation}`}
+      style={orientation === 'row' ? { top: place } : { left: place }}
+    />
+  )
+}

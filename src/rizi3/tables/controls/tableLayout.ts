@@ -1,0 +1,125 @@
+import type { Editor } from '@tiptap/core'
+import { useEffect, useState } from 'react'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { hasHeaderLine, type TableInfo, tableAt } from '../operations/resolveTable.ts'
+
+/** One dimension of a line, relative to the table's frame, in px. */
+export interface Span {
+  start: number
+  size: number
+}
+
+/** Where a table's lines stand. */
+export interface TableLayout {
+  rows: Span[]
+  columns: Span[]
+  /** The part of the table's width that isn't scrolled out of its box. */
+  visible: Span
+  /** The right borders of columns, without the parts inside merged cells. */
+  borders: { column: number; from: number; to: number }[]
+  hasHeaderRow: boolean
+  hasHeaderColumn: boolean
+}
+
+/** The table that a frame shows. */
+export function tableOfFrame({ view, state }: Editor, frame: HTMLElement): TableInfo | null {
+  const body = frame.querySelector('tbody')
+  return body && view.dom.contains(body) ? tableAt(state.doc, view.posAtDOM(body, 0) - 1) : null
+}
+
+export function measureTable(editor: Editor, frame: HTMLElement): TableLayout | null {
+  const table = tableOfFrame(editor, frame)
+  const wrapper = frame.querySelector('.tableWrapper')
+  const element = frame.querySelector('table')
+  if (!table || !wrapper || !element) return null
+  const origin = frame.getBoundingClientRect()
+  const box = element.getBoundingClientRect()
+  const clip = wrapper.getBoundingClientRect()
+  const rows = [...element.querySelector('tbody')!.children].map(row => {
+    const { top, height } = row.getBoundingClientRect()
+    return { start: top - origin.top, size: height }
+  })
+  let start = box.left - origin.left
+  const columns = columnWidths(element, box.width).map(size => {
+    const column = { start, size }
+    start += size
+    return column
+  })
+  const left = Math.max(box.left, clip.left)
+  return {
+    rows,
+    columns,
+    visible: { start: left - origin.left, size: Math.min(box.right, clip.right) - left },
+    borders: bordersOf(table),
+    hasHeaderRow: hasHeaderLine(table, 'row'),
+    hasHeaderColumn: hasHeaderLine(table, 'column'),
+  }
+}
+
+/** WebKit gives `col` elements no box, so their shares of the whole width count. */
+function columnWidths(element: HTMLTableElement, whole: number): number[] {
+  const columns = [...element.querySelectorAll<HTMLElement>(':scope > colgroup > col')]
+  const widths = columns.map(
+    column =>
+      column.getBoundingClientRect().width || Number.parseFloat(column.style.width || column.style.minWidth),
+  )
+  const sum = widths.reduce((total, width) => total + width, 0)
+  return widths.map(width => (width * whole) / sum)
+}
+
+function bordersOf({ map }: TableInfo) {
+  const borders: TableLayout['borders'] = []
+  for (let column = 0; column < map.width; column++) {
+    let from = 0
+    for (let row = 0; row <= map.height; row++) {
+      const at = row * map.width + column
+      const isInside = row < map.height && column < map.width - 1 && map.map[at] === map.map[at + 1]
+      if (row < map.height && !isInside) continue
+      if (row > from) borders.push({ column, from, to: row })
+      from = row + 1
+    }
+  }
+  return borders
+}
+
+/** The layout of a table, measured again when it changes its size or structure, or scrolls in its box. */
+export function useTableLayout(editor: Editor, frame: HTMLElement): TableLayout | null {
+  const [layout, setLayout] = useState(() => measureTable(editor, frame))
+  useEffect(() => {
+    let pending = 0
+    const measure = () => {
+      pending ||= requestAnimationFrame(() => {
+        pending = 0
+        if (editor.isDestroyed) return
+        const next = measureTable(editor, frame)
+        setLayout(before => (isEqualJson(before, next) ? before : next))
+      })
+    }
+    let shown = tableOfFrame(editor, frame)?.map
+    const follow = () => {
+      const now = tableOfFrame(editor, frame)?.map
+      if (now !== shown) measure()
+      shown = now
+    }
+    const resizes = new ResizeObserver(measure)
+    const wrapper = frame.querySelector('.tableWrapper')
+    const table = frame.querySelector('table')
+    if (table) resizes.observe(table)
+    wrapper?.addEventListener('scroll', measure, { passive: true })
+    editor.on('update', follow)
+    measure()
+    return () => {
+      cancelAnimationFrame(pending)
+      resizes.disconnect()
+      wrapper?.removeEventListener('scroll', measure)
+      editor.off('update', follow)
+    }
+  }, [editor, frame])
+  return layout
+}
+
+/** The line at a place, or the nearest one. */
+export function lineAt(spans: readonly Span[], place: number): number {
+  const at = spans.findIndex(({ start, size }) => place < start + size)
+  return at < 0 ? spans.length - 1 : at
+}
