@@ -1,12 +1,17 @@
 import type { Feature } from '../../editing/features.ts'
 import { ClickToCaret } from './clickToCaret.ts'
+import { JoinSplitParagraph } from './joinSplitParagraph.ts'
+import { KeepAlignment } from './keepAlignment.ts'
 import { MarginCaret } from './MarginCaret.tsx'
 import { scrollingGuard } from './scrollingGuard.ts'
 import { TouchSelectionGuard } from './touchSelectionGuard.ts'
 
-/** Where clicks, taps and touches put the caret. */
+/** Where clicks and touches put the caret, and what input methods leave around it. */
 export const caret: Feature = {
-  extensions: { document: ({ isPreview }) => (isPreview ? [] : [ClickToCaret, TouchSelectionGuard]) },
+  extensions: {
+    document: ({ isPreview }) =>
+      isPreview ? [] : [ClickToCaret, TouchSelectionGuard, KeepAlignment, JoinSplitParagraph],
+  },
   frame: { besideText: MarginCaret },
   companions: { scrollingGuard },
 }
