@@ -3,14 +3,17 @@ import './table.css'
 import { createRoot } from 'react-dom/client'
 import { io } from 'socket.io-client'
 import {
+  attachmentType,
   configureGrid,
   createSocketRealtime,
   dumpGridTrace,
+  type GridAttachment,
   gridSessions,
   startDevMemoryWatch,
   valueToText,
   type WireOp,
 } from '../../../src/rizi3/grid/core/index.ts'
+import { createAttachmentField } from '../../../src/rizi3/grid/ui/attachments/attachmentField.ts'
 import { createPersonField } from '../../../src/rizi3/grid/ui/cells/personField.ts'
 import { mountedTableContent } from '../../../src/rizi3/grid/ui/content/mountedTables.ts'
 import { webPanels } from '../../../src/rizi3/grid/ui/panels/webPanels.tsx'
@@ -54,6 +57,7 @@ configureGrid({
     USER: createPersonField({
       load: async () => people.map(each => ({ id: each.userId, name: each.name, color: each.color })),
     }),
+    ATTACHMENT: createAttachmentField({ maxFiles: 20, maxFileSize: 20 * 1024 * 1024, upload: storeFile }),
   },
   panels: webPanels,
   rowDragEnabled: true,
@@ -73,6 +77,14 @@ Object.assign(window, { grid: { sessions: gridSessions, trace: dumpGridTrace, sh
 createRoot(place).render(
   <DatabaseSurface tableId={tableId} readonly={false} presence="on-selection" hotkeyScope="surface" />,
 )
+
+async function storeFile(file: File, { signal }: { signal: AbortSignal }): Promise<GridAttachment> {
+  const fileId = crypto.randomUUID()
+  const url = `${location.origin}/files/stored/${fileId}/${encodeURIComponent(file.name)}`
+  const answer = await fetch(url, { method: 'POST', body: file, signal })
+  if (!answer.ok) throw new Error('The file store refused it')
+  return { fileId, url, fileName: file.name, fileSize: file.size, type: attachmentType(file.type) }
+}
 
 function showQueue(pending: number, ops: readonly WireOp[]) {
   const isCutOff = !navigator.onLine || ops.some(op => op.status === 'pending' && op.attempts > 0)

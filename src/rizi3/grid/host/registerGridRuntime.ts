@@ -13,9 +13,11 @@ import {
   isGridMockPath,
   readRowInitMode,
 } from '../core/index.ts'
+import { createAttachmentField } from '../ui/attachments/attachmentField.ts'
 import { createPersonField } from '../ui/cells/personField.ts'
 import { mountedTableContent } from '../ui/content/mountedTables.ts'
 import { webPanels } from '../ui/panels/webPanels.tsx'
+import { hostAttachmentServices } from './attachmentServices.ts'
 import { bindTable } from './bindTable.ts'
 import { isTableSuspended, subscribeLifecycle } from './block/lifecycleSuspension.ts'
 import { createPublicGridRealtime } from './createPublicRealtime.ts'
@@ -78,7 +80,10 @@ export function registerGridRuntime(): void {
     rowInitialization: localId => readRowInitMode(getGridCacheKey(), localId),
     saveFile: saveExportFile,
     mountedTableContent,
-    fields: { USER: createPersonField({ load: loadContacts }) },
+    fields: {
+      USER: createPersonField({ load: loadContacts }),
+      ATTACHMENT: createAttachmentField(hostAttachmentServices),
+    },
     rowDragEnabled: !isNative,
     viewManagement: !isNative,
     panels: isNative ? hostPanels : webPanels,

@@ -13,6 +13,7 @@ import type {
   ViewSort,
   ViewTarget,
 } from '../core/index.ts'
+import type { WatchedCell } from './attachments/attachmentController.ts'
 import type { PopoverAnchor } from './popovers/popoverAnchor.ts'
 
 declare module '../core/runtime.ts' {
@@ -95,6 +96,8 @@ export interface RowDetailRequest {
   canPrev: boolean
   canNext: boolean
   onSubmit(values: Cells): Promise<void> | void
+  /** The cell of a field that holds files. Absent for a row that doesn't exist yet. */
+  files?(fieldId: string): WatchedCell
   /** Gives the id of the new option. */
   onCreateOption?(fieldId: string, name: string): Promise<string | undefined>
   onDelete?(): void

@@ -42,6 +42,8 @@ import { createLayoutCounter } from './layoutCounter.ts'
 import { isTextCut } from './layouts/textLinks.ts'
 import { PresenceMarks } from './PresenceMarks.tsx'
 import {
+  addFiles,
+  hasValueInput,
   openAddField,
   openFieldMenu,
   openRowDetail,
@@ -108,19 +110,21 @@ export function GridTableCanvas({
   /** Opens the editor that the cell's kind has. */
   function edit(place: CellPlace, typed?: string) {
     const cell = cellAt(store, place)
-    if (!isEditable || !cell || isReadonlyField(cell.field)) return
+    if (!cell || staticView) return
+    if (hasValueInput(cell.field)) {
+      return show(
+        openValueInput(
+          table,
+          place,
+          canvas.current!.anchorOf(() => place),
+        ),
+      )
+    }
+    if (!isEditable || isReadonlyField(cell.field)) return
     setUnfolded(null)
     if (isTyped(cell.field)) input.current?.begin(place, typed)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
-    else {
-      const close = openValueInput(
-        table,
-        place,
-        canvas.current!.anchorOf(() => place),
-      )
-      if (close) show(close)
-      else setPanel(place)
-    }
+    else setPanel(place)
   }
 
   function toggle(place: CellPlace) {
@@ -153,6 +157,7 @@ export function GridTableCanvas({
       textTruncated: typeof value === 'string' && isTextCut(value, press.width, press.height),
     })
     lastPressed.current = place
+    if (kind === 'attachment' && press.kind === 'click') return edit(place)
     if (decision === 'toggle' && press.kind === 'click') toggle(place)
     else if (decision === 'edit' || decision === 'panel' || decision === 'editText') edit(place)
     else {
@@ -310,8 +315,10 @@ export function GridTableCanvas({
     const range = canvas.current!.range()
     if (event.target !== input.current!.element || input.current!.isEditing() || !range) return
     const data = event.clipboardData
+    const place = canvas.current!.selected()
     if (event.type === 'paste') {
       event.preventDefault()
+      if (place && data.files.length && addFiles(table, place, [...data.files])) return
       if (isEditable) void pasteCells({ session, view }, range, data).catch(() => {})
     } else if (copyCells({ session, view }, range, data)) {
       event.preventDefault()
@@ -331,6 +338,20 @@ export function GridTableCanvas({
         onCopy={onClipboard}
         onCut={onClipboard}
         onPaste={onClipboard}
+        onDragOver={event => {
+          if (!event.dataTransfer.types.includes('Files')) return
+          // Without this the browser would leave the page for the file.
+          event.preventDefault()
+          const place = canvas.current!.cellUnder(event)
+          const cell = place && cellAt(store, place)
+          event.dataTransfer.dropEffect = cell?.field.uidt === 'ATTACHMENT' ? 'copy' : 'none'
+        }}
+        onDrop={event => {
+          const { files } = event.dataTransfer
+          const place = canvas.current!.cellUnder(event)
+          if (files.length) event.preventDefault()
+          if (files.length && place) addFiles(table, place, [...files])
+        }}
         onBlur={event => {
           // At most one table on the page has selected cells.
           const next = event.relatedTarget?.closest('.grid-body')

@@ -11,6 +11,7 @@ import {
 import { findLinkSpans } from '../cells/links.ts'
 import { fieldTypeIcon, shiftIconViewBox } from '../fieldTypeIcon.ts'
 import { getTokens, SIZE } from '../tokens.ts'
+import { createAttachmentLayout } from './layouts/attachments.ts'
 import { createCheckboxLayout } from './layouts/checkbox.ts'
 import { createPercentLayout } from './layouts/percentBar.ts'
 import { createPersonLayout } from './layouts/persons.ts'
@@ -85,6 +86,7 @@ function layoutFor(field: GridField, isEditable: boolean): CellLayout | undefine
   const { display, input } = specOf(field.uidt)
   if (display === 'selectTag') return createSelectTagLayout(field)
   if (display === 'person') return createPersonLayout(isMultiValue(field))
+  if (display === 'attachment') return createAttachmentLayout(field)
   if (display === 'percent') return createPercentLayout()
   if (display === 'link') return createUrlLayout()
   if (input === 'checkbox') return createCheckboxLayout(!isEditable || isReadonlyField(field))

@@ -270,6 +270,15 @@ export function createGridCanvas(
     if (moved?.kind === 'column' && fieldAt(target.col)) events.onMoveColumn(moved.id, target.col)
   })
 
+  // At the end of its columns, the browser would leave the page.
+  container.addEventListener(
+    'wheel',
+    event => {
+      if (Math.abs(event.deltaX) > Math.abs(event.deltaY)) event.preventDefault()
+    },
+    { passive: false },
+  )
+
   const redraw = () => widget.renderWithRecreateCells()
   let isRedrawAsked = false
   const endImages = subscribeCellImages(() => {

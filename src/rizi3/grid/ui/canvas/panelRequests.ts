@@ -1,14 +1,21 @@
 import {
+  attachmentOnline,
+  attachments,
   type Cells,
+  type CellValue,
   createTableHandle,
   findRow,
+  type GridField,
   type GridRecord,
   type GridSession,
   getRuntime,
+  isReadonlyField,
   reportError,
   specOf,
   t,
 } from '../../core/index.ts'
+import { attachmentController, type WatchedCell } from '../attachments/attachmentController.ts'
+import { getAttachmentServices } from '../attachments/attachmentField.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
@@ -75,6 +82,66 @@ export function openAddField(
   })
 }
 
+/** A cell by its place, for as long as it is there and may be written. */
+export function watchCell({ session, view, canEdit }: Table, place: CellPlace): WatchedCell {
+  const { store } = view
+  const getCurrent = () => {
+    const cell = cellAt(store, place)
+    return cell?.record?.[cell.field.fieldId]
+  }
+  const canWrite = () => {
+    const cell = cellAt(store, place)
+    if (!cell?.record || !canEdit() || isReadonlyField(cell.field)) return false
+    return cell.field.uidt !== 'ATTACHMENT' || attachmentOnline()
+  }
+  return {
+    tableId: session.tableId,
+    ...place,
+    current: getCurrent(),
+    getCurrent,
+    canEdit: canWrite,
+    subscribe: store.subscribe,
+    async onSubmit(value: CellValue) {
+      if (!canWrite()) throw new Error(t('common.operation.failed.label'))
+      await commitCell(view, place, value)
+    },
+  }
+}
+
+/** Opens the host's panel for a cell's value, where it has one for this kind. */
+export function openValueInput(
+  table: Table,
+  place: CellPlace,
+  anchor: PopoverAnchor,
+): ClosePanel | undefined {
+  const cell = cellAt(table.view.store, place)
+  const kind = cell && specOf(cell.field.uidt).input
+  if (!kind) return undefined
+  const watched = watchCell(table, place)
+  const readonly = !table.canEdit() || isReadonlyField(cell.field)
+  if (readonly && kind === 'attachment' && !attachments(watched.current).length) return undefined
+  return getRuntime().panels?.valueInput?.({ kind, anchor, field: cell.field, readonly, ...watched })
+}
+
+/** Whether the host has a panel for the values of a field. */
+export const hasValueInput = (field: GridField) =>
+  getRuntime().panels?.valueInputKinds.includes(specOf(field.uidt).input ?? '') === true
+
+/** Uploads files into a cell. False when it can't hold any. */
+export function addFiles(table: Table, place: CellPlace, files: readonly File[]): boolean {
+  const cell = cellAt(table.view.store, place)
+  const services = getAttachmentServices()
+  if (cell?.field.uidt !== 'ATTACHMENT' || !services) return false
+  const context = watchCell(table, place)
+  if (!context.canEdit()) return true
+  try {
+    attachmentController(context, services).add(files)
+  } catch (error) {
+    reportError({ kind: 'saveFailed', step: 'attachment/add', message: (error as Error).message })
+  }
+  return true
+}
+
 /** Opens the menu of rows. */
 export function openRowMenu(
   { view }: Table,
@@ -92,34 +159,6 @@ export function openRowMenu(
       })
       deleting.catch(ignore)
     },
-  })
-}
-
-/** Lets the host choose a cell's value, where it has a panel for the cell's kind. */
-export function openValueInput(
-  { session, view, canEdit }: Table,
-  place: CellPlace,
-  anchor: PopoverAnchor,
-): ClosePanel | undefined {
-  const { valueInputKinds = [], valueInput } = getRuntime().panels ?? {}
-  const cell = cellAt(view.store, place)
-  const kind = cell && specOf(cell.field.uidt).input
-  if (!kind || !valueInputKinds.includes(kind)) return undefined
-  const getCurrent = () => {
-    const now = cellAt(view.store, place)
-    return now?.record?.[now.field.fieldId]
-  }
-  return valueInput?.({
-    kind,
-    anchor,
-    tableId: session.tableId,
-    ...place,
-    field: cell.field,
-    current: getCurrent(),
-    getCurrent,
-    canEdit: () => canEdit() && cellAt(view.store, place)?.record !== undefined,
-    subscribe: view.store.subscribe,
-    onSubmit: value => commitCell(view, place, value),
   })
 }
 
@@ -180,6 +219,7 @@ export function openRowDetail(
     onCreateOption: (fieldId, option) => createOption(table, fieldId, option),
     ...(rowId !== undefined && {
       onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),
+      files: fieldId => watchCell(table, { rowId, fieldId }),
       loadHistory: page => handle.loadRowHistory(store.currentId(rowId), page),
       onNavigate(direction) {
         const next = store.snapshot().records[placeNow() + (direction === 'prev' ? -1 : 1)]

@@ -125,6 +125,7 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
               </dt>
               <dd>
                 <RowValueEditor
+                  files={props.files}
                   field={field}
                   value={shownValue(field.fieldId)}
                   readonly={readonly}

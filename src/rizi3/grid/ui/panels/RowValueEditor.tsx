@@ -9,23 +9,27 @@ import {
   specOf,
   valueToText,
 } from '../../core/index.ts'
+import { AttachmentValue } from '../attachments/AttachmentValue.tsx'
 import { parseTyped, typedText } from '../canvas/typedValue.ts'
 import { getPerson, toTextList } from '../cells/persons.ts'
 import { OptionTag } from '../pickers/OptionTag.tsx'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import { elementAnchor, type PopoverAnchor } from '../popovers/popoverAnchor.ts'
+import type { RowDetailRequest } from '../runtimeHooks.ts'
 
 interface RowValueEditorProps {
   field: GridField
   value: CellValue
   readonly: boolean
+  files?: RowDetailRequest['files']
   onChange(value: CellValue): void
   onCreateOption?(name: string): Promise<string | undefined>
 }
 
 /** One value of a row, outside the canvas. */
-export function RowValueEditor({ field, value, readonly, onChange, onCreateOption }: RowValueEditorProps) {
+export function RowValueEditor(props: RowValueEditorProps) {
+  const { field, value, readonly, files, onChange, onCreateOption } = props
   const translate = useTranslate()
   const { input } = specOf(field.uidt)
   const trigger = useRef<HTMLButtonElement>(null)
@@ -42,6 +46,7 @@ export function RowValueEditor({ field, value, readonly, onChange, onCreateOptio
       />
     )
   }
+  if (input === 'attachment' && files) return <FilesOf key={field.fieldId} field={field} files={files} />
   if (readonly || isReadonlyField(field) || input === 'attachment') {
     return (
       <div className="grid-value">
@@ -92,6 +97,11 @@ export function RowValueEditor({ field, value, readonly, onChange, onCreateOptio
       empty={translate('memo.database.value.empty')}
     />
   )
+}
+
+function FilesOf({ field, files }: { field: GridField; files: NonNullable<RowDetailRequest['files']> }) {
+  const [cell] = useState(() => files(field.fieldId))
+  return <AttachmentValue field={field} cell={cell} />
 }
 
 function TextValue({

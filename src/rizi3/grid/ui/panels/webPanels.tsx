@@ -4,6 +4,7 @@ import { Menu } from '../../../ui/menu/Menu.tsx'
 import { MenuContent } from '../../../ui/menu/MenuContent.tsx'
 import { MenuEntry } from '../../../ui/menu/MenuEntry.tsx'
 import { t } from '../../core/index.ts'
+import { openAttachmentPanel } from '../attachments/openAttachmentPanel.tsx'
 import { mountPanel } from '../popovers/mountPanel.ts'
 import { toFloatingAnchor } from '../popovers/popoverAnchor.ts'
 import { FilterPanel } from '../queries/FilterPanel.tsx'
@@ -17,8 +18,9 @@ import { RowDetailPanel } from './RowDetailPanel.tsx'
 /** The panels that the page draws itself, outside the native app. */
 export const webPanels: GridPanels = {
   chipStyleFilter: true,
-  // Dates, options and people are chosen beside their cell.
-  valueInputKinds: [],
+  // The canvas itself asks for all others, beside their cell.
+  valueInputKinds: ['attachment'],
+  valueInput: request => (request.kind === 'attachment' ? openAttachmentPanel(request) : undefined),
   addField: request => mountPanel(close => <AddFieldPanel {...request} onClose={close} />),
   fieldEdit: request => mountPanel(close => <EditFieldPanel {...request} onClose={close} />),
   rowDetail: request => mountPanel(close => <RowDetailPanel {...request} onClose={close} />),

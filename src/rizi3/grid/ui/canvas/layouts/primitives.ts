@@ -5,6 +5,7 @@ import { FONT_FAMILY, SIZE } from '../../tokens.ts'
 export interface DrawnCell {
   col: number
   row: number
+  table?: { getCellOriginRecord(col: number, row: number): { rowId?: string } | undefined }
   /** The stored value. */
   dataValue?: unknown
   /** The text that the widget would draw. */
