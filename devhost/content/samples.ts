@@ -1,6 +1,7 @@
 import { chatHtml } from '../../src/rizi3/blocks/chatHtml/sample.ts'
 import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
+import { formulas } from '../../src/rizi3/blocks/math/sample.ts'
 import { messageLinks } from '../../src/rizi3/blocks/messageLink/sample.ts'
 import { objectCards } from '../../src/rizi3/blocks/objects/sample.ts'
 import { subpageIndex } from '../../src/rizi3/blocks/subpages/sample.ts'
@@ -23,6 +24,7 @@ export const samples: readonly Sample[] = [
   objectCards,
   messageLinks,
   subpageIndex,
+  formulas,
   tables,
   databases,
   recording,

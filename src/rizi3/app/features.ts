@@ -4,6 +4,7 @@ import { chatHtml } from '../blocks/chatHtml/feature.ts'
 import { code } from '../blocks/code/feature.ts'
 import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
+import { formulas } from '../blocks/math/feature.ts'
 import { messageLinks } from '../blocks/messageLink/feature.ts'
 import { objectCards } from '../blocks/objects/feature.ts'
 import { subpageIndex } from '../blocks/subpages/feature.ts'
@@ -36,6 +37,7 @@ registerFeatures([
   subpageIndex,
   cardToolbar,
   code,
+  formulas,
   tables,
   databases,
   recording,

@@ -16,6 +16,8 @@ export interface CardContext {
 
 export interface CardDesign {
   className: string
+  /** For cards that stand in a line of text. */
+  isInline?: boolean
   /** Whether the card has a toolbar and, in the app, the host's menu. */
   hasToolbar?: boolean
   /** Where and when that menu differs from what most cards have. */
@@ -33,7 +35,7 @@ export function cardView(design: CardDesign): NodeViewRenderer {
 
 function createCardView(design: CardDesign, { node: first, editor, getPos }: NodeViewRendererProps) {
   let node = first
-  const card = document.createElement('div')
+  const card = document.createElement(design.isInline ? 'span' : 'div')
   card.className = `node-${node.type.name} ${design.className}`
   const context: CardContext = { editor, getPos, card, node: () => node, redraw: () => render() }
   const render = () => {

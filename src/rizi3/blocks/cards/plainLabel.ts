@@ -16,6 +16,8 @@ const KEYS: Readonly<Record<string, TextKey>> = {
   mailBlot: 'memo.card.mail.placeholder',
   flowBlot: 'memo.card.flow.placeholder',
   sopBlot: 'memo.card.sop.placeholder',
+  katex: 'msg.type.formula',
+  katexBlock: 'msg.type.formula',
 }
 
 /** What stands for a block without text in quotes, searches and plain text, such as "[Image]". */

@@ -1,0 +1,50 @@
+import { Radical, SquareRadical } from 'lucide-react'
+import type { Feature, HostCommand, MemoAction } from '../../editing/features.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { FormulaEditor } from './FormulaEditor.tsx'
+import { MathType } from './formulaEditing.ts'
+import { Katex, KatexBlock } from './formulas.ts'
+import mathStyles from './math.css?inline'
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    formula: MemoAction
+    blockFormula: MemoAction
+  }
+}
+
+addStyles(mathStyles, 'blocks')
+
+const nodes = [Katex, KatexBlock]
+
+/** What the user wrote in the host's own field. */
+const takeFormula: HostCommand = (editor, { action = 'update', text, id, mathType }) => {
+  const attributes = { text: typeof text === 'string' ? text : '', id }
+  if (mathType === MathType.BLOCK) editor.commands.handleBlockKatex(action, attributes)
+  else editor.commands.handleKatex(action, attributes)
+}
+
+export const formulas: Feature = {
+  extensions: {
+    document: () => nodes,
+    display: () => nodes,
+    comment: () => nodes.map(node => node.configure({ context: 'COMMENT' })),
+  },
+  blocksWithId: ['katexBlock'],
+  readHtml: { attributes: ['text', 'data-text', 'openpopover'] },
+  actions: {
+    formula: {
+      text: 'memo.editor.katex.inline.placeholder',
+      icon: Radical,
+      isAllowed: editor => !editor.state.selection.$from.parent.type.spec.code,
+      request: editor => void editor.chain().focus().createKatex({}, true).run(),
+    },
+    blockFormula: {
+      text: 'memo.editor.katex.block.placeholder',
+      icon: SquareRadical,
+      request: editor => void editor.chain().focus().createBlockKatex({}, true).run(),
+    },
+  },
+  hostCommands: { 'editor.insert.math': takeFormula },
+  frame: { besideText: FormulaEditor },
+}

@@ -1,0 +1,57 @@
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { openMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const written = (memo: ReturnType<typeof openMemo>) =>
+  memo.state.doc.children.map(block =>
+    block.type.name === 'katexBlock'
+      ? `[${block.attrs.text}]`
+      : block.children.map(child => child.text ?? `<${child.attrs.text}>`).join(''),
+  )
+
+test.each([
+  ['see $x^2$ and', ['see <x^2> and']],
+  ['a $ x$', ['a $ x$']],
+  ['$x $', ['$x $']],
+  ['\\$x$', ['\\$x$']],
+  ['a $$x$$', ['a ', '[x]']],
+])('typing %j gives %j', async (typed, expected) => {
+  const memo = openMemo('<p></p>')
+  memo.commands.focus()
+  await userEvent.keyboard(typed.replaceAll('{', '{{'))
+  expect(written(memo).filter(Boolean)).toEqual(expected)
+})
+
+test('Backspace gives back what was typed, and code stays code', async () => {
+  const memo = openMemo('<p></p><pre><code>x</code></pre><p></p>')
+  memo.commands.focus('start')
+  await userEvent.keyboard('$100-$')
+  await userEvent.keyboard('{Backspace}200')
+  expect(written(memo)[0]).toBe('$100-$200')
+  memo.commands.focus(memo.state.doc.child(0).nodeSize + 1)
+  await userEvent.keyboard('$a$')
+  expect(written(memo)[1]).toBe('$a$x')
+})
+
+test('the answer of the host finds its formula, and a broken formula is kept as typed', async () => {
+  const memo = openMemo()
+  const formula = (id: string, text: string) => ({ type: 'katex', attrs: { id, text } })
+  memo.commands.setContent({ type: 'paragraph', content: [formula('a', '1'), formula('b', '2')] })
+  memo.commands.setNodeSelection(1)
+  memo.commands.handleKatex('update', { id: 'b', text: '\\frac{1}{' })
+  expect(written(memo)[0]).toBe('<1><\\frac{1}{>')
+  await expect.poll(() => memo.view.dom.querySelector('.katex-error')?.textContent).toBe('\\frac{1}{')
+  memo.commands.handleKatex('update', { id: 'gone', text: '3' })
+  expect(written(memo)[0]).toBe('<3><\\frac{1}{>')
+})
+
+test('a formula runs nothing and leads nowhere', async () => {
+  const memo = openMemo()
+  const text =
+    '\\href{javascript:run()}{x}\\includegraphics{https://evil.example/a}\\htmlData{a=b}{c}<img src=x: onerror=run()>'
+  memo.commands.setContent({ type: 'katexBlock', attrs: { text } })
+  await expect.poll(() => memo.view.dom.querySelector('.katex, .katex-error')).not.toBeNull()
+  expect(memo.view.dom.querySelector('.formula :is(a, img, [onerror], [data-a])')).toBeNull()
+})

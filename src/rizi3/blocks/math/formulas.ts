@@ -1,0 +1,217 @@
+import { type CommandProps, InputRule, Node, type RawCommands } from '@tiptap/core'
+import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model'
+import { NodeSelection, Plugin } from '@tiptap/pm/state'
+import { Radical } from 'lucide-react'
+import { randomId } from '../../../common/randomId.ts'
+import { type TextKey, translate } from '../../shell/i18n.ts'
+import { iconElement } from '../../ui/iconElement.ts'
+import { type CardContext, cardView, part } from '../cards/cardView.ts'
+import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
+import { askHost, editFormula, editsInPage, formulasIn, pendingMathEdit } from './formulaEditing.ts'
+
+type Formula = Record<string, unknown>
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    katex: {
+      createKatex(attributes?: Formula, asksHost?: boolean): ReturnType
+      updateKatex(attributes: Formula): ReturnType
+      /** The host's answer: "create" or "update". */
+      handleKatex(action: unknown, attributes: Formula): ReturnType
+    }
+    katexBlock: {
+      createBlockKatex(attributes?: Formula, asksHost?: boolean): ReturnType
+      updateBlockKatex(attributes: Formula): ReturnType
+      handleBlockKatex(action: unknown, attributes: Formula): ReturnType
+    }
+  }
+}
+
+/** `context` "COMMENT" shows formulas without editing them. */
+interface FormulaOptions {
+  context: 'DOCUMENT' | 'COMMENT'
+}
+
+/** A formula within a line. */
+export const Katex = formulaNode('katex', 'memo.editor.katex.inline.placeholder').extend({
+  inline: true,
+  group: 'inline',
+
+  renderMarkdown({ attrs = {} }) {
+    const source = String(attrs.text ?? '').trim()
+    return source && `$${source.replaceAll('$', '\\$')}$`
+  },
+
+  addCommands: () => formulaCommands('katex', ['createKatex', 'updateKatex', 'handleKatex']),
+
+  // An input rule leaves code alone, and Backspace gives back what was typed.
+  addInputRules() {
+    const { type } = this
+    return [
+      new InputRule({
+        find: /(?:^|[^$\\])\$([^\s$](?:[^$\n]*[^\s$])?)\$$/,
+        handler({ state, range, match: [whole, source] }) {
+          const from = range.from + whole.indexOf('$')
+          state.tr.replaceWith(from, range.to, type.create({ text: source, id: randomId() }))
+        },
+      }),
+    ]
+  },
+})
+
+/** A formula as a block of its own. */
+export const KatexBlock = formulaNode('katexBlock', 'memo.editor.katex.block.placeholder').extend({
+  group: 'block',
+  draggable: true,
+
+  renderMarkdown({ attrs = {} }) {
+    const source = String(attrs.text ?? '').trim()
+    return source && `$$\n${source}\n$$`
+  },
+
+  addCommands: () =>
+    formulaCommands('katexBlock', ['createBlockKatex', 'updateBlockKatex', 'handleBlockKatex']),
+
+  addInputRules() {
+    const { type } = this
+    return [
+      new InputRule({
+        find: /\$\$(.*?[^\s$].*?)\$\$$/,
+        handler({ state, range, match: [, source] }) {
+          state.tr.replaceWith(range.from, range.to, type.create({ text: source.trim(), id: randomId() }))
+        },
+      }),
+    ]
+  },
+})
+
+function formulaNode(name: 'katex' | 'katexBlock', placeholder: TextKey) {
+  const isBlock = name === 'katexBlock'
+  return Node.create<FormulaOptions>({
+    name,
+    atom: true,
+    selectable: true,
+
+    addOptions: () => ({ context: 'DOCUMENT' }),
+
+    addAttributes: () => ({
+      text: {
+        default: '',
+        parseHTML: element => element.getAttribute('text') ?? element.getAttribute('data-text'),
+      },
+      ...(!isBlock && {
+        openPopover: { default: false, parseHTML: element => element.getAttribute('openPopover') === 'true' },
+      }),
+      id: { default: '' },
+    }),
+
+    parseHTML: () => [{ tag: `[data-type="${name}"]` }],
+    renderHTML: ({ node, HTMLAttributes }) => {
+      const { text } = node.attrs
+      const fixed = { class: 'atomic-content-wrapper', 'data-type': name, 'data-text': text }
+      return [isBlock ? 'div' : 'span', { ...HTMLAttributes, ...fixed }, text]
+    },
+    renderText: () => nodeTypePlainLabel(name),
+
+    addNodeView() {
+      const isEdited = this.options.context !== 'COMMENT'
+      return cardView({
+        className: 'atomic-content-wrapper formula',
+        isInline: !isBlock,
+        hasToolbar: isEdited,
+        start: context => (isEdited ? startFormula(context) : undefined),
+        draw: ({ text }) => drawFormula(String(text ?? ''), isBlock, placeholder),
+      })
+    },
+
+    addProseMirrorPlugins: () => [new Plugin({ props: { transformPasted: withNewIds } })],
+  })
+}
+
+function startFormula({ editor, getPos, card, node }: CardContext) {
+  const open = () => {
+    const position = getPos()
+    if (position !== undefined) editFormula(editor, position, card)
+  }
+  card.addEventListener('click', open)
+  // It has just been inserted here, and is not in the page yet.
+  if (pendingMathEdit.delete(node().attrs.id)) setTimeout(() => card.isConnected && open())
+  return undefined
+}
+
+/** The formula as it is written in books, as soon as that can be drawn. */
+function drawFormula(text: string, isBlock: boolean, placeholder: TextKey): HTMLElement[] {
+  const source = text.trim()
+  if (!source)
+    return [part('span', 'formula-placeholder', [iconElement(Radical, 16), translate(placeholder)])]
+  const formula = part('span', 'formula-content', [source])
+  void import('./typeset.ts').then(({ typesetFormula }) => {
+    try {
+      formula.innerHTML = typesetFormula(source, isBlock)
+    } catch (error) {
+      formula.title = (error as Error).message
+      console.error(`[${isBlock ? 'KatexBlock' : 'Katex'}] 渲染失败，降级为源码展示：`, error)
+    }
+  })
+  return [formula]
+}
+
+/** The commands of one kind of formula. In an editor that only shows, each does nothing and reports true. */
+function formulaCommands(
+  name: 'katex' | 'katexBlock',
+  [create, update, handle]: readonly (keyof RawCommands)[],
+): Partial<RawCommands> {
+  const inEditable = (run: (props: CommandProps) => boolean) => (props: CommandProps) =>
+    props.editor.isEditable ? run(props) : true
+
+  const createFormula = (attributes: Formula = {}, asksHost = false) =>
+    inEditable(({ commands, dispatch }) => {
+      const id = randomId()
+      const isInserted = commands.insertContent({ type: name, attrs: { ...attributes, id } })
+      if (!isInserted || !dispatch) return isInserted
+      if (editsInPage()) pendingMathEdit.add(id)
+      else if (asksHost) askHost(name, String(attributes.text ?? ''), id)
+      return true
+    })
+
+  const updateFormula = (attributes: Formula) =>
+    inEditable(({ tr }) => {
+      const { selection } = tr
+      const isSelected = selection instanceof NodeSelection && selection.node.type.name === name
+      const formulas = formulasIn(tr.doc, name)
+      const named = formulas.filter(({ node }) => attributes.id && node.attrs.id === attributes.id)
+      // Copies may share an id: the selected one comes first.
+      const found =
+        named.find(({ position }) => isSelected && position === selection.from) ??
+        named[0] ??
+        (isSelected ? { node: selection.node, position: selection.from } : undefined)
+      if (!found) return true
+      const { text = found.node.attrs.text } = attributes
+      tr.setNodeAttribute(found.position, 'text', String(text))
+      return true
+    })
+
+  const commands: Record<string, unknown> = {
+    [create]: createFormula,
+    [update]: updateFormula,
+    [handle]: (action: unknown, attributes: Formula) => {
+      if (action === 'create') return createFormula(attributes)
+      return action === 'update' ? updateFormula(attributes) : () => true
+    },
+  }
+  return commands as Partial<RawCommands>
+}
+
+/** A pasted formula is another one, for the host's answers. */
+function withNewIds(slice: Slice): Slice {
+  const copy = (fragment: Fragment): Fragment => {
+    const nodes: ProseMirrorNode[] = []
+    fragment.forEach(node => {
+      const isFormula = node.type.name === 'katex' || node.type.name === 'katexBlock'
+      if (isFormula) nodes.push(node.type.create({ ...node.attrs, id: randomId() }, null, node.marks))
+      else nodes.push(node.isText ? node : node.copy(copy(node.content)))
+    })
+    return Fragment.from(nodes)
+  }
+  return new Slice(copy(slice.content), slice.openStart, slice.openEnd)
+}
