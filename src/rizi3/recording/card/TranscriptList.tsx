@@ -62,11 +62,6 @@ export function TranscriptList({
     [canAssign],
   )
 
-  const groups = useMemo(() => {
-    const count = Math.ceil(messages.length / GROUP)
-    return Array.from({ length: count }, (_, index) => messages.slice(index * GROUP, (index + 1) * GROUP))
-  }, [messages])
-
   return (
     <div
       ref={list}
@@ -76,16 +71,7 @@ export function TranscriptList({
         followsEnd.current = scrollHeight - scrollTop - clientHeight < 24
       }}
     >
-      {groups.map((group, index) => (
-        <SentenceGroup
-          // biome-ignore lint/suspicious/noArrayIndexKey: sentences are only added at the end
-          key={index}
-          sentences={group}
-          persons={personMap}
-          onChoose={choose}
-          picked={picked?.sentence}
-        />
-      ))}
+      <Sentences messages={messages} persons={personMap} onChoose={choose} picked={picked?.sentence} />
       {interim.map((message, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: there is one at most
         <Sentence key={index} sentence={message} persons={personMap} />
@@ -108,6 +94,26 @@ interface SentenceProps {
   persons: ReadonlyMap<string, string>
   onChoose?(sentence: TranscriptMessage, anchor: Element): void
 }
+
+/** Everything that is written down. It stays as it is while somebody speaks. */
+const Sentences = memo(function Sentences({
+  messages,
+  picked,
+  ...props
+}: SentenceProps & { messages: readonly TranscriptMessage[]; picked?: TranscriptMessage }) {
+  const groups = Array.from({ length: Math.ceil(messages.length / GROUP) }, (_, index) =>
+    messages.slice(index * GROUP, (index + 1) * GROUP),
+  )
+  return groups.map((group, index) => (
+    <SentenceGroup
+      // biome-ignore lint/suspicious/noArrayIndexKey: sentences are only added at the end
+      key={index}
+      sentences={group}
+      picked={picked && group.includes(picked) ? picked : undefined}
+      {...props}
+    />
+  ))
+})
 
 const SentenceGroup = memo(
   function SentenceGroup({
