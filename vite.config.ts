@@ -10,6 +10,36 @@ import { pdfData } from './scripts/pdfData.ts'
 
 const OLDEST_WEB_VIEWS = ['chrome >= 100', 'safari >= 15.4', 'ios >= 15.4']
 
+/**
+ * What these web views lack of the language's built-ins, as far as the document editor or a library may use it.
+ * Babel's own search goes by method names alone and brings three times as much.
+ */
+const POLYFILLS = [
+  ...['to-sorted', 'to-reversed', 'to-spliced', 'with'].map(name => `es.array.${name}`),
+  ...['to-sorted', 'to-reversed', 'with'].map(name => `es.typed-array.${name}`),
+  ...[
+    'constructor',
+    'drop',
+    'every',
+    'filter',
+    'find',
+    'flat-map',
+    'for-each',
+    'map',
+    'reduce',
+    'some',
+    'take',
+  ]
+    .concat('to-array')
+    .map(name => `es.iterator.${name}`),
+  ...['difference', 'intersection', 'is-disjoint-from', 'is-subset-of', 'is-superset-of', 'union'].map(
+    name => `es.set.${name}.v2`,
+  ),
+  'es.map.group-by',
+  'es.object.group-by',
+  'es.promise.with-resolvers',
+]
+
 /** What every page shares, built or served by the development host. */
 export const shared: UserConfig = {
   root: fileURLToPath(new URL('.', import.meta.url)),
@@ -33,7 +63,9 @@ export function pageConfig(page: PageName): InlineConfig {
     define: { ...shared.define, 'import.meta.env.VITE_BUILD_TIME': JSON.stringify(new Date().toISOString()) },
     plugins: [
       ...(shared.plugins ?? []),
-      ...(isEditor ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false })] : []),
+      ...(isEditor
+        ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false, polyfills: POLYFILLS })]
+        : []),
       openFromFiles(),
     ],
     build: {

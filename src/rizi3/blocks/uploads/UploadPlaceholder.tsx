@@ -1,6 +1,6 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { Upload } from 'lucide-react'
-import { type DragEvent, type ReactNode, useState } from 'react'
+import { type DragEvent, lazy, type ReactNode, Suspense, useState } from 'react'
 import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
@@ -11,7 +11,11 @@ import {
   placeholderUpload,
   removePlaceholder,
 } from './placeholderUploads.ts'
-import { UploadItemPreview } from './UploadItemPreview.tsx'
+
+/** Its buttons bring tooltips along, which a memo doesn't need to open. */
+const UploadItemPreview = lazy(async () => ({
+  default: (await import('./UploadItemPreview.tsx')).UploadItemPreview,
+}))
 
 /** Shows the files that are on their way. Without any, it takes dropped files and lets the user choose some. */
 export function UploadPlaceholder({ node, editor, extension, selected }: ReactNodeViewProps) {
@@ -33,9 +37,11 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
       {fileItems.length > 0 ? (
         // The host begins no other upload while this class is there.
         <div className={isUploading ? 'richkit-image-upload-previews' : 'richkit-image-upload-ended'}>
-          {fileItems.map(item => (
-            <UploadItemPreview key={item.id} fileItem={item} onRemove={() => remove(item.id)} />
-          ))}
+          <Suspense>
+            {fileItems.map(item => (
+              <UploadItemPreview key={item.id} fileItem={item} onRemove={() => remove(item.id)} />
+            ))}
+          </Suspense>
         </div>
       ) : isEditable ? (
         <UploadDragArea onFile={files => void uploadFiles(files)}>
