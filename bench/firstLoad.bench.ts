@@ -20,6 +20,4 @@ async function firstLoad(): Promise<number> {
   return [...loaded].reduce((size, { code }) => size + gzipSync(code).length, 0) / 1000
 }
 
-export const figures: Figure[] = [
-  { name: 'memo-first-load', limit: 540, unit: ' kB', measure: firstLoad },
-]
+export const figures: Figure[] = [{ name: 'memo-first-load', limit: 540, unit: ' kB', measure: firstLoad }]
