@@ -160,8 +160,15 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
   ].filter(group => group.some(Boolean))
 
   return (
-    <Menu open onOpenChange={onClose} anchor={anchor}>
-      <MenuContent aria-label={translate('memo.editor.block.actions')}>
+    <Menu
+      open
+      onOpenChange={() => {
+        onClose()
+        editor.view.focus()
+      }}
+      anchor={anchor}
+    >
+      <MenuContent aria-label={translate('memo.editor.block.actions')} returnFocus={false}>
         {groups.flatMap((group, index) =>
           // biome-ignore lint/suspicious/noArrayIndexKey: the groups stay in their order
           index ? [<Separator key={index} orientation="horizontal" />, ...group] : group,

@@ -8,6 +8,9 @@ import { blockAtPoint, type FoundBlock } from './blockAtPoint.ts'
 /** How long the handle waits before it goes, in ms. */
 const LEAVE_DELAY = 120
 
+/** In px. */
+const NEAR = 28
+
 /**
  * The block beside which the pointer is. It stays the same while `isHeld`, and follows its block while others write;
  * writing hides it.
@@ -20,6 +23,8 @@ export function useHoveredBlock(
   const [block, setBlock] = useState<FoundBlock | null>(null)
   const held = useRef(isHeld)
   held.current = isHeld
+  const shown = useRef(block)
+  shown.current = block
 
   useEffect(() => {
     const area = scroller.current
@@ -39,6 +44,9 @@ export function useHoveredBlock(
       cancelAnimationFrame(frame)
       // The handle itself, and whoever selects text or drags something.
       if (buttons || (target as Element).closest('.bab-root')) return
+      // That of a table stands above it: on the way there, the pointer crosses the block above.
+      const handle = shown.current?.node.type.name === 'table' && area!.querySelector('.bab-root')
+      if (handle && isNear(handle.getBoundingClientRect(), clientX, clientY)) return
       frame = requestAnimationFrame(() => {
         if (!editor.isDestroyed) show(isFree(editor) ? blockAtPoint(view, clientX, clientY) : null)
       })
@@ -68,6 +76,10 @@ export function useHoveredBlock(
   }, [editor, scroller])
 
   return block
+}
+
+function isNear({ left, right, top, bottom }: DOMRect, x: number, y: number): boolean {
+  return x > left - NEAR && x < right + NEAR && y > top - NEAR && y < bottom + NEAR
 }
 
 /** Beside selected text there is its toolbar. */
