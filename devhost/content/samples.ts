@@ -1,4 +1,5 @@
 import { chatHtml } from '../../src/rizi3/blocks/chatHtml/sample.ts'
+import { columns } from '../../src/rizi3/blocks/columns/sample.ts'
 import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { formulas } from '../../src/rizi3/blocks/math/sample.ts'
@@ -25,6 +26,7 @@ export const samples: readonly Sample[] = [
   messageLinks,
   subpageIndex,
   formulas,
+  columns,
   tables,
   databases,
   recording,

@@ -2,6 +2,7 @@ import { cards } from '../blocks/cards/feature.ts'
 import { cardToolbar } from '../blocks/cardToolbar/feature.ts'
 import { chatHtml } from '../blocks/chatHtml/feature.ts'
 import { code } from '../blocks/code/feature.ts'
+import { columns } from '../blocks/columns/feature.ts'
 import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { formulas } from '../blocks/math/feature.ts'
@@ -38,6 +39,7 @@ registerFeatures([
   cardToolbar,
   code,
   formulas,
+  columns,
   tables,
   databases,
   recording,

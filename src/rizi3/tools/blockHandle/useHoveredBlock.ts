@@ -7,6 +7,8 @@ import { blockAtPoint, type FoundBlock } from './blockAtPoint.ts'
 
 /** How long the handle waits before it goes, in ms. */
 const LEAVE_DELAY = 120
+/** The height of a handle's line, in px. */
+const HANDLE_ROW = 32
 
 /** In px. */
 const NEAR = 28
@@ -47,6 +49,12 @@ export function useHoveredBlock(
       // That of a table stands above it: on the way there, the pointer crosses the block above.
       const handle = shown.current?.node.type.name === 'table' && area!.querySelector('.bab-root')
       if (handle && isNear(handle.getBoundingClientRect(), clientX, clientY)) return
+      const divider = (target as Element).closest('[data-column-tool]')
+      // Handles in a column stand over the top of the divider beside it. Below, they make way for it.
+      if (divider) {
+        if (clientY > divider.getBoundingClientRect().top + HANDLE_ROW) show(null)
+        return
+      }
       frame = requestAnimationFrame(() => {
         if (!editor.isDestroyed) show(isFree(editor) ? blockAtPoint(view, clientX, clientY) : null)
       })

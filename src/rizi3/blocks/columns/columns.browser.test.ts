@@ -1,0 +1,75 @@
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { takeCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const column = (content: string, width?: number) =>
+  `<div data-type="column"${width ? ` data-width="${width}"` : ''}>${content}</div><div data-type="columnTool"></div>`
+const row = (...columns: string[]) => `<div data-type="columns">${columns.join('')}</div>`
+
+/** Lines as text, columns as `{one/two}` with their widths. */
+function drawn(memo: ReturnType<typeof openMemo>): string {
+  const draw = (node: typeof memo.state.doc): string =>
+    node.isTextblock
+      ? node.textContent
+      : node.type.name === 'columns'
+        ? `{${node.children
+            .filter(each => each.type.name === 'column')
+            .map(draw)
+            .join('/')}}`
+        : node.children.map(draw).join(',') + (node.attrs.width ? ` ${node.attrs.width}` : '')
+  return memo.state.doc.children.map(draw).join('|')
+}
+
+test.each([
+  ['the second of two', row(column('<p>a</p>'), column('<p>|b</p>')), 'a'],
+  ['one beside an empty one', `<p>x</p>${row(column('<p>|a</p>'), column('<p></p>'))}`, 'x'],
+  [
+    'the middle of three',
+    row(column('<p>a</p>', 20), column('<p>|b</p>', 30), column('<p>c</p>', 50)),
+    '{a 28.57/c 71.43}',
+  ],
+])('Backspace at the start of %s takes the column away', async (_which, before, after) => {
+  const memo = takeCaret(openMemo(before))
+  await userEvent.keyboard('{Backspace}')
+  expect(drawn(memo)).toBe(after)
+})
+
+test('a column that is emptied goes, one that was made empty stays', async () => {
+  const memo = takeCaret(openMemo(row(column('<p>a</p>'), column('<p>|b|</p>'), column('<p></p>'))))
+  await userEvent.keyboard('{Delete}')
+  expect(drawn(memo)).toBe('{a/}')
+})
+
+test('keys lead through the columns and out of them', async () => {
+  const memo = takeCaret(openMemo(`<p>x</p>${row(column('<p>a|</p>'), column('<p>b</p>'))}`))
+  await userEvent.keyboard('{Tab}1{End}{ArrowDown}2{ArrowUp}3')
+  expect(drawn(memo)).toBe('x|{a/31b}|2')
+  await userEvent.keyboard('{Home}{ArrowUp}4{ArrowUp}5')
+  expect(drawn(memo)).toBe('x5|{a4/31b}|2')
+})
+
+test('columns are inserted, and pasted ones never stand in a column', () => {
+  const memo = openMemo('<p></p>')
+  memo.commands.insertColumns(3)
+  memo.commands.insertContent('first')
+  expect(drawn(memo)).toBe('{first//}|')
+  memo.view.pasteHTML(row(column('<p>a</p>'), column('<p>b</p>')))
+  expect(drawn(memo).match(/\{/g)).toHaveLength(1)
+  expect(drawn(memo)).toContain('a,b')
+})
+
+test('what colleagues leave with one column, or without a divider, is put right once', async () => {
+  const { editors, synchronise } = openSharedMemo(2, `${row(column('<p>a</p>'), column('<p>b</p>'))}<p>x</p>`)
+  const [anna, mei] = editors
+  const remove = (memo: typeof anna, text: string) =>
+    memo.state.doc.descendants((node, position) => {
+      if (node.type.name === 'column' && node.textContent === text)
+        memo.view.dispatch(memo.state.tr.delete(position, position + node.nodeSize))
+    })
+  remove(anna, 'b')
+  synchronise()
+  expect(drawn(mei)).toBe('a|x')
+})

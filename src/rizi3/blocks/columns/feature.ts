@@ -1,0 +1,48 @@
+import type { Editor } from '@tiptap/core'
+import { Columns2 } from 'lucide-react'
+import type { Feature, MemoAction } from '../../editing/features.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { Column, ColumnEditing, Columns, ColumnTool } from './columnNodes.ts'
+import columnStyles from './columns.css?inline'
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    column: MemoAction<number>
+  }
+}
+
+addStyles(columnStyles, 'blocks')
+
+const nodes = [Columns, Column, ColumnTool]
+
+export const columns: Feature = {
+  extensions: {
+    document: ({ isPreview = false }) => (isPreview ? nodes : [...nodes, ColumnEditing]),
+    display: () => nodes,
+  },
+  blocksWithId: ['columns', 'column'],
+  readHtml: { attributes: ['data-width'] },
+  actions: {
+    column: {
+      text: 'memo.columns.label',
+      icon: Columns2,
+      isAllowed: canInsertMultiColumn,
+      run: (chain, count) => chain.insertColumns(count),
+    },
+  },
+  hostCommands: {
+    'editor.insert.multiColumn'(editor, { count }) {
+      if (editor.isEditable && canInsertMultiColumn(editor))
+        editor
+          .chain()
+          .focus()
+          .insertColumns(Number(count) || undefined)
+          .run()
+    },
+  },
+}
+
+/** Columns stand in the memo itself: not in lists, quotes, cells or other columns. */
+function canInsertMultiColumn({ state }: Editor): boolean {
+  return state.selection.$from.depth <= 1
+}
