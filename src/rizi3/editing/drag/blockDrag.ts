@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core'
-import type { Slice } from '@tiptap/pm/model'
+import type { Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { holdSection } from '../headings/sectionDrag.ts'
@@ -31,14 +31,15 @@ export function dragBlock(view: EditorView, position: number, options: BlockDrag
 function holdBlock(view: EditorView, position: number, how: { isCopy?: boolean; hasOwnSlice?: boolean }) {
   if (holdSection(view, position, how)) return
   const dragged = view.state.doc.nodeAt(position)!
-  const { id } = dragged.attrs
+  const idOf = ({ attrs }: Node): unknown => attrs.id || attrs.cardId
+  const id = idOf(dragged)
   holdBlocks(view, {
     ...how,
     range({ doc }) {
       let from = -1
       // A block without an id is found for as long as nobody changes it.
       doc.descendants((node, at) => {
-        if (from < 0 && (id ? node.attrs.id === id : node === dragged)) from = at
+        if (from < 0 && (id ? idOf(node) === id : node === dragged)) from = at
         return from < 0 && !node.isTextblock
       })
       return from < 0 ? null : { from, to: from + doc.nodeAt(from)!.nodeSize }
