@@ -132,16 +132,22 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
               key={index}
               orientation="column"
               index={index}
-              start={column.start}
-              size={column.size}
+              start={Math.max(column.start, layout.visible.start)}
+              size={
+                Math.min(endOf(column), endOf(layout.visible)) - Math.max(column.start, layout.visible.start)
+              }
               isSelected={isChosen('column', index)}
               isDraggable={hasPointer}
             />
           ))}
           {hasPointer && <InsertDots layout={layout} />}
-          {layout.borders.map(({ column, from, to }) => (
-            <Border key={`${column}-${from}`} layout={layout} column={column} from={from} to={to} />
-          ))}
+          {hasPointer
+            ? layout.borders.map(({ column, from, to }) => (
+                <Border key={`${column}-${from}`} layout={layout} column={column} from={from} to={to} />
+              ))
+            : columns.map(({ index }) => (
+                <TableColumnResizeGrip key={index} layout={layout} column={index} />
+              ))}
           {lines && !isDragging && <ChosenFrames layout={layout} lines={lines} />}
           {dropLine && <DropCursor layout={layout} target={dropLine} />}
         </div>,
@@ -285,6 +291,21 @@ function ChosenFrames({ layout, lines }: { layout: TableLayout; lines: TableLine
 }
 
 const endOf = ({ start, size }: Span) => start + size
+
+/** Resizes a column under a finger: on the border itself, it would keep the page from scrolling. */
+function TableColumnResizeGrip({ layout, column }: { layout: TableLayout; column: number }) {
+  const translate = useTranslate()
+  const place = endOf(layout.columns[column])
+  if (place > endOf(layout.visible) + 2) return null
+  return (
+    <div
+      className="richkit-table-column-resize-grip"
+      style={{ left: place }}
+      data-resize={column}
+      title={translate('memo.table.resize.column')}
+    />
+  )
+}
 
 function DropCursor({ layout, target }: { layout: TableLayout; target: DropLine }) {
   const { orientation, index, isAfter } = target

@@ -40,6 +40,8 @@ export function useColumnDrag(editor: Editor, frame: HTMLElement) {
       wrapper.style.overflowX = ''
       setGuides([])
       asOneUndoStep(editor, () => resize!.end())
+      // Undo is the editor's.
+      if (event.pointerType === 'mouse' && !editor.isDestroyed) editor.view.focus()
     }
     border.addEventListener('pointermove', move, { signal })
     // Also when the browser takes the pointer away.

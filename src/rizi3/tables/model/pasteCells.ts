@@ -115,6 +115,6 @@ function separateTargetCells(view: EditorView, slice: Slice) {
   if (selection instanceof CellSelection) {
     const { top, left, bottom, right } = rect
     tr.setSelection(CellSelection.create(tr.doc, cellAt(top, left), cellAt(bottom - 1, right - 1)))
-  }
+  } else tr.setSelection(selection.map(tr.doc, tr.mapping))
   view.dispatch(tr)
 }

@@ -1,0 +1,79 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test, vi } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+import { drawTable } from '../../testing/testTable.ts'
+import { resolveTable } from '../operations/resolveTable.ts'
+import { cellSelectionFromCoords } from '../operations/selectCells.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+/** Draws tables as HTML: a letter for each cell, a capital for a header cell. */
+const html = (drawing: string) => {
+  const cell = (letter: string) => {
+    const tag = letter === letter.toLowerCase() ? 'td' : 'th'
+    return `<${tag}>${letter.toLowerCase()}</${tag}>`
+  }
+  const rows = drawing.split('/').map(row => `<tr>${[...row].map(cell).join('')}</tr>`)
+  return `<table>${rows.join('')}</table>`
+}
+
+function select(editor: Editor, [top, left]: number[], [bottom, right] = [top, left]) {
+  const ends = [
+    { row: top, column: left },
+    { row: bottom, column: right },
+  ]
+  editor.view.dispatch(cellSelectionFromCoords(editor, 0, ends, 'transaction')!)
+}
+
+test('cells pasted over a header row leave it one, and grow the table where they need to', () => {
+  const editor = openMemo(html('AB/cd'))
+  select(editor, [0, 0], [1, 1])
+  editor.view.pasteHTML(html('wx/yz'))
+  expect(drawTable(editor.state.doc)).toBe('WX/yz')
+  editor.commands.setTextSelection(resolveTable(editor)!.start + 3)
+  editor.commands.command(({ tr }) => Boolean(tr))
+  select(editor, [1, 1])
+  editor.commands.setTextSelection(editor.state.selection.from + 1)
+  editor.view.pasteHTML(html('mn/op'))
+  expect(drawTable(editor.state.doc)).toMatch(/^WX.\/ymn\/.op$/)
+})
+
+test('cells pasted over part of a merged cell split it, and its text stays in the table', () => {
+  const editor = openMemo(
+    '<table><tr><td rowspan="2">a</td><td>b</td></tr><tr><td>c</td></tr><tr><td>d</td><td>e</td></tr></table>',
+  )
+  select(editor, [2, 0])
+  editor.commands.setTextSelection(resolveTable(editor)!.start + 2)
+  const before = drawTable(editor.state.doc)
+  expect(before).toBe('ab/ac/de')
+  editor.view.pasteHTML(html('x'))
+  expect(resolveTable(editor)!.map.problems).toBeNull()
+  expect(drawTable(editor.state.doc)).toBe('xb/.c/de')
+})
+
+test('a table takes no more than 100 rows', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const editor = openMemo(html(Array.from({ length: 99 }, () => 'a').join('/')))
+  editor.commands.setTextSelection(resolveTable(editor, 0)!.node.nodeSize - 4)
+  editor.view.pasteHTML(html('x/y/z'))
+  expect(resolveTable(editor, 0)!.map.height).toBe(99)
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('[TableLimits]'))
+  warn.mockRestore()
+})
+
+test('tables never nest: text around a pasted table comes with what its cells hold', () => {
+  const editor = openMemo(html('a'))
+  editor.commands.setTextSelection(4)
+  editor.view.pasteHTML(`<p>one</p>${html('xy/z')}<p>two</p>`)
+  expect(drawTable(editor.state.doc)).toMatch(/^a?onexyztwoa?$/)
+  expect(editor.view.dom.querySelectorAll('table')).toHaveLength(1)
+})
+
+test.each([
+  ['<tr><td colspan="100">t</td></tr><tr><td>a</td><td>b</td></tr>', 'tt/ab'],
+  ['<tr><td rowspan="1000000000">t</td><td>a</td></tr><tr><td>b</td></tr>', 'ta/tb'],
+])('a span reaches no further than its table: %s', (rows, expected) => {
+  const editor = openMemo()
+  editor.view.pasteHTML(`<table>${rows}</table>`)
+  expect(drawTable(editor.state.doc)).toBe(expected)
+})

@@ -1,0 +1,111 @@
+import { type Browser, chromium, type Frame, type Locator, type Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openMemoWindow } from '../../../devhost/testing/memoWindow.ts'
+import { launchOptions } from '../../../scripts/browser.mjs'
+
+let browser: Browser
+beforeAll(async () => {
+  browser = await chromium.launch(launchOptions())
+})
+afterAll(() => browser.close())
+
+const tableOf = (rows: string[][], width = 120) =>
+  `<table>${rows.map(row => `<tr>${row.map(cell => `<td colwidth="${width}"><p>${cell}</p></td>`).join('')}</tr>`).join('')}</table>`
+
+const cellsIn = (frame: Frame) =>
+  frame.evaluate(() =>
+    [...document.querySelectorAll('.ProseMirror tr')]
+      .map(row => [...row.children].map(cell => cell.textContent).join(' '))
+      .join('/'),
+  )
+
+const handle = (frame: Frame, orientation: string, index: number) =>
+  frame.locator(`[data-table-line-handle][data-orientation=${orientation}][data-index="${index}"]`)
+
+async function centerOf(element: Locator) {
+  const { x, y, width, height } = (await element.boundingBox())!
+  return [x + width / 2, y + height / 2] as const
+}
+
+async function pointAt(page: Page, frame: Frame, text: string) {
+  const [x, y] = await centerOf(frame.getByText(text, { exact: true }))
+  await page.mouse.move(x, y)
+  await page.mouse.move(x + 1, y)
+  await handle(frame, 'row', 0).waitFor()
+}
+
+test.each(['web', 'shadow'] as const)(
+  'rows are added, dragged and cut beside a colleague (%s)',
+  async view => {
+    const { page, frames } = await openMemoWindow(browser, view, 'mei,anna')
+    const [mine, theirs] = frames
+    const content = tableOf([
+      ['a', 'b'],
+      ['c', 'd'],
+      ['e', 'f'],
+    ])
+    await mine.evaluate(html => window.editor!.commands.setContent(html), content)
+    await pointAt(page, mine, 'a')
+
+    await mine.locator('[data-insert][data-orientation=row][data-index="0"]').click()
+    await expect.poll(() => theirs.locator('tr').count()).toBe(4)
+
+    const [x, y] = await centerOf(handle(mine, 'row', 3))
+    const [, target] = await centerOf(handle(mine, 'row', 0))
+    await page.mouse.move(x, y)
+    await page.mouse.down()
+    await page.mouse.move(x, y - 10, { steps: 3 })
+    await theirs.evaluate(() => window.editor!.chain().setTextSelection(4).addRowBefore().run())
+    await mine.locator('tr').nth(4).waitFor()
+    // The browser begins the drag with the first of them.
+    for (const distance of [8, 6, 4]) await page.mouse.move(x, target + distance, { steps: 3 })
+    await mine.locator('.richkit-table-dropcursor').waitFor()
+    await page.mouse.up()
+    await mine.locator('tr').first().getByText('e').waitFor()
+    expect(await mine.locator('.ProseMirror').textContent()).not.toContain('orvik')
+
+    await handle(mine, 'row', 0).waitFor()
+    await page.keyboard.press('Control+x')
+    await expect.poll(() => theirs.locator('tr').count()).toBe(4)
+    await page.keyboard.press('Control+z')
+    await expect.poll(() => theirs.locator('tr').count()).toBe(5)
+    await page.close()
+  },
+)
+
+test('a column border stops at the border of the table above, and one undo takes it back', async () => {
+  const { page, frames } = await openMemoWindow(browser, 'web', 'mei')
+  const [memo] = frames
+  const content = `${tableOf([['a', 'b']], 200)}<p>between</p>${tableOf([['c', 'd']], 120)}`
+  await memo.evaluate(html => window.editor!.commands.setContent(html), content)
+  await pointAt(page, memo, 'c')
+  const [x, y] = await centerOf(memo.locator('[data-resize="0"]'))
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x + 76, y, { steps: 5 })
+  await page.locator('iframe').first().contentFrame().locator('.table-column-align-guide').waitFor()
+  const width = () => memo.locator('td').nth(2).getAttribute('colwidth')
+  expect(await width()).toBe('120')
+  await page.mouse.up()
+  await expect.poll(width).toBe('200')
+  await page.keyboard.press('Control+z')
+  await expect.poll(width).toBe('120')
+  await page.close()
+})
+
+test('the app draws the menu of a row, and its command reaches that row', async () => {
+  const { page, frames } = await openMemoWindow(browser, 'iPhone', 'mei')
+  const [memo] = frames
+  await memo.evaluate(
+    html => window.editor!.commands.setContent(html),
+    tableOf([
+      ['a', 'b'],
+      ['c', 'd'],
+    ]),
+  )
+  await memo.getByText('c', { exact: true }).click()
+  await handle(memo, 'row', 1).click()
+  await page.getByRole('button', { name: 'moveRowUp' }).click()
+  await expect.poll(() => cellsIn(memo)).toBe('c d/a b')
+  await page.close()
+})
