@@ -1,5 +1,6 @@
 import type { HostFeature } from '../feature.ts'
 import { cards } from './cards.ts'
+import { comments } from './comments.ts'
 import { files } from './files.ts'
 import { formulas } from './formulas.ts'
 import { meetings } from './meetings.ts'
@@ -7,4 +8,12 @@ import { mentionsAndDates } from './mentionsAndDates.ts'
 import { tables } from './tables.ts'
 
 /** Each feature's part of the room "Memo", one line each, in the order of the panel. */
-export const features: readonly HostFeature[] = [formulas, cards, files, tables, meetings, mentionsAndDates]
+export const features: readonly HostFeature[] = [
+  formulas,
+  cards,
+  comments,
+  files,
+  tables,
+  meetings,
+  mentionsAndDates,
+]

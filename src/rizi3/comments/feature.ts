@@ -31,6 +31,10 @@ export const comments: Feature = {
     afterText: lazy(() => import('./document/DocumentComments.tsx')),
     comments: lazy(() => import('./rail/CommentArea.tsx')),
   },
+  displays: {
+    comment: lazy(() => import('./phone/CommentEditorPage.tsx')),
+    selectComment: lazy(() => import('./phone/SelectCommentPage.tsx')),
+  },
   companions: {
     comments({ editor }) {
       let isOver = false

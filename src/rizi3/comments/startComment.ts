@@ -9,6 +9,7 @@ import { getHostProps } from '../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../shell/config/modes.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useCommentViewStore } from '../shell/layoutStore.ts'
+import { CommentEditorType, openCommentInput } from './input/openCommentInput.ts'
 import { setPendingComment } from './threads/pendingComment.ts'
 
 /** How the rest of the editor comments on things. */
@@ -20,7 +21,7 @@ export const commentServices: CommentServices = {
       !compatBlocked &&
       !areCommentsHidden() &&
       isFeatureEnabled('SELECT_COMMENT') &&
-      Boolean(getHostProps()?.isPC && getCurrentMemoId())
+      getCurrentMemoId() !== ''
     )
   },
   areCommentsHidden,
@@ -35,7 +36,11 @@ export const commentServices: CommentServices = {
     if (comment) commentServices.startComment(editor, comment.anchor, comment.anchorText)
     return comment !== null
   },
-  startComment: (_editor, anchor, anchorText) => setPendingComment({ anchor, anchorText, input: 'rail' }),
+  startComment(_editor, anchor, anchorText) {
+    const isPC = getHostProps()?.isPC
+    setPendingComment({ anchor, anchorText, input: isPC ? 'rail' : 'app' })
+    if (!isPC) openCommentInput({ type: 'create', editorType: CommentEditorType.SELECT, anchor, anchorText })
+  },
   isAnchorLinkEnabled: () => false,
   copyAnchorLink: async () => 'unsupported',
 }

@@ -3,6 +3,7 @@ import type { LucideIcon } from 'lucide-react'
 import type { ComponentType, RefObject } from 'react'
 import type * as Y from 'yjs'
 import type { ToolbarCommand } from '../shell/bus/hostEvents.ts'
+import type { HostProps } from '../shell/config/hostProps.ts'
 import type { TextKey } from '../shell/i18n.ts'
 
 /**
@@ -22,6 +23,8 @@ export interface Feature {
   /** Components around the text of the memo page. Each loads and fails on its own. */
   frame?: Partial<Record<FramePlace, ComponentType<FrameProps>>>
   pages?: readonly FeaturePage[]
+  /** Pages without a memo, by the host's `displayEditor`. */
+  displays?: Partial<Record<HostProps['displayEditor'], ComponentType>>
   /** What runs beside an open editor, by a name for the log. Each returns what ends it. */
   companions?: Record<string, (memo: OpenMemo) => () => void>
 }

@@ -1,4 +1,5 @@
-import { useEffect } from 'react'
+import { Suspense, useEffect } from 'react'
+import { registeredFeatures } from '../../editing/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
@@ -13,8 +14,20 @@ const OTHER_PAGES: readonly string[] = ['comment', 'selectComment', 'codeDiagram
 /** The page of one memo, in the form that the host asks for. */
 export function EditorPage() {
   const hostProps = useHostProps()
-  if (!hostProps || OTHER_PAGES.includes(hostProps.displayEditor)) return null
-  if (hostProps.displayEditor === 'display') return <DisplayEditor html={hostProps.displayHtml} />
+  if (!hostProps) return null
+  const { displayEditor } = hostProps
+  const Display = registeredFeatures().find(({ displays }) => displays?.[displayEditor])?.displays?.[
+    displayEditor
+  ]
+  if (Display) {
+    return (
+      <Suspense fallback={<BusyIndicator />}>
+        <Display />
+      </Suspense>
+    )
+  }
+  if (OTHER_PAGES.includes(displayEditor)) return null
+  if (displayEditor === 'display') return <DisplayEditor html={hostProps.displayHtml} />
   return <MemoPage props={hostProps} />
 }
 

@@ -1,14 +1,6 @@
 import { type ComponentProps, useEffect, useRef } from 'react'
-import { measureContentHeight } from '../../editing/view/measureContentHeight.ts'
-import { hostBus } from '../../shell/bus/hostBus.ts'
+import { reportContentHeight } from '../../editing/view/HostHeightPage.tsx'
 import { Platform } from '../../shell/platform.ts'
-
-declare module '../../shell/bus/hostEvents.ts' {
-  interface ToHost {
-    /** How high the content of the page is, in px, for an app that sizes its view after it. */
-    'editor.content.height': { height: number }
-  }
-}
 
 type HeightObserverProps = ComponentProps<'div'> & {
   /** Gets the height in the host's place. */
@@ -32,11 +24,13 @@ export function HeightObserver({
     let last: number | undefined
     const observed = element.current!
     const observer = new ResizeObserver(() => {
-      const height = onHeightChange ? observed.scrollHeight : measureContentHeight(observed)
-      if (height === last) return
+      if (!onHeightChange) {
+        last = reportContentHeight(observed, last) ?? last
+        return
+      }
+      const height = observed.scrollHeight
+      if (height !== last) onHeightChange(height)
       last = height
-      if (onHeightChange) onHeightChange(height)
-      else hostBus.emit('editor.content.height', { height })
     })
     const start = setTimeout(() => observer.observe(observed), initialDelay)
     return () => {

@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react'
+import type { JSONContent } from '@tiptap/core'
+import { useEffect, useRef, useState } from 'react'
 import { isFeatureEnabled } from '../../shell/config/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
@@ -9,6 +10,9 @@ import { Button } from '../../ui/controls/Button.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CommentCard } from '../cards/CommentCard.tsx'
 import { CommentInput } from '../input/CommentInput.tsx'
+import { openCommentInput } from '../input/openCommentInput.ts'
+import { readAttachment } from '../threads/commentAttachments.ts'
+import { mergeReplyPrefix, parseCommentContent } from '../threads/commentContent.ts'
 import type { CommentItem } from '../threads/commentRecords.ts'
 import styles from './DocumentComments.css?inline'
 import { DocumentLikeBar } from './DocumentLikeBar.tsx'
@@ -31,33 +35,40 @@ export default function DocumentComments() {
   const { commentsHidden } = useCommentViewStore()
   useEditorStore(state => state.documentId)
   const memoId = getCurrentMemoId()
-  const isShown = memoId && hostProps?.isPC && !commentsHidden && isFeatureEnabled('DOC_COMMENT', hostProps)
-  return isShown ? <CommentList memoId={memoId} /> : null
+  const isShown = memoId && !commentsHidden && isFeatureEnabled('DOC_COMMENT', hostProps)
+  return isShown ? <CommentList memoId={memoId} isPC={Boolean(hostProps?.isPC)} /> : null
 }
 
-function CommentList({ memoId }: { memoId: string }) {
+function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   const translate = useTranslate()
   const { comments, hasMore, listLoaded } = useComments()
   const [editingId, setEditingId] = useState<string | null>(null)
   const [isWriting, setWriting] = useState(false)
   useEffect(followDocumentComments, [])
 
-  /** A reply begins with the name of the one it answers. */
   const [reply, setReply] = useState<CommentItem | null>(null)
-  const mention = reply && {
-    type: 'doc',
-    content: [
-      {
-        type: 'paragraph',
-        content: [
-          { type: 'mention', attrs: { id: reply.author.userId, label: reply.author.name } },
-          { type: 'text', text: ' ' },
-        ],
-      },
-    ],
+  /** Survives the change from one reply to another. */
+  const draft = useRef<JSONContent | null>(null)
+
+  /** The native app has an input of its own, in a page that sends the comment itself. */
+  function write(to: CommentItem | null) {
+    if (!isPC) return openCommentInput(to ? { type: 'reply', content: mentionOf(to) } : { type: 'create' })
+    setReply(to)
+    setWriting(true)
+  }
+
+  function edit({ id, content, attachments }: CommentItem) {
+    if (isPC) return setEditingId(id)
+    openCommentInput({
+      type: 'edit',
+      id,
+      content: parseCommentContent(content),
+      attachments: attachments.map(readAttachment),
+    })
   }
 
   function endWriting() {
+    draft.current = null
     setReply(null)
     setWriting(false)
   }
@@ -76,9 +87,9 @@ function CommentList({ memoId }: { memoId: string }) {
           // biome-ignore lint/suspicious/noArrayIndexKey: the same comment can stand twice
           key={`${comment.id} ${at}`}
           comment={comment}
-          isWeb
+          isWeb={isPC}
           active={comment.id === editingId}
-          onActivate={({ id }) => setEditingId(id)}
+          onActivate={edit}
           onCancel={() => setEditingId(null)}
           onSend={async (id, payload) => {
             if (await updateComment(id, payload)) setEditingId(null)
@@ -86,10 +97,7 @@ function CommentList({ memoId }: { memoId: string }) {
           onDelete={id => void removeComment(id)}
           onResolve={id => void resolveComment(id)}
           onLike={toggleLike}
-          onReply={comment => {
-            setReply(comment)
-            setWriting(true)
-          }}
+          onReply={write}
         />
       ))}
       {hasMore && (
@@ -100,7 +108,10 @@ function CommentList({ memoId }: { memoId: string }) {
       {isWriting ? (
         <CommentInput
           key={reply?.id}
-          initialContent={mention}
+          initialContent={mergeReplyPrefix(draft.current, reply && mentionOf(reply))}
+          onDraft={({ content }) => {
+            draft.current = content
+          }}
           autoFocus
           defaultExpanded
           onSend={async payload => {
@@ -110,10 +121,19 @@ function CommentList({ memoId }: { memoId: string }) {
         />
       ) : (
         // The editor loads when somebody writes.
-        <button type="button" className="memo-comment-invitation" onClick={() => setWriting(true)}>
+        <button type="button" className="memo-comment-invitation" onClick={() => write(null)}>
           {translate('memo.comment.input.placeholder')}
         </button>
       )}
     </section>
   )
+}
+
+/** A reply begins with the name of the one it answers. */
+function mentionOf({ author }: CommentItem): JSONContent {
+  const mention = { type: 'mention', attrs: { id: author.userId, label: author.name } }
+  return {
+    type: 'doc',
+    content: [{ type: 'paragraph', content: [mention, { type: 'text', text: ' ' }] }],
+  }
 }

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { randomId } from '../../../common/randomId.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -101,6 +102,8 @@ export function followDocumentComments(): () => void {
       if (now.documentId !== before.documentId) void loadMemo()
     }),
     refetchOnResume(load, 'allComment'),
+    // The native app's input has sent something.
+    hostBus.on('editor.comment.close.input', () => void load()),
     likes.end,
   ]
   return () => {

@@ -28,6 +28,8 @@ interface CommentInputProps {
   autoFocus?: boolean
   /** Always shows the buttons below the text. */
   defaultExpanded?: boolean
+  /** Fills a page of its own, with the attachments above the text. */
+  fillHeight?: boolean
   placeholder?: string
   /** Keeps what is written until its owner clears or removes the input. */
   onSend(payload: CommentSendPayload): Promise<unknown>
@@ -89,7 +91,7 @@ export function CommentInput(props: CommentInputProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only hands the click on to the text field
     <div
-      className="memo-comment-input"
+      className={`memo-comment-input ${props.fillHeight ? 'fills-page' : ''}`}
       data-comment-layout={isExpanded ? 'expanded' : 'inline'}
       onFocus={() => setFocused(true)}
       onMouseDown={event => focusText(event, editorRef.current)}

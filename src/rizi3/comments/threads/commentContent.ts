@@ -1,4 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { isRecord } from '../../../common/isRecord.ts'
 
 export const EMPTY_COMMENT: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
@@ -42,4 +43,19 @@ export function parseCommentContent(stored: string): JSONContent {
     type: 'doc',
     content: [{ type: 'paragraph', content: [{ type: 'text', text: stored }] }],
   }
+}
+
+/** A kept draft that begins with what the reply begins with, usually a mention. */
+export function mergeReplyPrefix(
+  draft: JSONContent | null,
+  prefilled: JSONContent | null,
+): JSONContent | null {
+  if (!draft || !hasCommentContent(draft)) return prefilled
+  const prefix = (prefilled?.content ?? []).flatMap(({ content = [] }) => content)
+  if (!prefix.length) return draft
+  const [first, ...rest] = draft.content ?? []
+  if (first?.type !== 'paragraph')
+    return { ...draft, content: [{ type: 'paragraph', content: prefix }, ...(draft.content ?? [])] }
+  if (isEqualJson(first.content?.[0], prefix[0])) return draft
+  return { ...draft, content: [{ ...first, content: [...prefix, ...(first.content ?? [])] }, ...rest] }
 }

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import type { AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { type AnchoredThread, remapAnchors } from '../anchoring/remapAnchors.ts'
+import { answerAnchorRequests } from '../phone/answerAnchorRequests.ts'
 import { PENDING_COMMENT_ID, publishLiveThreads } from './liveThreads.ts'
 import { getPendingComment, pendingCommentStore, setPendingComment } from './pendingComment.ts'
 import { followThreads, reanchorThreads, useSelectComments } from './selectComments.ts'
@@ -34,6 +35,7 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     useSelectComments.subscribe(anchors.locate),
     pendingCommentStore.subscribe(anchors.locate),
     followThreads(),
+    answerAnchorRequests(editor),
     anchors.end,
   ]
   return () => {

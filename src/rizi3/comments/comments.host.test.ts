@@ -1,0 +1,69 @@
+import type { Frame } from 'playwright'
+import { expect, test } from 'vitest'
+import { browserForTests } from '../../../devhost/testing/browser.ts'
+import { openMemoWindow, writeInto } from '../../../devhost/testing/memoWindow.ts'
+
+const browser = browserForTests()
+
+/** Selects some words of the memo, or puts the caret before them. */
+function select(frame: Frame, words: string, isCaret = false): Promise<void> {
+  return frame.evaluate(
+    ([words, isCaret]) => {
+      const { commands, state } = window.editor!
+      state.doc.descendants((node, position) => {
+        const at = node.text?.indexOf(String(words)) ?? -1
+        if (at < 0) return
+        const from = position + at
+        commands.focus()
+        commands.setTextSelection({ from, to: isCaret ? from : from + String(words).length })
+      })
+    },
+    [words, isCaret] as const,
+  )
+}
+
+const commented = (frame: Frame) => frame.locator('.memo-comment').allTextContents()
+
+test('a thread stays on its words for both when one splits the line, and a reply reaches the other', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  await page.setViewportSize({ width: 2600, height: 1000 })
+  const [anna, mei] = frames
+  await writeInto(anna, 'one two three')
+  await select(anna, 'two')
+  await page.getByRole('button', { name: 'Comment on the selection' }).click()
+  await anna.locator('.comment-editor-content').click()
+  await page.keyboard.type('Why two?')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => commented(mei)).toEqual(['two'])
+
+  await select(anna, 'two', true)
+  await page.keyboard.press('Enter')
+  for (const frame of frames) await expect.poll(() => commented(frame)).toEqual(['two'])
+  await page.keyboard.press('Control+z')
+  for (const frame of frames) await expect.poll(() => commented(frame)).toEqual(['two'])
+
+  await mei.getByText('Why two?').click()
+  await mei.locator('.comment-editor-content').click()
+  await page.keyboard.type('Because.')
+  await mei.getByRole('button', { name: 'Send' }).click()
+  await anna.getByText('Because.').waitFor()
+  await mei.getByRole('button', { name: 'Resolve' }).first().click()
+  await expect.poll(() => commented(anna)).toEqual([])
+  await page.close()
+})
+
+test('in the native app a comment is written in a page of its own and counted beside its words', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
+  const [memo] = frames
+  await writeInto(memo, 'one two three')
+  await select(memo, 'two')
+  await page.getByRole('button', { name: 'Comment on the selection' }).click()
+  const sheet = page.frameLocator('.comment-sheet iframe')
+  await sheet.locator('.comment-editor-content').click()
+  await page.keyboard.type('Why two?')
+  await sheet.getByRole('button', { name: 'Send' }).click()
+  await memo.locator('.memo-comment-bubble', { hasText: '1' }).click()
+  await sheet.getByText('Why two?').waitFor()
+  expect(await commented(memo)).toEqual(['two'])
+  await page.close()
+})

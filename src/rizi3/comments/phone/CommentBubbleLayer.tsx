@@ -1,0 +1,75 @@
+import type { Editor } from '@tiptap/core'
+import { useEffect, useRef, useState } from 'react'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { BUBBLE_GROUP_DISTANCE, CommentBubbles } from '../rail/CommentBubbles.tsx'
+import { extentOf, PENDING_COMMENT_ID, useLiveThreads } from '../threads/liveThreads.ts'
+import { getPendingComment, pendingCommentStore, setPendingComment } from '../threads/pendingComment.ts'
+import {
+  closeSelectCommentList,
+  openSelectCommentListFor,
+  publishSelectCommentList,
+} from './selectCommentList.ts'
+
+/** The numbers of comments beside the text of the native app, which shows the threads and the input itself. */
+export function CommentBubbleLayer({ editor }: { editor: Editor }) {
+  const [layer, setLayer] = useState<HTMLElement | null>(null)
+  const { live } = useLiveThreads()
+  const pending = pendingCommentStore(state => state.pending)
+  const seen = useRef<ReadonlySet<string>>(new Set())
+  const opened = useRef<number | null>(null)
+
+  useEffect(() => {
+    const topOf = (id: string) => {
+      const extent = extentOf(id)
+      return extent && editor.view.coordsAtPos(extent.from).top
+    }
+    publishSelectCommentList(live, ({ id }) => {
+      const top = seen.current.has(id) || opened.current === null ? null : topOf(id)
+      return top !== null && Math.abs(top - opened.current!) < BUBBLE_GROUP_DISTANCE
+    })
+    seen.current = new Set(live.map(({ thread }) => thread.id))
+
+    // The new thread has arrived.
+    const written = getPendingComment() && extentOf(PENDING_COMMENT_ID)
+    const isThere = ({ thread }: (typeof live)[number]) => {
+      const extent = extentOf(thread.id)
+      return written && extent && extent.from <= written.from && written.to <= extent.to
+    }
+    if (written && live.some(isThere)) setPendingComment(null)
+  }, [editor, live])
+
+  useEffect(() => {
+    if (!pending) return
+    const check = () => {
+      if (extentOf(PENDING_COMMENT_ID)) return
+      setPendingComment(null)
+      hostBus.emit('editor.comment.close.input', {})
+    }
+    editor.on('update', check)
+    return () => void editor.off('update', check)
+  }, [editor, pending])
+
+  useEffect(() => {
+    const ends = [
+      hostBus.on('editor.comment.close.input', () => setPendingComment(null)),
+      hostBus.on('editor.select.comment.list.close', closeSelectCommentList),
+    ]
+    return () => {
+      for (const end of ends) end()
+    }
+  }, [])
+
+  return (
+    <div ref={setLayer} className="memo-comment-bubbles" data-export-exclude="">
+      <CommentBubbles
+        editor={editor}
+        layer={layer}
+        onOpen={({ threadIds }) => {
+          const extent = extentOf(threadIds[0])
+          opened.current = extent && editor.view.coordsAtPos(extent.from).top
+          openSelectCommentListFor(live, threadIds)
+        }}
+      />
+    </div>
+  )
+}

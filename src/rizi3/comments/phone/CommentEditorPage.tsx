@@ -1,0 +1,160 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { useLayoutEffect, useRef, useState } from 'react'
+import { contentAs, toContentFormat } from '../../editing/content/contentAs.ts'
+import { HostHeightPage } from '../../editing/view/HostHeightPage.tsx'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { getCurrentMemoId } from '../../shell/config/modes.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
+import { requestServer } from '../../shell/services/requestServer.ts'
+import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
+import { sanitizeCommentContent } from '../input/commentSchema.ts'
+import { CommentEditorType, type CommentOpenRequest } from '../input/openCommentInput.ts'
+import { hasCommentContent, mergeReplyPrefix } from '../threads/commentContent.ts'
+import {
+  type CommentItem,
+  type CommentPushEvent,
+  CommentPushType,
+  DOCUMENT_COMMENT_API,
+  SELECT_COMMENT_API,
+} from '../threads/commentRecords.ts'
+import { bodyOf } from '../threads/selectComments.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    'editor.comment.has.attachment': { hasAttachment: boolean }
+    /** The comment was sent: the host closes its input. */
+    'editor.comment.editor.cancel': object
+    'editor.comment.thread.change': CommentPushEvent
+  }
+  interface ToPage {
+    'editor.comment.content.set': { content?: JSONContent | string }
+  }
+}
+
+/** The page that the native app opens to write a comment. The host says which one. */
+export default function CommentEditorPage() {
+  const translate = useTranslate()
+  const [{ request, generation }, setOpened] = useState<{
+    request: CommentOpenRequest | null
+    generation: number
+  }>({ request: null, generation: 0 })
+  const editor = useRef<Editor>(null)
+  /** The text of an unfinished comment on the memo, which survives other requests. */
+  const draft = useRef<JSONContent | null>(null)
+  const current = useRef({ request, generation })
+  current.current = { request, generation }
+
+  // Before the page reports its height: the host may answer that with the first request.
+  useLayoutEffect(() => {
+    const ends = [
+      hostBus.on('editor.comment.open.input', next => {
+        const { request } = current.current
+        if (keepsDraft(request)) {
+          const content = editor.current?.getJSON()
+          draft.current = content && hasCommentContent(content) ? content : null
+        }
+        setOpened(({ generation }) => ({ request: next?.type ? next : null, generation: generation + 1 }))
+      }),
+      hostBus.on('editor.comment.content.set', ({ content }) => {
+        const isDocument = typeof content === 'object'
+        editor.current?.commands.setContent(isDocument ? sanitizeCommentContent(content) : (content ?? ''))
+      }),
+      hostBus.on('editor.content.get.request', (question, messageId) =>
+        hostBus.emit('editor.content.get.response', {
+          requestId: question?.requestId ?? messageId,
+          ...contentForHost(editor.current, question ?? {}),
+        }),
+      ),
+    ]
+    return () => {
+      for (const end of ends) end()
+    }
+  }, [])
+
+  async function send(payload: CommentSendPayload) {
+    const { code, data } = await sendComment(request, payload)
+    if (code !== 0) return showHostToast(translate('memo.comment.send.failed'), ToastType.ERROR)
+    if (keepsDraft(request)) draft.current = null
+    // The host may have opened the next comment meanwhile.
+    if (current.current.generation === generation) {
+      setOpened({ request: null, generation: generation + 1 })
+    }
+    const isSelect = request?.editorType === CommentEditorType.SELECT
+    if (isSelect) announce(request, data)
+    hostBus.emit('editor.comment.editor.cancel', isSelect ? {} : (data ?? {}))
+  }
+
+  return (
+    <HostHeightPage className="memo-comment-page" deps={[generation]}>
+      {({ scheduleReport }) => (
+        <CommentInput
+          key={generation}
+          initialContent={initialContent(request, draft.current)}
+          initialAttachments={request?.attachments}
+          uploadKey={request?.nodeId}
+          defaultExpanded
+          fillHeight
+          editorRef={editor}
+          onSend={send}
+          onEditorReady={scheduleReport}
+          onContentChange={scheduleReport}
+          onAttachmentChange={hasAttachment =>
+            hostBus.emit('editor.comment.has.attachment', { hasAttachment })
+          }
+        />
+      )}
+    </HostHeightPage>
+  )
+}
+
+const isSelect = (request: CommentOpenRequest | null) => request?.editorType === CommentEditorType.SELECT
+
+const keepsDraft = (request: CommentOpenRequest | null) =>
+  request !== null && !isSelect(request) && request.type !== 'edit'
+
+function initialContent(request: CommentOpenRequest | null, draft: JSONContent | null): JSONContent | null {
+  if (!request) return null
+  if (request.type === 'edit') return request.content
+  if (isSelect(request)) return request.type === 'reply' ? request.content : null
+  return request.type === 'reply' ? mergeReplyPrefix(draft, request.content) : draft
+}
+
+function sendComment(request: CommentOpenRequest | null, payload: CommentSendPayload) {
+  const { id: commentId, threadId, anchor, anchorText } = request ?? {}
+  const api = isSelect(request) ? SELECT_COMMENT_API : DOCUMENT_COMMENT_API
+  const place = isSelect(request) ? { threadId, anchor, anchorText } : {}
+  return requestServer<Partial<CommentItem> | null>({
+    url: commentId ? api.UPDATE : api.CREATE,
+    method: 'POST',
+    data: {
+      ...(commentId ? { commentId } : { memoId: getCurrentMemoId(), ...place }),
+      ...bodyOf(payload),
+    },
+  })
+}
+
+function announce(request: CommentOpenRequest | null, data: Partial<CommentItem> | null) {
+  const threadId = request?.threadId ?? data?.threadId
+  if (!threadId) return
+  const { COMMENT_UPDATED, COMMENT_ADDED, THREAD_ADDED } = CommentPushType
+  const type = request?.id ? COMMENT_UPDATED : request?.threadId ? COMMENT_ADDED : THREAD_ADDED
+  hostBus.emit('editor.comment.thread.change', { type, threadId, commentId: request?.id || data?.id })
+}
+
+function contentForHost(editor: Editor | null, question: Record<string, unknown>) {
+  const format = toContentFormat(question.format)
+  const selectionOnly = Boolean(question.selectionOnly)
+  const refuse = (errorCode: string, reason: string) => ({
+    format,
+    selectionOnly,
+    content: '',
+    errorCode,
+    error: `${errorCode}: ${reason}`,
+  })
+  if (!editor) return refuse('E_EDITOR_NOT_READY', '评论编辑器未就绪')
+  const { selection, doc } = editor.state
+  if (selectionOnly && selection.empty) return refuse('E_EMPTY_SELECTION', '选区为空')
+  const part = selectionOnly ? doc.cut(selection.from, selection.to) : doc
+  return { format, selectionOnly, content: contentAs(editor, format, part) }
+}

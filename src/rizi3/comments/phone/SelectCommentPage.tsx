@@ -1,0 +1,70 @@
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { HostHeightPage } from '../../editing/view/HostHeightPage.tsx'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { CommentCard } from '../cards/CommentCard.tsx'
+import { CommentEditorType, openCommentInput } from '../input/openCommentInput.ts'
+import { readAttachment } from '../threads/commentAttachments.ts'
+import { parseCommentContent } from '../threads/commentContent.ts'
+import type { CommentThread } from '../threads/commentRecords.ts'
+import {
+  deleteThreadComment,
+  resolveThread,
+  toggleThreadLike,
+  toSelectCommentItem,
+  useSelectComments,
+} from '../threads/selectComments.ts'
+
+/** The page of the native app's thread list. The memo's page says which threads it shows. */
+export default function SelectCommentPage() {
+  const { threads } = useSelectComments()
+  const [focusedId, setFocusedId] = useState<string>()
+  // Before the page reports its height: the host may answer that with the list.
+  useLayoutEffect(
+    () =>
+      hostBus.on('editor.select.comment.list', list => {
+        useSelectComments.setState({ threads: list?.threads ?? [], isLoaded: true })
+        setFocusedId(list?.focusedId)
+      }),
+    [],
+  )
+  useEffect(() => {
+    if (focusedId) document.getElementById(focusedId)?.scrollIntoView({ block: 'center' })
+  }, [focusedId])
+  return (
+    <HostHeightPage className="memo-comment-list" deps={[threads]}>
+      {threads.map(thread => (
+        <section key={thread.id} id={thread.id}>
+          {thread.comments.map((comment, at) => (
+            <Comment key={comment.id} thread={thread} at={at} />
+          ))}
+        </section>
+      ))}
+    </HostHeightPage>
+  )
+}
+
+function Comment({ thread, at }: { thread: CommentThread; at: number }) {
+  const comment = thread.comments[at]
+  const request = { editorType: CommentEditorType.SELECT, threadId: thread.id }
+  return (
+    <CommentCard
+      comment={toSelectCommentItem(comment, thread, at === 0 && thread.canResolve)}
+      quoteText={at === 0 ? thread.anchorText : undefined}
+      onReply={() => openCommentInput({ ...request, type: 'reply' })}
+      onActivate={({ id, content, attachments }) =>
+        openCommentInput({
+          ...request,
+          type: 'edit',
+          id,
+          content: parseCommentContent(content),
+          attachments: attachments.map(readAttachment),
+        })
+      }
+      onLike={toggleThreadLike}
+      onResolve={() => void resolveThread(thread)}
+      onDelete={id => void deleteThreadComment(thread, id)}
+      onCancel={() => {}}
+      onSend={async () => {}}
+    />
+  )
+}
