@@ -1,6 +1,6 @@
 import { sortTextOf } from '../displayText.ts'
 import type { GridField } from '../model/field.ts'
-import type { GridRecord } from '../model/row.ts'
+import type { GridRecord, GridRow } from '../model/row.ts'
 import { evaluateFormula, failureOf } from './evaluateFormula.ts'
 import { type FormulaNode, formulaFields, parseFormula } from './parseFormula.ts'
 
@@ -42,18 +42,28 @@ export function orderFormulas(formulas: Formulas): FormulaPlan {
 
 type Compute = (record: GridRecord) => GridRecord
 
-/** Gives what fills the formula cells of a record; nothing when the fields have no formulas. */
+/** What the server notes of each row, by the types of the fields that show it. */
+const NOTES: Readonly<Record<string, keyof GridRow>> = {
+  CREATED_BY: 'createBy',
+  CREATED_TIME: 'createTime',
+  LAST_MODIFIED_BY: 'updateBy',
+  LAST_MODIFIED_TIME: 'updateTime',
+}
+
+/** Gives what fills the computed cells of a record; nothing when the fields have none. */
 export function compileFormulas(fields: readonly GridField[]): Compute | null {
   const formulas = new Map(
     fields.flatMap(({ uidt, fieldId, colConfig }) =>
       uidt === 'FORMULA' && colConfig?.formula ? [[fieldId, parsed(colConfig.formula)] as const] : [],
     ),
   )
-  if (!formulas.size) return null
+  const notes = fields.filter(({ uidt }) => NOTES[uidt])
+  if (!formulas.size && !notes.length) return null
   const { order, cyclic } = orderFormulas(formulas)
   const byId = new Map(fields.map(field => [field.fieldId, field]))
   return record => {
     const cells: Record<string, unknown> = { ...record }
+    for (const { fieldId, uidt } of notes) cells[fieldId] ??= record[NOTES[uidt]]
     for (const fieldId of cyclic) cells[fieldId] = { error: 'CYCLE' }
     // People write and compare the names of options and persons, not their ids.
     const lookup = (fieldId: string) => {

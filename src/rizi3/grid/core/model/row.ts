@@ -26,5 +26,6 @@ export interface GridRecord {
   /** 0 for a row made here and not yet confirmed. */
   readonly rev: number
   readonly sortKey?: string
+  /** Besides the cells: who made and changed the row, and when, as in `GridRow`. */
   readonly [fieldId: string]: CellValue
 }

@@ -59,8 +59,11 @@ function rowAfter(before: GridRow | undefined, op: RealtimeOp, fromLog: boolean)
   const { [SORT_KEY_CHANGE]: _place, ...cells } = changes
   const { sortKey: oldSortKey, deleted: _deleted, ...others } = before ?? { data: {} }
   const kept = isBorn ? sortKey : (sortKey ?? oldSortKey)
+  const { actorId, ts } = op
   return {
     ...others,
+    ...(actorId && { updateBy: actorId, ...(isBorn && { createBy: actorId }) }),
+    ...(ts !== undefined && { updateTime: ts, ...(isBorn && { createTime: ts }) }),
     rowId,
     rev,
     data: isBorn ? cells : { ...others.data, ...cells },

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fieldOptions } from '../model/fieldTypes.ts'
+import type { GridRecord } from '../model/row.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
 
 beforeEach(() => {
@@ -57,8 +58,12 @@ test.each<[string, (world: World, tab: Tab) => Promise<unknown>]>([
   expect(world.server.state.tables.get('table')!.views[0].columns).toMatchObject(columns)
 })
 
-const rowsOf = ({ session }: Tab) =>
-  session.store.snapshot().allRecords.map(({ rowId: _, rev, sortKey: _key, ...cells }) => ({ rev, ...cells }))
+const rowsOf = ({ session }: Tab) => {
+  const { fields, allRecords } = session.store.snapshot()
+  const cellsOf = (record: GridRecord) =>
+    fields.flatMap(({ fieldId }) => (fieldId in record ? [[fieldId, record[fieldId]]] : []))
+  return allRecords.map(record => ({ rev: record.rev, ...Object.fromEntries(cellsOf(record)) }))
+}
 const fieldOf = ({ session }: Tab) => session.store.snapshot().fields[0].fieldId
 
 test('two people see what each of them does', async () => {

@@ -32,6 +32,6 @@ export function patchesFor(update: TableUpdate, decorate: DecorateRecord = recor
 }
 
 /** A row in the flat form that stores hold. */
-function recordOf({ rowId, rev, sortKey, data }: GridRow): GridRecord {
-  return { ...data, rowId, rev, ...(sortKey !== undefined && { sortKey }) }
+function recordOf({ data, deleted: _, ...row }: GridRow): GridRecord {
+  return { ...data, ...row }
 }

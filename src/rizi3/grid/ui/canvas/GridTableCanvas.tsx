@@ -88,6 +88,7 @@ export function GridTableCanvas({
   const [panel, setPanel] = useState<CellPlace | null>(null)
   /** The cell whose whole text is shown. */
   const [unfolded, setUnfolded] = useState<CellPlace | null>(null)
+  const [isEditing, setIsEditing] = useState(false)
   const [hovered, setHovered] = useState<string | null>(null)
   const [layout] = useState(createLayoutCounter)
   const snapshot = useSyncExternalStore(store.subscribe, store.snapshot)
@@ -229,7 +230,10 @@ export function GridTableCanvas({
         handlers.current.commit(place, value)
         return true
       },
-      onEditingChange: isEditing => getRuntime().onEditingChange?.(isEditing),
+      onEditingChange(next) {
+        setIsEditing(next)
+        getRuntime().onEditingChange?.(next)
+      },
     })
     const endMenus = watchRowMenu(container.current!, point => {
       const place = grid.cellUnder(point)
@@ -377,7 +381,8 @@ export function GridTableCanvas({
           fields[0] &&
           getRuntime().panels?.rowDetail &&
           !staticView &&
-          unfolded?.rowId !== hovered && (
+          unfolded?.rowId !== hovered &&
+          !isEditing && (
             <OpenRowButton
               layout={layout}
               rectOf={() => canvas.current!.rectOf({ rowId: hovered, fieldId: fields[0].fieldId })}

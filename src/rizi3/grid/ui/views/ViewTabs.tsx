@@ -1,6 +1,7 @@
 import { ChevronDown, Copy, Ellipsis, Pencil, Plus, Table2, Trash2 } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
+import { Button } from '../../../ui/controls/Button.tsx'
 import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Separator } from '../../../ui/controls/Separator.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
@@ -26,11 +27,14 @@ interface ViewTabsProps {
   readonly: boolean
 }
 
+/** A strip of tabs without room for one and its tools becomes a single button. */
+const NARROW = 200
+
 /** The views of a table. What doesn't fit moves into a list. */
 export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   const translate = useTranslate()
   const strip = useRef<HTMLElement>(null)
-  const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean }>()
+  const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean; isNarrow: boolean }>()
   const [dialog, setDialog] = useState<{ kind: 'rename' | 'delete'; entry: ViewEntry }>()
   const activeKey = shown && viewKey(shown.target)
   const keys = entries.map(entry => viewKey(entry.target))
@@ -42,7 +46,9 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
     const measure = () => {
       const tabs = [...element.querySelectorAll<HTMLElement>('[data-tab-measure]')]
       const widths = tabs.map(tab => tab.offsetWidth)
-      setFitting(fitViewTabs(keys, activeKey ?? '', widths, element.clientWidth, 36, readonly ? 0 : 32))
+      const width = element.clientWidth
+      const fits = fitViewTabs(keys, activeKey ?? '', widths, width, 36, readonly ? 0 : 32)
+      setFitting({ ...fits, isNarrow: width < NARROW })
     }
     const sizes = new ResizeObserver(measure)
     sizes.observe(element)
@@ -69,44 +75,93 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   }
 
   const select = (entry: ViewEntry) => void view.select(entry.target).catch(() => {})
-  const menuOf = (entry: ViewEntry) => (
-    <Menu
-      trigger={
-        <IconButton
-          icon={Ellipsis}
-          data-size="small"
-          label={translate('memo.database.view.options', { name: entry.name })}
-          showTooltip={false}
-        />
-      }
+  const add = () => void run({ kind: 'create', name: freeName() }, true).catch(() => {})
+  const actionsOn = (entry: ViewEntry) => (
+    <>
+      <MenuEntry onClick={() => setDialog({ kind: 'rename', entry })}>
+        <Icon icon={Pencil} />
+        {translate('common.rename.label')}
+      </MenuEntry>
+      <MenuEntry
+        disabled={!entry.canDuplicate}
+        onClick={() =>
+          void run({ kind: 'duplicate', source: entry.target, name: freeName() }, true).catch(() => {})
+        }
+      >
+        <Icon icon={Copy} />
+        {translate('memo.database.view.duplicate')}
+      </MenuEntry>
+      {entries.length > 1 && (
+        <>
+          <Separator orientation="horizontal" />
+          <MenuEntry className="is-destructive" onClick={() => setDialog({ kind: 'delete', entry })}>
+            <Icon icon={Trash2} />
+            {translate('common.delete.label')}
+          </MenuEntry>
+        </>
+      )}
+    </>
+  )
+  const choices = entries.map(entry => (
+    <MenuItemRadio
+      key={viewKey(entry.target)}
+      checked={viewKey(entry.target) === activeKey}
+      onClick={() => select(entry)}
     >
-      <MenuContent>
-        <MenuEntry onClick={() => setDialog({ kind: 'rename', entry })}>
-          <Icon icon={Pencil} />
-          {translate('common.rename.label')}
-        </MenuEntry>
-        <MenuEntry
-          disabled={!entry.canDuplicate}
-          onClick={() =>
-            void run({ kind: 'duplicate', source: entry.target, name: freeName() }, true).catch(() => {})
-          }
-        >
-          <Icon icon={Copy} />
-          {translate('memo.database.view.duplicate')}
-        </MenuEntry>
-        {entries.length > 1 && (
-          <>
-            <Separator orientation="horizontal" />
-            <MenuEntry className="is-destructive" onClick={() => setDialog({ kind: 'delete', entry })}>
-              <Icon icon={Trash2} />
-              {translate('common.delete.label')}
-            </MenuEntry>
-          </>
-        )}
-      </MenuContent>
-    </Menu>
+      {entry.name}
+    </MenuItemRadio>
+  ))
+  const dialogs = (
+    <>
+      {dialog?.kind === 'rename' && (
+        <ViewRenamePopover
+          name={dialog.entry.name}
+          anchor={strip}
+          save={name => run({ kind: 'rename', target: dialog.entry.target, name })}
+          close={() => setDialog(undefined)}
+        />
+      )}
+      {dialog?.kind === 'delete' && (
+        <ViewDeleteConfirm
+          name={dialog.entry.name}
+          remove={() => run({ kind: 'delete', target: dialog.entry.target })}
+          close={() => setDialog(undefined)}
+        />
+      )}
+    </>
   )
 
+  if (fitting?.isNarrow) {
+    return (
+      <nav ref={strip} className="grid-views" aria-label={translate('memo.database.view.list')}>
+        {shown && (
+          <Menu
+            trigger={
+              <Button data-size="small" data-style="ghost" className="grid-view-choice">
+                <span>{shown.name}</span>
+                <Icon icon={ChevronDown} size={16} />
+              </Button>
+            }
+          >
+            <MenuContent>
+              {choices}
+              {!readonly && (
+                <>
+                  <Separator orientation="horizontal" />
+                  <MenuEntry onClick={add}>
+                    <Icon icon={Plus} />
+                    {translate('memo.database.view.add')}
+                  </MenuEntry>
+                  {actionsOn(shown)}
+                </>
+              )}
+            </MenuContent>
+          </Menu>
+        )}
+        {dialogs}
+      </nav>
+    )
+  }
   const isShown = (entry: ViewEntry) => !fitting || fitting.ids.includes(viewKey(entry.target))
   return (
     <nav ref={strip} className="grid-views" aria-label={translate('memo.database.view.list')}>
@@ -129,7 +184,20 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
               <Icon icon={Table2} size={16} />
               {entry.name}
             </button>
-            {isActive && !readonly && menuOf(entry)}
+            {isActive && !readonly && (
+              <Menu
+                trigger={
+                  <IconButton
+                    icon={Ellipsis}
+                    data-size="small"
+                    label={translate('memo.database.view.options', { name: entry.name })}
+                    showTooltip={false}
+                  />
+                }
+              >
+                <MenuContent>{actionsOn(entry)}</MenuContent>
+              </Menu>
+            )}
           </span>
         )
       })}
@@ -139,42 +207,13 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
             <IconButton icon={ChevronDown} data-size="small" label={translate('memo.database.view.list')} />
           }
         >
-          <MenuContent>
-            {entries.map(entry => (
-              <MenuItemRadio
-                key={viewKey(entry.target)}
-                checked={viewKey(entry.target) === activeKey}
-                onClick={() => select(entry)}
-              >
-                {entry.name}
-              </MenuItemRadio>
-            ))}
-          </MenuContent>
+          <MenuContent>{choices}</MenuContent>
         </Menu>
       )}
       {!readonly && (
-        <IconButton
-          icon={Plus}
-          data-size="small"
-          label={translate('memo.database.view.add')}
-          onClick={() => void run({ kind: 'create', name: freeName() }, true).catch(() => {})}
-        />
+        <IconButton icon={Plus} data-size="small" label={translate('memo.database.view.add')} onClick={add} />
       )}
-      {dialog?.kind === 'rename' && (
-        <ViewRenamePopover
-          name={dialog.entry.name}
-          anchor={strip}
-          save={name => run({ kind: 'rename', target: dialog.entry.target, name })}
-          close={() => setDialog(undefined)}
-        />
-      )}
-      {dialog?.kind === 'delete' && (
-        <ViewDeleteConfirm
-          name={dialog.entry.name}
-          remove={() => run({ kind: 'delete', target: dialog.entry.target })}
-          close={() => setDialog(undefined)}
-        />
-      )}
+      {dialogs}
     </nav>
   )
 }
