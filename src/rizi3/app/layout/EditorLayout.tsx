@@ -31,20 +31,7 @@ export function EditorLayout() {
   const hasOutline = scene === 'web' || scene === 'modal'
   const layout = useMeasuredLayout(scroller, hasOutline && editor !== null, { blockTools: true })
   const { reservedWidth, paddingLeft, paddingRight } = layout ?? computeOutlineLayout(0, false, false)
-  useTableOverhang(
-    scroller,
-    column,
-    [
-      Boolean(editor),
-      scene,
-      pageWidth,
-      leftInset,
-      rightInset,
-      reservedWidth,
-      paddingLeft,
-      paddingRight,
-    ].join(),
-  )
+  useTableOverhang(column, scene === 'web' && editor !== null)
   const isLoading = useEditorStore(state => state.loading)
   const isBlocked = useEditorStore(state => state.compatBlocked)
   const yDoc = useEditorStore(state => state.yDoc)

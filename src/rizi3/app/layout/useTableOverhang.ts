@@ -3,34 +3,30 @@ import { type RefObject, useLayoutEffect } from 'react'
 const PROPERTIES = ['--tt-table-wrapper-overhang-start', '--tt-table-wrapper-overhang-end']
 
 /**
- * Lets wide tables reach out of the text column, into the margins that the page has at the moment. Measures again when
- * the scroll container changes its width, or `layout`, which names all else that moves the column.
+ * Lets wide tables reach out of the text column, into the margins that the page has at the moment. An open rail of
+ * comments takes its room from them.
  */
-export function useTableOverhang(
-  scroller: RefObject<HTMLElement | null>,
-  content: RefObject<HTMLElement | null>,
-  layout: string,
-) {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the layout decides where the column stands
+export function useTableOverhang(column: RefObject<HTMLElement | null>, isActive: boolean) {
   useLayoutEffect(() => {
-    const [container, column] = [scroller.current, content.current]
-    if (!container || !column) return
+    const text = column.current
+    const page = text?.parentElement
+    if (!isActive || !text || !page) return
     const observer = new ResizeObserver(measure)
-    observer.observe(container)
+    observer.observe(page)
+    observer.observe(text)
     measure()
 
     function measure() {
-      const { left, right } = column!.getBoundingClientRect()
-      const innerLeft = container!.getBoundingClientRect().left + container!.clientLeft
-      const innerRight = innerLeft + container!.clientWidth
-      const room = [left - innerLeft + container!.scrollLeft, innerRight - right - container!.scrollLeft]
+      const inner = text!.getBoundingClientRect()
+      const outer = page!.getBoundingClientRect()
+      const room = [inner.left - outer.left, outer.right - inner.right]
       for (const [side, property] of PROPERTIES.entries())
-        column!.style.setProperty(property, `min(10rem, ${Math.max(0, room[side])}px)`)
+        text!.style.setProperty(property, `min(10rem, ${Math.max(0, room[side])}px)`)
     }
 
     return () => {
       observer.disconnect()
-      for (const property of PROPERTIES) column.style.removeProperty(property)
+      for (const property of PROPERTIES) text.style.removeProperty(property)
     }
-  }, [layout])
+  }, [column, isActive])
 }

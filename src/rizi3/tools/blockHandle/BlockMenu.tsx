@@ -98,9 +98,22 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
       offered.has('insert') && (
         <Submenu key="insert" icon={Plus} text="memo.editor.block.insert">
           {getInsertItems(editor).map(({ key, icon, label, value }) =>
-            key === 'table' ? (
-              <Submenu key={key} icon={icon} text="editor.table.label">
-                <SizeGrid onPick={(rows, cols) => act('table', { rows, cols, withHeaderRow: false })} />
+            key === 'table' || key === 'column' ? (
+              <Submenu key={key} icon={icon} text={memoAction(key as ActionName).text}>
+                {key === 'table' ? (
+                  <SizeGrid
+                    rows={6}
+                    columns={8}
+                    onPick={(rows, cols) => act('table', { rows, cols, withHeaderRow: false })}
+                  />
+                ) : (
+                  <SizeGrid
+                    rows={1}
+                    columns={5}
+                    leastColumns={2}
+                    onPick={(_row, count) => act(key as ActionName, count)}
+                  />
+                )}
               </Submenu>
             ) : (
               <MenuEntry key={key} onClick={() => act(key as ActionName, value)}>

@@ -4,6 +4,7 @@ import { useEditorState } from '@tiptap/react'
 import { PaintBucket } from 'lucide-react'
 import { useMemo } from 'react'
 import { type ActionName, canRunAction, findAction, memoAction, runAction } from '../../editing/actions.ts'
+import { applyPendingColors, getPendingColors } from '../../editing/colors/pendingColors.ts'
 import { editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -12,6 +13,7 @@ import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightP
 import { isOnMergedCell } from '../../tables/operations/lineCells.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
+import { Swatch } from '../../ui/controls/Swatch.tsx'
 import { Toolbar } from '../../ui/controls/Toolbar.tsx'
 import { ToolbarMenu } from '../../ui/menu/ToolbarMenu.tsx'
 import { FloatingBox } from '../../ui/overlays/FloatingBox.tsx'
@@ -88,15 +90,28 @@ function Formatting({ editor }: { editor: Editor }) {
 
 function ColorMenu({ editor }: { editor: Editor }) {
   const translate = useTranslate()
+  const { textColor, highlightColor } = getPendingColors(editor)
+  const lastColor = textColor ?? highlightColor
   return (
-    <ToolbarMenu
-      label={translate('memo.editor.text.color.title')}
-      icon={memoAction('textColor').icon}
-      className="memo-colors-menu"
-      placement="top-start"
-    >
-      <TextColorHighlightPanel editor={editor} />
-    </ToolbarMenu>
+    <>
+      {lastColor && (
+        <Swatch
+          kind={textColor ? 'text' : 'background'}
+          color={lastColor}
+          selected={false}
+          label={translate('memo.editor.color.again')}
+          onClick={() => applyPendingColors(editor)}
+        />
+      )}
+      <ToolbarMenu
+        label={translate('memo.editor.text.color.title')}
+        icon={memoAction('textColor').icon}
+        className="memo-colors-menu"
+        placement="top-start"
+      >
+        <TextColorHighlightPanel editor={editor} />
+      </ToolbarMenu>
+    </>
   )
 }
 

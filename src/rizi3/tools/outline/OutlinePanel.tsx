@@ -134,6 +134,8 @@ function useMargin(scroller: RefObject<HTMLElement | null>, column: RefObject<HT
       setMargin(text.getBoundingClientRect().left - area.getBoundingClientRect().left - 56)
     const observer = new ResizeObserver(measure)
     observer.observe(area)
+    // The text moves when comments open beside it.
+    observer.observe(text.parentElement!)
     observer.observe(text)
     measure()
     return () => observer.disconnect()
