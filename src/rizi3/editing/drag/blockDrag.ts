@@ -3,7 +3,7 @@ import type { Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { holdSection } from '../headings/sectionDrag.ts'
-import { draggedRange, heldBlocks, holdBlocks } from './heldBlocks.ts'
+import { draggedRange, heldBlocks, holdBlocks, sliceOf } from './heldBlocks.ts'
 
 interface BlockDragOptions {
   /** Leaves the block in its place and drops a copy. Without it the block moves, whatever keys are held at the drop. */
@@ -21,8 +21,7 @@ export function dragBlock(view: EditorView, position: number, options: BlockDrag
   const { isCopy = false, slice: ownSlice } = options
   if (!view.state.doc.nodeAt(position)) return null
   holdBlock(view, position, { isCopy, hasOwnSlice: ownSlice !== undefined })
-  const { from, to } = draggedRange(view)!
-  const slice = ownSlice ?? view.state.doc.slice(from, to)
+  const slice = ownSlice ?? sliceOf(view.state.doc, draggedRange(view)!)
   const selection = NodeSelection.create(view.state.doc, position)
   view.dragging = Object.assign({ slice, move: !isCopy }, { node: selection })
   return slice

@@ -1,7 +1,8 @@
-import type { Node } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import type { Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
+import { isListItem } from '../commands/listItemAround.ts'
 
 interface BlockRange {
   from: number
@@ -72,8 +73,16 @@ function renewDragging(view: EditorView, event: DragEvent) {
     return drag.end()
   }
   const node = selectionOf(view.state.doc, range)
-  const slice = drag.hasOwnSlice ? view.dragging.slice : node.content()
+  const slice = drag.hasOwnSlice ? view.dragging.slice : sliceOf(view.state.doc, range)
   view.dragging = Object.assign({ slice, move: view.dragging.move }, { node })
+}
+
+/** What is dropped. An item takes its kind of list along, for a place outside of any list. */
+export function sliceOf(doc: Node, { from, to }: BlockRange): Slice {
+  const item = doc.nodeAt(from)
+  if (!item || !isListItem(item.type.name)) return doc.slice(from, to)
+  const list = doc.resolve(from).parent
+  return new Slice(Fragment.from(list.copy(Fragment.from(item))), 1, 1)
 }
 
 function selectionOf(doc: Node, { from, to }: BlockRange): Selection {

@@ -20,7 +20,7 @@ test('a folded section follows the mouse as a whole while somebody else writes i
   await page.mouse.move(from.x + 30, from.y + 40, { steps: 4 })
   await mei.getByText('hidden').evaluate(() => window.editor!.commands.insertContentAt(7, 'still '))
   await expect.poll(() => anna.locator('p').first().textContent()).toBe('still hidden')
-  await page.mouse.move(to.x + to.width - 5, to.y + to.height - 4, { steps: 6 })
+  await page.mouse.move(to.x + to.width / 2, to.y + to.height - 4, { steps: 6 })
   await page.mouse.up()
 
   const text = () => mei.evaluate(() => window.editor!.getText({ blockSeparator: '|' }))

@@ -13,11 +13,13 @@ export interface FoundBlock {
  */
 export function blockAtPoint(view: EditorView, x: number, y: number): FoundBlock | null {
   const { left, right } = view.dom.getBoundingClientRect()
-  const found = view.posAtCoords({ left: Math.min(Math.max(x, left + 1), right - 1), top: y })
-  if (!found) return null
-  const { doc } = view.state
-  const inside = found.inside >= 0 ? found.inside : found.pos
-  return blockToHandle(doc, inside)
+  // Beside a list, before its items, there is only the list: the end of the line tells which item it is.
+  for (const probe of [Math.min(Math.max(x, left + 1), right - 1), right - 1]) {
+    const found = view.posAtCoords({ left: probe, top: y })
+    const block = found && blockToHandle(view.state.doc, found.inside >= 0 ? found.inside : found.pos)
+    if (block) return block
+  }
+  return null
 }
 
 /** The block that has a handle, for the position before a node anywhere in it. */
