@@ -1,4 +1,9 @@
-import { CONTAINER_GLOBAL, type Container, type ContainerBus } from '../../src/rizi3/shell/container.ts'
+import {
+  CONTAINER_GLOBAL,
+  type Container,
+  type ContainerBus,
+  type ReplyCallback,
+} from '../../src/rizi3/shell/container.ts'
 import type { Answers } from './nativeFrame.ts'
 import { openFrame } from './openFrame.ts'
 import type { TrafficLog } from './trafficLog.ts'
@@ -6,7 +11,7 @@ import type { TrafficLog } from './trafficLog.ts'
 export interface ContainerFrame {
   frame: HTMLIFrameElement
   /** Emits an event to the page, as the container around it does. */
-  send(event: string, payload?: unknown): void
+  send(event: string, payload?: unknown, reply?: ReplyCallback): void
   close(): void
 }
 
@@ -41,9 +46,9 @@ export function openContainerFrame(parent: HTMLElement, options: FrameOptions): 
 
   return {
     frame,
-    send(event, payload = {}) {
+    send(event, payload = {}, reply) {
       onTraffic?.('to page', { cmdId: event, params: payload as Record<string, unknown> })
-      bus.deliver(event, payload)
+      bus.deliver(event, payload, reply)
     },
     close,
   }

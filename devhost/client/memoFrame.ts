@@ -98,8 +98,17 @@ export function openMemoFrame(
       answers,
       onTraffic,
     })
+    /** As the container does before it closes the page. */
+    function askForUnsentEdits() {
+      const { _name, documentId: memoId, docLocalId: localId } = configuration
+      const question = { _source: _name, requestId: 'host', memoId, localId, offlineSyncProtocol: 1 }
+      page.send(scopedEvent('editor.offline.flush.request', _name), question, answer =>
+        onTraffic('to app', { cmdId: 'editor.offline.flush.response', params: answer as Fields }),
+      )
+    }
     return {
       send(command: string, payload: unknown) {
+        if (command === 'editor.offline.flush.request') return askForUnsentEdits()
         const event = getEventTypeByCommandId(command)!
         page.send(event, event === command ? payload : { commandId: command, payload })
       },

@@ -1,6 +1,7 @@
 import type { HostFeature } from '../feature.ts'
 import { cards } from './cards.ts'
 import { comments } from './comments.ts'
+import { databases } from './databases.ts'
 import { files } from './files.ts'
 import { formulas } from './formulas.ts'
 import { meetings } from './meetings.ts'
@@ -14,6 +15,7 @@ export const features: readonly HostFeature[] = [
   comments,
   files,
   tables,
+  databases,
   meetings,
   mentionsAndDates,
 ]

@@ -16,7 +16,7 @@ export interface Container {
   }): Promise<unknown>
 }
 
-type ReplyCallback = (reply: unknown) => void
+export type ReplyCallback = (reply: unknown) => void
 
 /** An emitted event reaches every subscriber, the emitter's own included. */
 export interface ContainerBus {

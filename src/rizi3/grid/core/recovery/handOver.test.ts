@@ -1,5 +1,5 @@
+import { createRecoveryOwner } from '../server/recoveryOwner.ts'
 import { testStories } from '../testing/randomStoriesForTests.ts'
-import { createRecoveryOwner } from '../testing/recoveryOwnerForTests.ts'
 import type { CreateCompanion } from '../testing/storyForTests.ts'
 import type { Tab } from '../testing/worldForTests.ts'
 import { createRecoverySource, type GridRecoverySource } from './recoverySource.ts'
@@ -53,7 +53,14 @@ const withRecoveryOwners: CreateCompanion = world => {
   function createDevice(person: string) {
     const actor = { userId: person, rightTo: () => 'edit' as const }
     const send = (url: string, body: object) => world.server.request({ url, body: { ...body } }, actor)
-    return { owner: createRecoveryOwner(send), locks: createLocks() }
+    const owner = createRecoveryOwner()
+    /** Uploads the next write. False when there is none. */
+    function work(): boolean {
+      const task = owner.next()
+      task?.answered(send(task.url, task.body))
+      return task !== undefined
+    }
+    return { owner, work, locks: createLocks() }
   }
   function deviceOf(person: string) {
     if (!devices.has(person)) devices.set(person, createDevice(person))
@@ -78,9 +85,9 @@ const withRecoveryOwners: CreateCompanion = world => {
     },
     doings: {
       handOver: tab => sources.get(tab)?.close(),
-      hostWorks: tab => void deviceOf(tab.person).owner.work(),
+      hostWorks: tab => void deviceOf(tab.person).work(),
     },
-    work: () => [...devices.values()].some(({ owner }) => owner.work()),
+    work: () => [...devices.values()].some(device => device.work()),
     onKill: tab => deviceOf(tab.person).locks.kill(tab),
   }
 }

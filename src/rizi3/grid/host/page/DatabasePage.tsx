@@ -10,6 +10,7 @@ import {
   getGridCacheKey,
   lookupTableId,
   rememberTableId,
+  resolveRowInitMode,
   startTableIdentity,
   stopTableIdentity,
   subscribeTableIdentity,
@@ -70,6 +71,7 @@ export default function DatabasePage({ embedded = false, preview = false }: Data
     const unsubscribe = subscribeTableIdentity(result => {
       if (result.localId === tableKey && !result.tableId && result.terminal) setHasFailed(true)
     })
+    resolveRowInitMode(account, tableKey)
     startTableIdentity(tableKey, { embedded: false, ...(workspaceId && { workspaceId }) })
     return () => {
       unsubscribe()

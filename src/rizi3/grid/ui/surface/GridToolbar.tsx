@@ -65,22 +65,23 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
     <div className="grid-toolbar" data-grid-chrome="">
       <div className="grid-toolbar-row">
         {openViewMenu ? (
-          <Button
-            data-size="small"
-            className="grid-view-menu"
-            disabled={!shown}
-            onClick={() =>
-              openViewMenu({
-                session,
-                active: shown!.target,
-                canWrite: () => !readonly,
-                select: view.select,
-              })
-            }
-          >
-            {shown?.name}
-            <Icon icon={ChevronDown} size={16} />
-          </Button>
+          <div className="grid-view-menu">
+            <Button
+              data-size="small"
+              disabled={!shown}
+              onClick={() =>
+                openViewMenu({
+                  session,
+                  active: shown!.target,
+                  canWrite: () => !readonly,
+                  select: view.select,
+                })
+              }
+            >
+              {shown?.name}
+              <Icon icon={ChevronDown} size={16} />
+            </Button>
+          </div>
         ) : (
           <ViewTabs view={view} entries={entries} shown={shown} readonly={readonly} />
         )}

@@ -10,8 +10,6 @@ import type { Confirmation } from '../recovery/hostSettlement.ts'
 import type { HandoffAck, HostAnswer, RecoveryRequest } from '../recovery/recoverySource.ts'
 import type { RecoveryState } from '../recovery/recoveryState.ts'
 
-type Send = (url: string, body: object) => ApiEnvelope
-
 interface Task {
   opIds: readonly string[]
   request: GridRequest
@@ -21,10 +19,11 @@ interface Task {
  * The host of one device, which takes over a table's writes when a page closes. It brings them to the server one by one,
  * reports them to the next page that asks, and gives the table back.
  */
-export function createRecoveryOwner(send: Send) {
+export function createRecoveryOwner() {
   let leaseEpoch = 0
   let ack: HandoffAck | undefined
   let tasks: Task[] = []
+  let wireTableId = ''
   let confirmations: Confirmation[] = []
 
   function answer(taskKey: unknown): HostAnswer {
@@ -49,6 +48,7 @@ export function createRecoveryOwner(send: Send) {
   return {
     hear(kind: RecoveryRequest, payload: Readonly<Record<string, unknown>>): HostAnswer {
       const { taskKey, handoffId, expectedLeaseEpoch, recoveryState } = payload
+      if (typeof payload.tableId === 'string') wireTableId = payload.tableId
       if (kind === 'handoff' && ack?.handoffId !== handoffId) {
         if (ack || expectedLeaseEpoch !== leaseEpoch)
           return { state: 'rejected', taskKey: taskKey as string, leaseEpoch }
@@ -62,25 +62,31 @@ export function createRecoveryOwner(send: Send) {
       return answer(taskKey)
     },
 
-    /** Uploads the next write. False when there is none. */
-    work(): boolean {
-      const task = tasks.shift()
-      if (!task) return false
-      const { kind, body } = outboundRequest(task.request, 'table')
-      const { code, data } = send(GRID_API[kind as keyof typeof GRID_API], body)
-      const isRefused = isTerminalCode(code) || (isEmpty(data) && kind === 'row/update-cells')
-      confirmations.push({
-        opIds: task.opIds,
-        outcome: isRefused ? 'cancelled' : 'success',
-        ...mappingIn(task.request, data),
-      })
-      const { mapping } = confirmations.at(-1)!
-      if (mapping) {
-        const remap = mapping.kind === 'row' ? remapRequestRowId : remapRequestFieldId
-        for (const each of tasks) each.request = remap(each.request, mapping.from, mapping.to)
+    /** The next write to upload, which it stays until its answer is known. A table without a server id has to wait. */
+    next() {
+      const task = tasks[0]
+      if (!task || !wireTableId) return undefined
+      const { kind, body } = outboundRequest(task.request, wireTableId)
+      return {
+        url: GRID_API[kind as keyof typeof GRID_API],
+        body,
+        answered(answer: Pick<ApiEnvelope, 'code' | 'data'>) {
+          tasks = tasks.filter(each => each !== task)
+          confirm(task, answer)
+        },
       }
-      return true
     },
+    /** How many writes are left. */
+    size: () => tasks.length,
+  }
+
+  function confirm({ opIds, request }: Task, { code, data }: Pick<ApiEnvelope, 'code' | 'data'>) {
+    const isRefused = isTerminalCode(code) || (isEmpty(data) && request.kind === 'row/update-cells')
+    const { mapping } = mappingIn(request, data)
+    confirmations.push({ opIds, outcome: isRefused ? 'cancelled' : 'success', ...(mapping && { mapping }) })
+    if (!mapping) return
+    const remap = mapping.kind === 'row' ? remapRequestRowId : remapRequestFieldId
+    for (const each of tasks) each.request = remap(each.request, mapping.from, mapping.to)
   }
 }
 
