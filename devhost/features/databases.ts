@@ -2,10 +2,9 @@ import { createRecoveryOwner } from '../../src/rizi3/grid/core/server/recoveryOw
 import type { LifecycleRequest } from '../../src/rizi3/grid/host/block/databaseLifecycle.ts'
 import { toggle } from '../client/commandPanel.ts'
 import { gridPanels } from '../client/databases/gridPanels.ts'
-import { createUploadQueue, type HandedOff } from '../client/databases/uploadQueue.ts'
+import { createUploadQueue, type HandedOff, uploadWrite } from '../client/databases/uploadQueue.ts'
 import { openHostPanel } from '../client/hostPanel.ts'
 import { make } from '../client/make.ts'
-import { requestServer } from '../client/requestServer.ts'
 import type { HostFeature } from '../feature.ts'
 import type { Person } from '../people.ts'
 
@@ -29,15 +28,17 @@ function ownerOf(taskKey: unknown) {
   return owners.get(key)!
 }
 
-/** Brings everything that the host has taken over to the server. */
-async function uploadAll(person: Person) {
-  for (const owner of owners.values()) {
-    for (let task = owner.next(); task && !host.holdsUploads; task = owner.next()) {
-      task.answered(
-        (await requestServer(person, { url: task.url, data: task.body })) as { code: number; data: null },
-      )
+let uploading = Promise.resolve()
+
+/** Brings everything that the host has taken over to the server, one write after another. */
+function uploadAll(person: Person) {
+  uploading = uploading.then(async () => {
+    for (const owner of owners.values()) {
+      for (let task = owner.next(); task && !host.holdsUploads; task = owner.next()) {
+        task.answered(await uploadWrite(person, task.url, task.body))
+      }
     }
-  }
+  })
 }
 
 export const databases: HostFeature = {
@@ -68,7 +69,7 @@ export const databases: HostFeature = {
         queue.hold(isOn)
         if (isOn) return
         queue.resume(writers[0], send)
-        void uploadAll(writers[0])
+        uploadAll(writers[0])
       },
       host.holdsUploads,
     ),
@@ -135,6 +136,6 @@ export const databases: HostFeature = {
 function answerRecovery(kind: 'state' | 'handoff', question: Record<string, unknown>, person: Person) {
   const { requestId, offlineSyncProtocol, taskKey } = question
   const answer = ownerOf(taskKey).hear(kind, structuredClone(question))
-  void uploadAll(person)
+  uploadAll(person)
   return { code: 0, requestId, offlineSyncProtocol, ...answer }
 }

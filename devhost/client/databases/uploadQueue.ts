@@ -1,4 +1,4 @@
-import { GRID_API, type GridOperation } from '../../../src/rizi3/grid/core/model/contract.ts'
+import { GRID_API, type GridOperation, isTerminalCode } from '../../../src/rizi3/grid/core/model/contract.ts'
 import type { HostQueue } from '../../../src/rizi3/grid/core/session/hostQueue.ts'
 import type { Send } from '../../feature.ts'
 import type { Person } from '../../people.ts'
@@ -22,7 +22,19 @@ interface TableQueue extends Omit<HandedOff, 'ops'> {
   uploads: Upload[]
 }
 
-type Answer = { code: number; data?: unknown }
+interface Answer {
+  code: number
+  data: unknown
+}
+
+/** The server's answer to a write. What it can't take now is sent again. */
+export async function uploadWrite(person: Person, url: string, data: unknown): Promise<Answer> {
+  for (;;) {
+    const answer = (await requestServer(person, { url, method: 'POST', data })) as Answer
+    if (answer.code === 0 || isTerminalCode(answer.code)) return answer
+    await new Promise(passed => setTimeout(passed, 1000))
+  }
+}
 
 /** The app's own upload queue: it takes writes from pages, brings them to the server and says what became of them. */
 export function createUploadQueue() {
@@ -30,11 +42,11 @@ export function createUploadQueue() {
   let isHeld = false
   let running = Promise.resolve()
 
-  async function upload(person: Person, queue: TableQueue, { op }: Upload): Promise<Answer> {
+  function upload(person: Person, queue: TableQueue, { op }: Upload): Promise<Answer> {
     const { applyTableId: tableId, clientId, recovery } = queue
     const { kind } = recovery[op.opId].request
     const data = { ...op.params, tableId, clientId, opId: op.opId }
-    return (await requestServer(person, { url: GRID_API[kind as GridOperation], data })) as Answer
+    return uploadWrite(person, GRID_API[kind as GridOperation], data)
   }
 
   async function work(person: Person, send: Send) {

@@ -7,6 +7,7 @@ import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { requestServer } from '../../shell/services/requestServer.ts'
 import {
   configureGrid,
+  describeGridSchema,
   type GridRuntime,
   getGridCacheKey,
   handleGridMock,
@@ -22,8 +23,8 @@ import { bindTable } from './bindTable.ts'
 import { isTableSuspended, subscribeLifecycle } from './block/lifecycleSuspension.ts'
 import { createPublicGridRealtime } from './createPublicRealtime.ts'
 import { createRealtime } from './createRealtime.ts'
-import { GRID_IN_EVENTS } from './gridCommands.ts'
-import { dispatchInboundGridCommand } from './gridEvents.ts'
+import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from './gridCommands.ts'
+import { dispatchInboundGridCommand, emitGridEvent, onGridCommand } from './gridEvents.ts'
 import { isGridMockMode, isNativeHostMode } from './hostMode.ts'
 import { MOCK_CONTACTS } from './mockContacts.ts'
 import { emitQueueChanged, readExternalQueue } from './offlineQueue.ts'
@@ -52,6 +53,10 @@ export function registerGridRuntime(): void {
   for (const name of new Set(Object.values(GRID_IN_EVENTS))) {
     hostBus.on(name, payload => dispatchInboundGridCommand(name, payload))
   }
+  onGridCommand(GRID_IN_EVENTS.schema, payload => {
+    // Our own answer, on a bus where everybody hears it.
+    if (!('fieldTypes' in payload)) emitGridEvent(GRID_OUT_EVENTS.schema, { ...describeGridSchema() })
+  })
   const isNative = isNativeHostMode()
   configureGrid({
     request,
