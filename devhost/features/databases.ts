@@ -15,6 +15,7 @@ const host = {
   refusesTableChanges: false,
   /** The table that was shown last. */
   tableId: '',
+  publicTableId: '',
 }
 const queue = createUploadQueue()
 const owners = new Map<string, ReturnType<typeof createRecoveryOwner>>()
@@ -26,6 +27,13 @@ function ownerOf(taskKey: unknown) {
   const key = String(taskKey)
   if (!owners.has(key)) owners.set(key, createRecoveryOwner())
   return owners.get(key)!
+}
+
+/** The server's id of a table. Pages keep it in the storage that they share with this host. */
+function serverIdOf(tableId: string): string {
+  const lists = Object.keys(localStorage).filter(key => key.startsWith('orvik_grid_table_ids_'))
+  const ids = Object.assign({}, ...lists.map(key => JSON.parse(localStorage[key])))
+  return ids[tableId] ?? tableId
 }
 
 let uploading = Promise.resolve()
@@ -93,14 +101,28 @@ export const databases: HostFeature = {
       },
       host.refusesTableChanges,
     ),
+    toggle(
+      'Everybody may read the table',
+      isPublic => {
+        host.publicTableId = isPublic ? host.tableId : ''
+        const body = JSON.stringify({ isPublic })
+        void fetch(`/grid/${serverIdOf(host.tableId)}/conditions`, { method: 'POST', body })
+      },
+      host.publicTableId === host.tableId && host.tableId !== '',
+    ),
     {
       label: 'Open the table as a page',
       run: () =>
+        send('editor.config', { fromType: 11, documentId: serverIdOf(host.tableId), docLocalId: '' }),
+    },
+    {
+      label: 'Open a new database',
+      run: () =>
         send('editor.config', {
           fromType: 11,
-          documentId: host.tableId,
-          docLocalId: '',
-          docName: 'Database',
+          documentId: '',
+          docLocalId: crypto.randomUUID(),
+          docName: 'New',
         }),
     },
   ],

@@ -1,3 +1,5 @@
+import { guest } from '../../people.ts'
+
 /** How the server and the way to it treat one table, so that people and tests can try bad days. */
 export interface Conditions {
   /** So many of the next writes succeed, but their answers get lost. */
@@ -38,7 +40,9 @@ export const FAIR: Conditions = {
   bareReplays: false,
 }
 
-export function rightUnder({ readers, strangers }: Conditions, userId: string): 'edit' | 'read' | 'none' {
+export function rightUnder(conditions: Conditions, userId: string): 'edit' | 'read' | 'none' {
+  const { readers, strangers, isPublic } = conditions
+  if (userId === guest.userId) return isPublic ? 'read' : 'none'
   if (strangers.includes(userId)) return 'none'
   return readers.includes(userId) ? 'read' : 'edit'
 }

@@ -15,7 +15,7 @@ import { targetOf } from '../../../src/rizi3/grid/core/server/answerRequest.ts'
 import { createGridServer, type GridServer } from '../../../src/rizi3/grid/core/server/gridServer.ts'
 import type { Actor } from '../../../src/rizi3/grid/core/server/operation.ts'
 import { replay } from '../../../src/rizi3/grid/core/server/serverState.ts'
-import { type Person, personOfToken } from '../../people.ts'
+import { guest, type Person, personOfToken } from '../../people.ts'
 import type { HostService } from '../../service.ts'
 import { type Conditions, FAIR, rightUnder } from './conditions.ts'
 import { createRoom } from './room.ts'
@@ -55,7 +55,7 @@ export const grid: HostService = host => {
   }
 
   host.route(GRID_PATH, async (request, response) => {
-    const person = personOf(request.headers.authorization)
+    const person = readerOf(request.headers.authorization)
     if (!person) return answer(response, EXPIRED)
     const body = (await json(request)) as Record<string, unknown>
     const call = { url: request.url!, body }
@@ -181,6 +181,10 @@ function refusalOf(socket: Socket, { isPublic, strangers }: Conditions): string 
 const EXPIRED = { code: CODE.tokenExpired, msg: 'token expired', data: null }
 
 const personOf = (authorization = '') => personOfToken(authorization.replace('Bearer ', ''))
+
+/** Also those without an account, for whom this host asks itself. */
+const readerOf = (authorization = '') =>
+  authorization.startsWith(`Bearer dev-${guest.userId}-`) ? guest : personOf(authorization)
 
 function visitorOf(socket: Socket): Person | undefined {
   const { token, anonymous } = socket.handshake.auth

@@ -5,7 +5,6 @@ import { viewScene } from '../../../shell/config/viewScene.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
-import { addStyles } from '../../../ui/styleRoot.ts'
 import {
   getGridCacheKey,
   lookupTableId,
@@ -21,12 +20,10 @@ import { registerGridRuntime } from '../registerGridRuntime.ts'
 import { useTableEditPermission } from '../tableEditPermission.ts'
 import { bindViewConfigCommands } from '../viewConfigCommands.ts'
 import { bindGridContentRequest } from './contentRequest.ts'
-import pageStyles from './DatabasePage.css?inline'
+import './databasePageStyles.ts'
 import { DatabasePageContainer } from './DatabasePageContainer.tsx'
 import { markDesktopGridInit } from './desktopInit.ts'
 import { emitGridPresence } from './gridPresence.ts'
-
-addStyles(pageStyles, 'blocks')
 
 interface DatabasePageProps {
   /** The host frames the page and names it. */

@@ -6,7 +6,9 @@ export default function PublicGridPage() {
   const { documentId = '' } = useHostProps() ?? {}
   return (
     <main className="database-page">
-      <PublicGridView tableId={documentId} standalone />
+      <div className="database-page-public">
+        <PublicGridView tableId={documentId} standalone />
+      </div>
     </main>
   )
 }

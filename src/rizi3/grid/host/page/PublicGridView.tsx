@@ -3,6 +3,7 @@ import { useTranslate } from '../../../shell/i18n.ts'
 import { DatabaseSurface, PAGE_MAX_ROWS } from '../../ui/surface/DatabaseSurface.tsx'
 import { publicRevocations } from '../createPublicRealtime.ts'
 import { registerGridRuntime } from '../registerGridRuntime.ts'
+import './databasePageStyles.ts'
 
 /** Nothing of a public table gets to the clipboard through the grid. */
 const stop = (event: SyntheticEvent) => event.stopPropagation()
