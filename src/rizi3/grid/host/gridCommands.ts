@@ -1,5 +1,6 @@
 /** The grid commands that a host sends, by their names in this code. */
 export const GRID_IN_EVENTS = {
+  schema: 'editor.grid.schema',
   fieldCreate: 'editor.grid.field.create',
   fieldUpdate: 'editor.grid.field.update',
   fieldDelete: 'editor.grid.field.delete',
@@ -42,8 +43,9 @@ export const GRID_OUT_EVENTS = {
 export type GridInEvent = (typeof GRID_IN_EVENTS)[keyof typeof GRID_IN_EVENTS]
 export type GridOutEvent = (typeof GRID_OUT_EVENTS)[keyof typeof GRID_OUT_EVENTS]
 
-/** Which commands name a table, and which answer a panel that the page has opened. */
-export const GRID_IN_LANES: Readonly<Record<GridInEvent, 'table' | 'session'>> = {
+/** Which commands name a table, which answer a panel that the page has opened, and which concern the whole page. */
+export const GRID_IN_LANES: Readonly<Record<GridInEvent, 'page' | 'table' | 'session'>> = {
+  'editor.grid.schema': 'page',
   'editor.grid.field.create': 'table',
   'editor.grid.field.update': 'table',
   'editor.grid.field.delete': 'table',
