@@ -77,8 +77,8 @@ export function pageConfig(page: PageName): InlineConfig {
       rolldownOptions: {
         input: `${page}.html`,
         output: isEditor ? {} : { format: 'iife', codeSplitting: false },
-        // Libraries ask for `import.meta` only outside the browser.
-        checks: { emptyImportMeta: false, pluginTimings: false },
+        // Libraries ask for `import.meta` only outside the browser, and the one with `eval` is left out.
+        checks: { emptyImportMeta: false, pluginTimings: false, eval: false },
       },
     },
   }

@@ -75,7 +75,8 @@ export const grid: HostService = host => {
       userId: person.userId,
       rightTo: (id: string) => rightUnder(conditionsOf(id), person.userId),
     }
-    const result = server.request(call, actor, { mintsIds, bareReplays })
+    const seedsTables = tableId.startsWith('sample')
+    const result = server.request(call, actor, { mintsIds, bareReplays, seedsTables })
     if (writes && loseAnswers) {
       setConditions(tableId, { loseAnswers: loseAnswers - 1 })
       return cut(response)

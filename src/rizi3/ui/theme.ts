@@ -2,10 +2,22 @@ import { createEmitter } from '../../common/createEmitter.ts'
 import themeStyles from './theme.css?inline'
 
 const changes = createEmitter()
+let isForPaper = false
 
 /** Whether the page is dark: the document root's class "dark" says so, else the system's setting. */
 export function isDark(): boolean {
+  if (isForPaper) return false
   return document.documentElement.classList.contains('dark') || darkSystem().matches
+}
+
+/** Has `draw` take the light colors, for pictures that go onto white paper. */
+export function drawForPaper<T>(draw: () => T): T {
+  isForPaper = true
+  try {
+    return draw()
+  } finally {
+    isForPaper = false
+  }
 }
 
 /** Calls the listener whenever the page turns dark or light, until the returned function is called. */

@@ -5,9 +5,11 @@ import {
   type GridAttachment,
   safeAttachmentUrl,
 } from '../../core/index.ts'
-import { requestAttachmentRepaint } from '../cells/imageCache.ts'
+import { holdImage, requestAttachmentRepaint } from '../cells/imageCache.ts'
 
 const MOST = 128
+/** In ms. */
+const MOST_RESOLVING = 10_000
 
 /** By file, the address under which it can be shown now; null while nobody knows it. */
 const resolved = new WeakMap<AttachmentServices, Map<string, string | null>>()
@@ -30,6 +32,32 @@ export function fileUrl(
       .then(requestAttachmentRepaint, () => {})
   }
   return known ?? safeAttachmentUrl(file.url)
+}
+
+/** Loads the picture of a file, for `previewUrl` to name it, and keeps it until the returned function is called. */
+export async function loadAttachmentImage(
+  file: GridAttachment,
+  cell: CellAddress,
+  services?: AttachmentServices,
+): Promise<() => void> {
+  if (!file.thumbnailUrl && file.type === 'Image' && services?.resolve) {
+    const urls = getOrAdd(resolved, services, () => new Map())
+    if (!urls.get(file.fileId)) {
+      const url = await withinTime(services.resolve(file, cell))
+      urls.set(file.fileId, safeAttachmentUrl(url) ?? null)
+    }
+  }
+  const url = previewUrl(file, cell, services)
+  if (!url) throw new Error('Database 附件图片无法加载')
+  return holdImage(url)
+}
+
+function withinTime<T>(work: Promise<T>): Promise<T> {
+  let timer: ReturnType<typeof setTimeout>
+  const limit = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error('Database 附件图片加载超时')), MOST_RESOLVING)
+  })
+  return Promise.race([work, limit]).finally(() => clearTimeout(timer))
 }
 
 /** A picture of a file, if there is one. */

@@ -151,7 +151,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
           }}
           onUnavailable={reason => setUnavailable({ tableId, reason })}
         />
-        <div className="grid-block-footer" contentEditable={false}>
+        <div className="grid-block-footer" contentEditable={false} data-export-exclude="">
           <Icon icon={Database} size={20} />
           {translate('memo.database.label')}
           <span>·</span>

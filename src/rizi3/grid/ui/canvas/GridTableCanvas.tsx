@@ -332,7 +332,7 @@ export function GridTableCanvas({
 
   const unfoldedCell = unfolded && cellAt(store, unfolded)
   return (
-    <div className="grid-table" data-grid-export-surface="">
+    <div className="grid-table">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the text field of the selected cell */}
       <div
         className="grid-body"

@@ -53,7 +53,7 @@ export function buildColumns(fields: readonly GridField[], options: ColumnsOptio
 
 export function buildColumnDefine(field: GridField, isEditable: boolean) {
   const { fieldId, name, uidt } = field
-  const { input, iconKey } = specOf(uidt)
+  const { input, display, iconKey } = specOf(uidt)
   const isText = input === 'text' || input === 'longText'
   const svg = fieldTypeIcon(iconKey ?? uidt)
   return {
@@ -62,10 +62,11 @@ export function buildColumnDefine(field: GridField, isEditable: boolean) {
     width: SIZE.colWidth,
     minWidth: SIZE.minColWidth,
     ...(svg && { headerIcon: [headerIcon(svg)] }),
-    ...(input === 'number' && {
-      style: { textAlign: 'right' as const },
-      headerStyle: { textAlign: 'right' as const },
-    }),
+    ...(input === 'number' &&
+      display !== 'percent' && {
+        style: { textAlign: 'right' as const },
+        headerStyle: { textAlign: 'right' as const },
+      }),
     ...(hasDisplayValue(field) && {
       fieldFormat: (record: Record) => toDisplayValue(field, record[fieldId]),
     }),

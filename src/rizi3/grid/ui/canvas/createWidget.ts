@@ -3,6 +3,7 @@ import { ListTable } from '@visactor/vtable/es/ListTable'
 import { registerTextCell } from '@visactor/vtable/es/scenegraph/group-creater/cell-type'
 import { registerForVrender } from '@visactor/vtable/es/vrender'
 import { addStyles, styleRoot } from '../../../ui/styleRoot.ts'
+import type { GridRecord } from '../../core/index.ts'
 import { isCoarsePointer, SIZE } from '../tokens.ts'
 import type { buildColumns } from './columns.ts'
 import { gridTheme } from './theme.ts'
@@ -14,6 +15,9 @@ registerMenu()
 registerAnimation()
 
 export type Widget = ListTable
+
+/** Device pixels per CSS pixel in pictures. */
+export const PICTURE_RATIO = 2
 
 export interface WidgetOptions {
   columns: ReturnType<typeof buildColumns>
@@ -73,6 +77,31 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   bringStylesAlong()
   return widget
+}
+
+export interface PictureOptions {
+  columns: readonly object[]
+  records: readonly GridRecord[]
+  /** In CSS pixels. */
+  width: number
+  height: number
+}
+
+/** A table that is drawn once, for a picture. Without a size of its own, the canvas would be empty. */
+export function createPictureWidget(container: HTMLElement, options: PictureOptions): Widget {
+  const { columns, records, width, height } = options
+  return new ListTable(container, {
+    records: [...records],
+    columns: columns as never,
+    theme: gridTheme() as never,
+    defaultRowHeight: SIZE.rowHeight,
+    defaultHeaderRowHeight: SIZE.headerHeight,
+    canvasWidth: Math.ceil(width),
+    canvasHeight: height,
+    widthMode: 'standard',
+    pixelRatio: PICTURE_RATIO,
+    editCellTrigger: 'api',
+  } as ConstructorParameters<typeof ListTable>[1])
 }
 
 /** The widget puts its style sheets into the document's head, where they don't reach into a shadow root. */

@@ -6,6 +6,8 @@ const listeners = new Set<() => void>()
 
 const MOST_IMAGES = 128
 const MOST_FAILED = 256
+/** In ms. */
+const MOST_LOADING = 10_000
 
 /** Calls the listener when cells may look different, because an image arrived or an upload went on. */
 export function subscribeCellImages(listener: () => void): () => void {
@@ -37,8 +39,7 @@ export function loadCachedImage(url: string): HTMLImageElement | undefined {
   return isReady(image) ? image : undefined
 }
 
-/** Keeps an image in the cache until the returned function is called. */
-export function pinImage(url: string): () => void {
+function pinImage(url: string): () => void {
   pins.set(url, (pins.get(url) ?? 0) + 1)
   let isHeld = true
   return () => {
@@ -51,7 +52,30 @@ export function pinImage(url: string): () => void {
   }
 }
 
-export const isReady = (image: HTMLImageElement) => image.complete && image.naturalWidth > 0
+/** Loads an image and keeps it in the cache until the returned function is called. */
+export async function holdImage(url: string): Promise<() => void> {
+  const release = pinImage(url)
+  loadCachedImage(url)
+  const image = images.get(url)
+  if (image && !failed.has(url) && (await isLoaded(image))) return release
+  release()
+  throw new Error('Database 附件图片无法加载')
+}
+
+function isLoaded(image: HTMLImageElement): Promise<boolean> {
+  return new Promise(resolve => {
+    const end = () => {
+      clearTimeout(timer)
+      resolve(isReady(image))
+    }
+    const timer = setTimeout(end, MOST_LOADING)
+    image.addEventListener('load', end, { once: true })
+    image.addEventListener('error', end, { once: true })
+    if (image.complete) end()
+  })
+}
+
+const isReady = (image: HTMLImageElement) => image.complete && image.naturalWidth > 0
 
 function trim() {
   for (const url of images.keys()) {

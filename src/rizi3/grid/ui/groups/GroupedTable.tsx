@@ -3,12 +3,12 @@ import { type RefObject, useEffect, useMemo, useRef, useState, useSyncExternalSt
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
-import { fieldOptions, type GridField, specOf, valueToText } from '../../core/index.ts'
+import { fieldOptions, type GridField } from '../../core/index.ts'
 import { GridTableCanvas, type GridTableCanvasProps } from '../canvas/GridTableCanvas.tsx'
-import { getPerson } from '../cells/persons.ts'
 import { OptionTag } from '../pickers/OptionTag.tsx'
 import { SIZE } from '../tokens.ts'
 import groupStyles from './GroupedTable.css?inline'
+import { groupLabel } from './groupLabel.ts'
 import type { RowGroup } from './groupRows.ts'
 import { createRowGroups } from './rowGroups.ts'
 
@@ -70,15 +70,11 @@ function GroupHeader({ field, group, isOpen, onToggle }: GroupHeaderProps) {
   )
 }
 
-function GroupLabel({ field, group: { key, records } }: { field: GridField; group: RowGroup }) {
+function GroupLabel({ field, group }: { field: GridField; group: RowGroup }) {
   const translate = useTranslate()
-  if (!key) return <span className="grid-group-empty">{translate('memo.database.value.empty')}</span>
-  const option = fieldOptions(field).find(each => each.optionId === key)
-  if (option) return <OptionTag {...option} />
-  const { input } = specOf(field.uidt)
-  if (input === 'person') return getPerson(key)?.name ?? key
-  if (input === 'date') return key
-  return valueToText(records[0]?.[field.fieldId] ?? false, field)
+  if (!group.key) return <span className="grid-group-empty">{translate('memo.database.value.empty')}</span>
+  const option = fieldOptions(field).find(each => each.optionId === group.key)
+  return option ? <OptionTag {...option} /> : groupLabel(field, group)
 }
 
 interface NearbyTableProps extends GridTableCanvasProps {

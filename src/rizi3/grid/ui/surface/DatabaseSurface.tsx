@@ -1,4 +1,4 @@
-import { useEffect, useRef, useSyncExternalStore } from 'react'
+import { type RefObject, useEffect, useRef, useSyncExternalStore } from 'react'
 import { createTableHandle, DEFAULT_ROW_COUNT, getRuntime, type ViewQuery } from '../../core/index.ts'
 import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
 import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
@@ -47,14 +47,23 @@ export function DatabaseSurface(props: DatabaseSurfaceProps) {
 
 function Surface(props: DatabaseSurfaceProps) {
   const open = useOpenTable(props)
+  const surface = useRef<HTMLDivElement>(null)
   return (
-    <div className="grid-surface" data-grid-surface="">
-      {open ? <OpenSurface {...props} {...open} /> : <GridSkeleton rows={DEFAULT_ROW_COUNT} />}
+    <div ref={surface} className="grid-surface" data-grid-surface="" data-grid-export-surface="">
+      {open ? (
+        <OpenSurface {...props} {...open} surface={surface} />
+      ) : (
+        <GridSkeleton rows={DEFAULT_ROW_COUNT} />
+      )}
     </div>
   )
 }
 
-function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps & OpenTable) {
+interface OpenSurfaceProps extends DatabaseSurfaceProps, OpenTable {
+  surface: RefObject<HTMLElement | null>
+}
+
+function OpenSurface({ session, view, readonly, surface, ...props }: OpenSurfaceProps) {
   const { onStatsChange, onConfigApi } = props
   const newRow = useRef<() => void>(null)
   const isReadonly = useRef(readonly)
@@ -84,7 +93,7 @@ function OpenSurface({ session, view, readonly, ...props }: DatabaseSurfaceProps
   // biome-ignore lint/correctness/useExhaustiveDependencies: told once for each view store
   useEffect(() => {
     const { tableId, wireTableId } = session
-    const endOffer = offerTableContent({ tableId, wireTableId, store: view.store })
+    const endOffer = offerTableContent({ tableId, wireTableId, view, surface: surface.current! })
     props.onExposeExport?.(() => exportCsv(view.store))
     return () => {
       endOffer()

@@ -1,0 +1,108 @@
+import { afterEach, expect, test } from 'vitest'
+import type { GridField } from '../../core/index.ts'
+import { SIZE } from '../tokens.ts'
+import type { GridExportSnapshot } from './captureGridSnapshot.ts'
+import { splitExportColumns } from './exportColumns.ts'
+import { renderGridExportImages } from './renderGridImages.ts'
+
+const field = (fieldId: string, uidt = 'SINGLE_LINE_TEXT') =>
+  ({ fieldId, uidt, name: fieldId, tableId: 't' }) as GridField
+
+function snapshot(rowCount: number, extra: Partial<GridExportSnapshot> = {}): GridExportSnapshot {
+  const rows = Array.from({ length: rowCount }, (_, row) => ({ rowId: `r${row}`, rev: 1, a: `row ${row}` }))
+  const fields = [field('a'), field('b', 'CHECKBOX'), field('c', 'DATE')]
+  return {
+    tableId: 't',
+    name: 'Plan',
+    fields,
+    widths: [200, 150, 180],
+    groups: [{ label: '', rows }],
+    ...extra,
+  }
+}
+
+/** The darkest and the lightest grey of a picture on white, and its size. */
+async function look(dataUrl: string) {
+  const image = new Image()
+  image.src = dataUrl
+  await image.decode()
+  const { naturalWidth: width, naturalHeight: height } = image
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  const context = canvas.getContext('2d')!
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, width, height)
+  context.drawImage(image, 0, 0)
+  const greens = context.getImageData(0, 0, width, height).data.filter((_, place) => place % 4 === 1)
+  return { width, height, darkest: greens.reduce((a, b) => Math.min(a, b)) }
+}
+
+afterEach(() => document.documentElement.classList.remove('dark'))
+
+test.each([
+  [
+    'side by side',
+    [100, 100, 100],
+    250,
+    [
+      [0, [100, 100]],
+      [2, [100]],
+    ],
+  ],
+  [
+    'cut to the page where one is wider',
+    [100, 900, 50],
+    300,
+    [
+      [0, [100]],
+      [1, [300]],
+      [2, [50]],
+    ],
+  ],
+])('puts columns %s', (_name, widths, available, expected) => {
+  expect(splitExportColumns(widths, available).map(each => [each.first, each.widths])).toEqual(expected)
+})
+
+test('draws a table in parts that fit, in ink for white paper also on a dark page', async () => {
+  document.documentElement.classList.add('dark')
+  const height = SIZE.headerHeight + 4 * SIZE.rowHeight
+  const groups = [...snapshot(6).groups, { label: 'Done', rows: [] }]
+  const tiles = await renderGridExportImages(snapshot(0, { groups }), {
+    availableWidth: 360,
+    availableHeight: height + 5,
+  })
+  expect(tiles.map(({ dataUrl, ...tile }) => Object.values(tile))).toEqual([
+    [350, height, '', 1, 2, true],
+    [350, height - 2 * SIZE.rowHeight, '', 1, 2, false],
+    [180, height, '', 2, 2, true],
+    [180, height - 2 * SIZE.rowHeight, '', 2, 2, false],
+    [350, SIZE.headerHeight, 'Done', 1, 2, true],
+    [180, SIZE.headerHeight, 'Done', 2, 2, true],
+  ])
+  const picture = await look(tiles[0].dataUrl)
+  expect(picture).toMatchObject({ width: 700, height: 2 * height })
+  expect(picture.darkest).toBeLessThan(80)
+})
+
+test('fails whole and leaves nothing behind', async () => {
+  const before = document.body.childElementCount
+  const cancel = new AbortController()
+  const drawing = renderGridExportImages(snapshot(2000), { availableWidth: 400, signal: cancel.signal })
+  setTimeout(() => cancel.abort(), 100)
+  await expect(drawing).rejects.toThrow('Database 导出已取消或超时')
+  const broken = {
+    fileId: 'f',
+    fileName: 'a.png',
+    fileSize: 1,
+    type: 'Image',
+    url: 'https://none.invalid/a.png',
+  }
+  const files = snapshot(1, {
+    fields: [field('a', 'ATTACHMENT')],
+    widths: [100],
+    groups: [{ label: '', rows: [{ rowId: 'r', rev: 1, a: [broken] }] }],
+  })
+  await expect(renderGridExportImages(files, { availableWidth: 400 })).rejects.toThrow(
+    'Database 附件图片无法加载',
+  )
+  expect(document.body.childElementCount).toBe(before)
+})
