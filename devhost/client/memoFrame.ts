@@ -152,6 +152,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     docLocalId: memo,
     documentId: `server-${memo}`,
     device: isWeb ? 'PC' : view,
+    appVersion: isWeb ? undefined : '9.2.0',
     deviceId: `${view}-${person.userId}`,
     accountId: `account-${person.userId}`,
     userId: person.userId,

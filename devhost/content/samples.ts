@@ -4,6 +4,7 @@ import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { formulas } from '../../src/rizi3/blocks/math/sample.ts'
 import { messageLinks } from '../../src/rizi3/blocks/messageLink/sample.ts'
+import { mindMaps } from '../../src/rizi3/blocks/mindMap/sample.ts'
 import { objectCards } from '../../src/rizi3/blocks/objects/sample.ts'
 import { subpageIndex } from '../../src/rizi3/blocks/subpages/sample.ts'
 import { uploads } from '../../src/rizi3/blocks/uploads/sample.ts'
@@ -27,6 +28,7 @@ export const samples: readonly Sample[] = [
   subpageIndex,
   formulas,
   columns,
+  mindMaps,
   tables,
   databases,
   recording,

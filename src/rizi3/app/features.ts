@@ -7,6 +7,7 @@ import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { formulas } from '../blocks/math/feature.ts'
 import { messageLinks } from '../blocks/messageLink/feature.ts'
+import { mindMaps } from '../blocks/mindMap/feature.ts'
 import { objectCards } from '../blocks/objects/feature.ts'
 import { subpageIndex } from '../blocks/subpages/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
@@ -40,6 +41,7 @@ registerFeatures([
   code,
   formulas,
   columns,
+  mindMaps,
   tables,
   databases,
   recording,

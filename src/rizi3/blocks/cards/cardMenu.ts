@@ -175,6 +175,18 @@ export function isCardMenuHost(editor: Editor, nodeType: string): boolean {
   return isCommentableBlockType(nodeType) && isCommentAvailable(editor) && !compatBlocked
 }
 
+/** Whether the host has a menu for a card that can do this itself. */
+export function offersCardMenu(
+  editor: Editor,
+  card: { nodeType: string; enabledActions: readonly string[]; editable: boolean },
+): boolean {
+  const { compatBlocked } = useEditorStore.getState()
+  return (
+    usesNativeCardMenu() &&
+    hasCardMenu({ ...card, commentAvailable: isCommentAvailable(editor) && !compatBlocked })
+  )
+}
+
 /** The button with three dots that opens a card's menu. */
 export function CardMoreButton(onTrigger: () => void): { el: HTMLButtonElement; destroy(): void } {
   const el = document.createElement('button')

@@ -1,14 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import { type RefObject, useCallback, useEffect, useRef, useSyncExternalStore } from 'react'
-import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
-import { usesNativeCardMenu } from '../../shell/config/modes.ts'
-import { useEditorStore } from '../../shell/editorStore.ts'
-import { followCardContext, getCardContextCapabilities, hasCardMenu } from './cardCapabilities.ts'
+import { followCardContext, getCardContextCapabilities } from './cardCapabilities.ts'
 import {
   attachCardMenuHost,
   type CardMenuHostOptions,
   isCardMenuHost,
   listenForLongPress,
+  offersCardMenu,
   openCardMenu,
 } from './cardMenu.ts'
 
@@ -87,17 +85,7 @@ export function useCardLongPressMenu({
   enabledActions,
   editable,
 }: LongPressMenuOptions): { visible: boolean; trigger(): void; longPress: { className?: string } } {
-  const visible = useCardContext(
-    editor,
-    () =>
-      usesNativeCardMenu() &&
-      hasCardMenu({
-        nodeType,
-        enabledActions,
-        editable,
-        commentAvailable: isCommentAvailable(editor) && !useEditorStore.getState().compatBlocked,
-      }),
-  )
+  const visible = useCardContext(editor, () => offersCardMenu(editor, { nodeType, enabledActions, editable }))
   const trigger = () => {
     if (rootRef.current) openCardMenu(editor, getPos, rootRef.current)
   }

@@ -1,7 +1,16 @@
 import type { Editor, NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { isQuickMode } from '../../shell/config/modes.ts'
 import { i18n } from '../../shell/i18n.ts'
-import { attachCardMenuHost, type CardMenuHostOptions } from './cardMenu.ts'
+import { followCardContext } from './cardCapabilities.ts'
+import { readCardToolbarActions } from './cardElement.ts'
+import {
+  attachCardMenuHost,
+  type CardMenuHostOptions,
+  CardMoreButton,
+  offersCardMenu,
+  openCardMenu,
+} from './cardMenu.ts'
 
 export interface CardContext {
   editor: Editor
@@ -21,10 +30,12 @@ export interface CardDesign {
   /** Whether the card has a toolbar and, in the app, the host's menu. */
   hasToolbar?: boolean
   /** Where and when that menu differs from what most cards have. */
-  menu?: Pick<CardMenuHostOptions, 'isEnabled' | 'allowControls'>
+  menu?: Pick<CardMenuHostOptions, 'allowControls'> & { isEnabled?(context: CardContext): boolean }
   /** Called once. What it returns ends what it began. */
   start?(context: CardContext): (() => void) | undefined
-  /** What stands in the card. Called anew when the card's attributes or the language change. */
+  /** What the drawing depends on beside the attributes, such as the right to edit, as one text. */
+  conditions?(context: CardContext): string
+  /** What stands in the card. Called anew when the card's attributes, its conditions or the language change. */
   draw(attributes: Node['attrs'], context: CardContext): (globalThis.Node | string)[]
 }
 
@@ -43,10 +54,23 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
     if (node.attrs.id) card.dataset.id = node.attrs.id
   }
   const ends = [design.start?.(context)]
+  const conditions = () => design.conditions?.(context)
+  let drawnFor = conditions()
   render()
+  if (design.conditions)
+    ends.push(
+      followCardContext(editor, () => {
+        if (conditions() === drawnFor) return
+        drawnFor = conditions()
+        render()
+      }),
+    )
   i18n.on('languageChanged', render)
-  if (design.hasToolbar)
-    ends.push(attachCardMenuHost({ editor, getPos, card, nodeType: node.type.name, ...design.menu }))
+  if (design.hasToolbar) {
+    const { isEnabled, ...menu } = design.menu ?? {}
+    const rule = isEnabled && { isEnabled: () => isEnabled(context) }
+    ends.push(attachCardMenuHost({ editor, getPos, card, nodeType: node.type.name, ...menu, ...rule }))
+  }
 
   return {
     dom: card,
@@ -83,4 +107,19 @@ export function part(
     ...(children.filter(child => child instanceof globalThis.Node || Boolean(child)) as string[]),
   )
   return element
+}
+
+/** Whether the host has a menu for a card now, with what the card itself can do. */
+export function hasMenuNow({ editor, card, node }: CardContext): boolean {
+  return offersCardMenu(editor, {
+    nodeType: node().type.name,
+    enabledActions: [...readCardToolbarActions(card)],
+    editable: editor.isEditable && !isQuickMode(),
+  })
+}
+
+/** The button that opens that menu, if there is one. */
+export function drawMoreButton(context: CardContext): HTMLElement | false {
+  const { editor, getPos, card } = context
+  return hasMenuNow(context) && CardMoreButton(() => openCardMenu(editor, getPos, card)).el
 }

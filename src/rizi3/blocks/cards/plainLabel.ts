@@ -18,6 +18,7 @@ const KEYS: Readonly<Record<string, TextKey>> = {
   sopBlot: 'memo.card.sop.placeholder',
   katex: 'msg.type.formula',
   katexBlock: 'msg.type.formula',
+  mindMap: 'msg.type.mindmap',
 }
 
 /** What stands for a block without text in quotes, searches and plain text, such as "[Image]". */

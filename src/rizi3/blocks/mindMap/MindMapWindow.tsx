@@ -1,0 +1,165 @@
+import { CornerDownRight, Network, Plus, Redo2, Trash2, Undo2 } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Platform } from '../../shell/platform.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { Icon } from '../../ui/Icon.tsx'
+import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
+import { saveMindMap, useMindMapEditor } from './mindMapEditing.ts'
+import { drawPreview, type MindMapWidget, openWidget } from './widget.ts'
+
+type OpenMap = NonNullable<ReturnType<typeof useMindMapEditor.getState>['map']>
+
+const withoutTheme = (widget: MindMapWidget) => ({ ...widget.getData(), theme: undefined })
+
+/** A mind map over the whole page. Closing it keeps what was changed. */
+export default function MindMapWindow({ map }: { map: OpenMap }) {
+  const translate = useTranslate()
+  const dialog = useRef<HTMLDivElement>(null)
+  const place = useRef<HTMLDivElement>(null)
+  const [widget, setWidget] = useState<MindMapWidget | null>(null)
+  const before = useRef<unknown>(null)
+  const selected = useSelection(widget)
+  const { editor, isReadOnly } = map
+
+  useEffect(() => {
+    let opened: ReturnType<typeof openWidget> | undefined
+    const frame = requestAnimationFrame(() => {
+      opened = openWidget(place.current!, map.data, map.isReadOnly)
+      // The widget adds fields of its own.
+      before.current = withoutTheme(opened.widget)
+      setWidget(opened.widget)
+      opened.widget.container.focus()
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      opened?.end()
+    }
+  }, [map])
+
+  const isChanged = () => widget !== null && !isReadOnly && !isEqualJson(withoutTheme(widget), before.current)
+
+  async function close() {
+    if (isChanged()) saveMindMap(map, widget!.getData(), await drawPreview(widget!))
+    useMindMapEditor.setState({ map: null })
+    // In the app that would bring up the keyboard.
+    if (!Platform.isApp() && !editor.isDestroyed && editor.isEditable) editor.commands.focus()
+  }
+
+  /** The picture takes longer than a page that closes has: the old one stays. */
+  function saveAtOnce() {
+    if (!isChanged()) return
+    before.current = withoutTheme(widget!)
+    saveMindMap(map, widget!.getData(), '')
+  }
+
+  const latest = useRef({ close, saveAtOnce })
+  latest.current = { close, saveAtOnce }
+  useEffect(() => {
+    const save = () => latest.current.saveAtOnce()
+    const leave = () => {
+      save()
+      useMindMapEditor.setState({ map: null })
+    }
+    editor.on('destroy', leave)
+    addEventListener('pagehide', save)
+    return () => {
+      editor.off('destroy', leave)
+      removeEventListener('pagehide', save)
+    }
+  }, [editor])
+  // React hears nothing from a widget that is shown through a slot.
+  useEffect(() => {
+    const element = dialog.current!
+    const press = (event: KeyboardEvent) => {
+      event.stopPropagation()
+      const [target] = event.composedPath()
+      const isWriting = target instanceof HTMLElement && target.isContentEditable
+      if (event.key !== 'Escape' || isWriting) return
+      const menu = place.current!.querySelector<HTMLElement>('.context-menu:not([hidden])')
+      if (menu) menu.hidden = true
+      else void latest.current.close()
+    }
+    element.addEventListener('keydown', press)
+    return () => element.removeEventListener('keydown', press)
+  }, [])
+
+  const remove = () => {
+    if (!widget) return
+    if (widget.currentArrow) widget.removeArrow()
+    else widget.removeNodes(widget.currentNodes)
+  }
+  return createPortal(
+    <div
+      ref={dialog}
+      className="mind-map-window"
+      role="dialog"
+      aria-modal
+      aria-label={translate('memo.mindmap.label')}
+    >
+      <header>
+        <Icon icon={Network} />
+        <h2>{translate('memo.mindmap.label')}</h2>
+        {widget && !isReadOnly && (
+          <>
+            <IconButton
+              icon={CornerDownRight}
+              label={translate('memo.mindmap.add.child')}
+              disabled={!selected.topic}
+              onClick={() => widget.addChild()}
+            />
+            <IconButton
+              icon={Plus}
+              label={translate('memo.mindmap.add.sibling')}
+              disabled={!selected.topic || selected.isRoot}
+              onClick={() => widget.insertSibling('after')}
+            />
+            <IconButton
+              icon={Trash2}
+              label={translate('common.delete.label')}
+              disabled={!selected.arrow && (!selected.topic || selected.isRoot)}
+              onClick={remove}
+            />
+            <IconButton icon={Undo2} label={translate('memo.mindmap.undo')} onClick={() => widget.undo()} />
+            <IconButton icon={Redo2} label={translate('memo.mindmap.redo')} onClick={() => widget.redo()} />
+          </>
+        )}
+        <Button data-style="primary" onClick={() => void close()}>
+          {translate(isReadOnly ? 'common.close.label' : 'common.done.confirm.label')}
+        </Button>
+      </header>
+      <div ref={place} className="mind-map-place" />
+    </div>,
+    overlayLayer(),
+  )
+}
+
+/** What the buttons act on. */
+function useSelection(widget: MindMapWidget | null) {
+  const [selected, setSelected] = useState({ topic: false, isRoot: false, arrow: false })
+  useEffect(() => {
+    if (!widget) return
+    const look = () => {
+      const [topic] = widget.currentNodes ?? []
+      const arrow = Boolean(widget.currentArrow)
+      setSelected({ topic: !arrow && Boolean(topic), isRoot: !topic?.nodeObj.parent, arrow })
+    }
+    const later = () => queueMicrotask(look)
+    const events = [
+      'selectNodes',
+      'selectNewNode',
+      'unselectNodes',
+      'selectArrow',
+      'unselectArrow',
+      'operation',
+    ] as const
+    for (const event of events) widget.bus.addListener(event, later)
+    return () => {
+      for (const event of events) widget.bus?.removeListener(event, later)
+    }
+  }, [widget])
+  return selected
+}

@@ -1,0 +1,38 @@
+import { isInTable } from '@tiptap/pm/tables'
+import { Network } from 'lucide-react'
+import type { Feature, MemoAction } from '../../editing/features.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { MindMapEditor } from './MindMapEditor.tsx'
+import mindMapStyles from './mindMap.css?inline'
+import { MindMap } from './mindMap.ts'
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    mindMap: MemoAction
+  }
+}
+
+addStyles(mindMapStyles, 'blocks')
+
+export const mindMaps: Feature = {
+  extensions: { document: () => [MindMap], display: () => [MindMap] },
+  blocksWithId: ['mindMap'],
+  readHtml: {
+    attributes: [
+      'data-mindmap-data',
+      'data-mindmap-preview',
+      'data-mindmap-node-count',
+      'data-mindmap-last-edit',
+      'data-desc',
+    ],
+  },
+  actions: {
+    mindMap: { text: 'memo.mindmap.label', icon: Network, run: chain => chain.insertMindMap() },
+  },
+  hostCommands: {
+    'editor.block.mindmap'(editor) {
+      if (editor.isEditable && !isInTable(editor.state)) editor.chain().focus().insertMindMap().run()
+    },
+  },
+  frame: { besideText: MindMapEditor },
+}

@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+import { cleanMap } from './cleanMap.ts'
+import { cropMindMapPreview } from './cropMindMapPreview.ts'
+import { mapMarkdown } from './mapData.ts'
+import { saveMindMap, useMindMapEditor } from './mindMapEditing.ts'
+import { drawPreview, openWidget } from './widget.ts'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  useMindMapEditor.setState({ map: null })
+  document.body.replaceChildren()
+})
+
+test.each([
+  ['a line break is a space', { topic: 'one \n  two' }, '- one two'],
+  ['brackets are escaped', { topic: '[x]' }, '- \\[x\\]'],
+  ['no text', { topic: ' ' }, '- (untitled)'],
+  [
+    'a link',
+    { topic: 'a', hyperLink: ' https://example.com/a (b) ' },
+    '- [a](https://example.com/a%20%28b%29)',
+  ],
+  [
+    'topics below',
+    { topic: 'a', children: [{ topic: 'b', children: [{ topic: 'c' }] }] },
+    '- a\n  - b\n    - c',
+  ],
+])('in Markdown, %s', (_name, topic, markdown) => expect(mapMarkdown(topic)).toBe(markdown))
+
+test('the picture is cropped to the drawing', () => {
+  const svg = (x: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900" style="top:0"><rect x="${x}" y="100" width="50" height="30"/></svg>`
+  expect(cropMindMapPreview(svg(5))).toContain('width="90" height="70" viewBox="0 80 90 70"')
+  expect(cropMindMapPreview(svg(100))).not.toContain('style')
+  expect(cropMindMapPreview('<svg')).toBe('<svg')
+})
+
+const hostile = {
+  nodeData: {
+    id: 'root',
+    topic: '<img src="x:" onerror="run()">',
+    hyperLink: 'javascript:run()',
+    dangerouslySetInnerHTML: '<img src="x:" onerror="run()">',
+    style: { background: 'url(https://evil.example/a.png)', color: 'red' },
+    image: { url: 'https://example.com/photo.png', width: 1, height: 1 },
+    tags: ['<img src="x:" onerror="run()">'],
+    icons: ['<img src="x:" onerror="run()">'],
+    children: [{ id: 'b', topic: 'b', image: { url: 'file:///etc/passwd', width: 1, height: 1 } }],
+  },
+  arrows: [
+    {
+      id: 'a',
+      label: '<img src="x:" onerror="run()">',
+      from: 'root',
+      to: 'b',
+      delta1: { x: 1, y: 1 },
+      delta2: { x: 1, y: 1 },
+    },
+  ],
+  summaries: [{ id: 's', text: '<img src="x:" onerror="run()">', parent: 'root', start: 0, end: 0 }],
+  theme: { name: 'a', palette: ['red'], cssVar: { '--bgcolor': 'url(https://evil.example/b.png)' } },
+}
+
+test('a map loads pictures of topics and nothing else, and runs nothing', async () => {
+  const run = vi.fn()
+  Object.assign(window, { run })
+  const place = document.body.appendChild(document.createElement('div'))
+  const { widget, end } = openWidget(place, hostile, false)
+  const addresses = [...place.querySelectorAll('img, a')].map(element => element.outerHTML)
+  expect(addresses).toHaveLength(1)
+  expect(addresses[0]).toContain('https://example.com/photo.png')
+  expect(place.innerHTML).not.toContain('evil.example')
+  expect(place.textContent).toContain('<img src="x:" onerror="run()">')
+  const picture = new DOMParser().parseFromString(await drawPreview(widget), 'image/svg+xml')
+  expect(picture.querySelector('parsererror, [onerror]')).toBeNull()
+  end()
+  expect(run).not.toHaveBeenCalled()
+  expect(cleanMap(hostile).nodeData?.topic).toBe(hostile.nodeData.topic)
+})
+
+test('a saved map finds its block by id, in one step that can be undone', () => {
+  const memo = openMemo('<p>a</p>')
+  memo.commands.insertMindMap()
+  const find = () => {
+    const node = memo.state.doc.children.find(({ type }) => type.name === 'mindMap')
+    return node!.attrs
+  }
+  const { id, data, preview } = find()
+  const map = { editor: memo, id, data, isReadOnly: false }
+  memo.commands.insertContentAt(0, '<p>before</p>')
+  saveMindMap(map, { nodeData: { topic: 'x', children: [{ topic: 'y' }] } }, '')
+  expect(find()).toMatchObject({ nodeCount: 2, preview, data: { nodeData: { topic: 'x' } } })
+  memo.setEditable(false)
+  saveMindMap(map, {}, '')
+  expect(find().nodeCount).toBe(2)
+})
