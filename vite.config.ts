@@ -67,12 +67,15 @@ export function pageConfig(page: PageName): InlineConfig {
         ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false, polyfills: POLYFILLS })]
         : []),
       openFromFiles(),
+      keepLookBehindProbe(),
     ],
     build: {
       outDir: 'dist',
       emptyOutDir: false,
       assetsDir: `assets/${page}`,
       target: isEditor ? undefined : ['chrome100', 'safari15.4'],
+      // The legacy plugin would choose Chrome 61, for which `-webkit-user-select` is left out.
+      cssTarget: ['chrome100', 'safari15.4'],
       chunkSizeWarningLimit: 5000,
       rolldownOptions: {
         input: `${page}.html`,
@@ -80,6 +83,21 @@ export function pageConfig(page: PageName): InlineConfig {
         // Libraries ask for `import.meta` only outside the browser, and the one with `eval` is left out.
         checks: { emptyImportMeta: false, pluginTimings: false, eval: false },
       },
+    },
+  }
+}
+
+/**
+ * Marked asks at run time whether the browser knows look-behind, which Safari does since 16.4. The minifier takes the
+ * answer to be yes, and the page doesn't start where it is no.
+ */
+function keepLookBehindProbe(): Plugin {
+  const probe = 'new RegExp("(?<=1)(?<!1)")'
+  return {
+    name: 'keep-look-behind-probe',
+    transform(code, id) {
+      if (id.includes('/marked/') && code.includes(probe))
+        return { code: code.replace(`!!${probe}`, ` ${probe}.test("")||!0`), map: null }
     },
   }
 }

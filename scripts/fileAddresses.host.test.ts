@@ -1,32 +1,71 @@
 import { readFileSync } from 'node:fs'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { Page } from 'playwright'
+import { parseAst } from 'vite'
 import { expect, inject, test } from 'vitest'
 import { newToken, people } from '../devhost/people.ts'
-import { openAppPage } from '../devhost/testing/appPage.ts'
+import { makePdf } from '../devhost/services/files/makePdf.ts'
+import { type AppPage, openAppPage } from '../devhost/testing/appPage.ts'
 import { browserForTests } from '../devhost/testing/browser.ts'
+import { beOldWebView } from '../devhost/testing/oldWebView.ts'
 import type { PageName } from './pages.ts'
 
 const browser = browserForTests()
 
-test.each<[page: PageName, started: string]>([
+const pages: [page: PageName, started: string][] = [
   ['index', 'document.querySelector(".ProseMirror")'],
   ['memo2', 'document.querySelector(".ql-editor")'],
   ['rich_note', 'window.RE'],
   ['email', 'document.querySelector("#root > *")'],
   ['pdf_viewer', 'window.loadPdfFromUrl'],
-])('the built page %s starts from a file address and needs no network for it', async (name, started) => {
-  // No server names the encoding there.
-  expect(readFileSync(`dist/${name}.html`, 'latin1').slice(0, 1024)).toContain('<meta charset="utf-8"')
+]
+
+test.each(pages)(
+  'the built page %s starts from a file address and needs no network',
+  async (name, started) => {
+    // No server names the encoding there.
+    expect(readFileSync(`dist/${name}.html`, 'latin1').slice(0, 1024)).toContain('<meta charset="utf-8"')
+    const { page, send, faults, close } = await openAppPage(browser(), 'about:blank')
+    page.on('request', request => {
+      if (!/^(file|data|blob):/.test(request.url())) faults.push(`loaded ${request.url()}`)
+    })
+    await start(page, send, name, started)
+    expect(faults).toEqual([])
+    await close()
+  },
+)
+
+test.each(pages)('the built page %s starts in the oldest web view', async (name, started) => {
   const { page, send, faults, close } = await openAppPage(browser(), 'about:blank')
-  page.on('request', request => {
-    if (!/^(file|data|blob):/.test(request.url())) faults.push(`loaded ${request.url()}`)
-  })
+  const scripts: string[] = []
+  page.on('request', request => request.url().endsWith('.js') && scripts.push(fileURLToPath(request.url())))
+  await page.addInitScript(beOldWebView)
+  await start(page, send, name, started)
+  if (name === 'pdf_viewer') {
+    const file = makePdf({ title: 'Letter', pages: 1, lines: [] }).toString('base64')
+    await page.evaluate(url => window.loadPdfFromUrl(url), `data:application/pdf;base64,${file}`)
+    await page.waitForSelector('canvas')
+  }
+  expect(faults).toEqual([])
+  await close()
+  // A literal fails before anything runs, which no script in the page can imitate.
+  for (const script of scripts) expect(lookBehindsIn(readFileSync(script, 'utf8')), script).toEqual([])
+})
+
+async function start(page: Page, send: AppPage['send'], name: PageName, started: string) {
   await page.goto(pathToFileURL(`dist/${name}.html`).href)
   if (name === 'index') {
     const wsUrl = `${inject('hostUrl').replace('http', 'ws')}collaboration`
     await send('editor.config', { docLocalId: 'from-a-file', token: newToken(people[0]), wsUrl })
   }
   await page.waitForFunction(started)
-  expect(faults).toEqual([])
-  await close()
-})
+}
+
+function lookBehindsIn(code: string): string[] {
+  const found: string[] = []
+  JSON.stringify(parseAst(code), (_key, value) => {
+    if (value?.regex && /\(\?<[=!]/.test(value.regex.pattern)) found.push(value.regex.pattern)
+    return typeof value === 'bigint' ? String(value) : value
+  })
+  return found
+}

@@ -1,6 +1,7 @@
+import './oldWebViews.ts'
 import { getDocument, type PDFDocumentProxy, PDFWorker } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import WorkerThread from 'pdfjs-dist/legacy/build/pdf.worker.mjs?worker&inline'
 import { PdfData } from './pdfData.ts'
+import WorkerThread from './pdfWorker.ts?worker&inline'
 
 const RANGE_CHUNK_SIZE = 262_144
 

@@ -24,7 +24,7 @@ registerSubAppServiceWorker()
 // The container's address is its own.
 const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter
 
-createRoot(resolveRelativePosition()).render(
+createRoot(createMountElement()).render(
   <HostPropsProvider offline={gridOffline}>
     <Router useTransitions={false}>
       <AppRoutes />
@@ -32,9 +32,9 @@ createRoot(resolveRelativePosition()).render(
   </HostPropsProvider>,
 )
 
-function resolveRelativePosition(): HTMLElement {
-  const place =
+function createMountElement(): HTMLElement {
+  const element =
     getContainer()?.shadowRoot?.appendChild(document.createElement('div')) ?? document.getElementById('root')!
-  place.className = 'memo-page'
-  return place
+  element.className = 'memo-page'
+  return element
 }

@@ -17,7 +17,8 @@ export function createFoldControl(
   const label = isFolded ? translate('memo.heading.unfold') : translate('memo.heading.fold')
   const control = document.createElement('span')
   control.className = 'richkit-heading-fold'
-  control.role = 'button'
+  // The property `role` reflects the attribute since Chromium 103 only.
+  control.setAttribute('role', 'button')
   control.tabIndex = 0
   control.title = label
   control.ariaLabel = label

@@ -1,0 +1,2 @@
+import './oldWebViews.ts'
+import 'pdfjs-dist/legacy/build/pdf.worker.mjs'
