@@ -33,8 +33,12 @@ function open(content: string): Editor {
 const press = (commandId: string, payload = {}) => host.send('toolbar.command.block', { commandId, payload })
 
 /** What a memo holds, without ids and without the lines that come around code at its edges. */
+// Without the widths of table columns: a code block widens its own.
 const html = (memo: Editor) =>
-  memo.getHTML().replace(/ data-id="[^"]*"|^<p[^>]*><\/p>(?=<pre)|(?<=<\/pre>)<p[^>]*><\/p>$/g, '')
+  memo
+    .getHTML()
+    .replace(/ data-id="[^"]*"|^<p[^>]*><\/p>(?=<pre)|(?<=<\/pre>)<p[^>]*><\/p>$/g, '')
+    .replace(/ colwidth="\d+"| style="(min-)?width: \d+px;"/g, '')
 
 const LIST = '<ul><li><p>one</p></li><li><p>two</p></li></ul>'
 const TABLE = '<table><tr><td><p>one</p><p>two</p></td></tr></table>'

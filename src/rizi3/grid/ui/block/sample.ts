@@ -10,5 +10,10 @@ export const databases: Sample = {
       fieldCount: 12,
     }),
   ],
-  nodes: { gridTable: { markdown: 'database:sample' } },
+  nodes: {
+    gridTable: {
+      markdown: 'database:sample',
+      except: { clipboard: 'the server makes a new table for each that is pasted' },
+    },
+  },
 }
