@@ -15,6 +15,8 @@ import {
 } from 'typescript/ast'
 import { API, type Checker, SymbolFlags, TypeFormatFlags } from 'typescript/sync'
 
+export const EVENTS_DOCUMENT = 'docs/host-events.md'
+
 /** The maps of `shell/bus/hostEvents.ts`, which every area extends in its own files. */
 const MAPS = {
   ToPage: 'Host to page',
@@ -134,7 +136,7 @@ function write(events: HostEvent[], types: Map<string, string>): string {
   const declarations = byName([...types].map(([name, text]) => ({ name, text }))).map(type => type.text)
   return [
     '# Events between the document editor and its host',
-    "Written by `npm run docs` from the types in the source; don't edit it by hand. [host.md](host.md) says how events travel.",
+    "Written by `npm run docs` from the types in the source; don't edit it by hand.",
     ...sections,
     `## Types\n\n${code(declarations)}`,
     '',
