@@ -76,6 +76,27 @@ test.each([
   expect(root.scrollWidth).toBe(375)
 })
 
+test('a picture beside text in a table keeps the width that it states', async () => {
+  const { editor, root } = openEditor()
+  const words = 'Words that would like to have all of the room. '.repeat(4)
+  await editor.setHtmlContent(
+    `<table><tbody><tr><td><img width="100" height="20"></td><td width="100%">${words}</td></tr></tbody></table>`,
+  )
+  expect(root.querySelector('img')!.offsetWidth).toBe(100)
+})
+
+test('the style sheet of an answered mail changes nothing in the reply, and is sent as it came', () => {
+  const { editor, root } = openEditor()
+  const content = `<style>div, p:is(.a, [title="),"]), i::before { display: none }
+    @media all { b { display: none } }</style><div>one</div><p class="a">two</p><p>three</p><b>four</b>`
+  const reply = composeReplyHtml({ replyContent: 'Hello', replyHeader: '<b>Mei</b>', content })
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent(reply)
+  expect(editor.getTextContent().trim().split(/\s+/)).toEqual(['Hello', 'Mei', 'three'])
+  root.firstElementChild!.textContent = 'Hi'
+  expect(editor.getHtmlContent()).toBe(reply.replace('Hello', 'Hi'))
+})
+
 test.each(['#', '', '#end'])('a link to "%s" opens no second mail page', async address => {
   const { editor, root } = openEditor()
   await editor.setHtmlContent(`<a href="${address}">a</a><p id="end">b</p>`)

@@ -6,6 +6,7 @@ import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
 import { GivenContent } from './givenContent.ts'
 import { breakLongWords } from './longWords.ts'
 import { keepProportions } from './pictureProportions.ts'
+import { scopeQuoteStyles } from './quoteStyles.ts'
 import { composeReplyHtml, type ReplyParts, replyTextHtml } from './reply.ts'
 
 export type EditorMode = 'read' | 'edit'
@@ -78,6 +79,7 @@ export class EmailEditor {
     this.rendering = new AbortController()
     const { signal } = this.rendering
     const body = this.content.show(html)
+    for (const quote of this.root.querySelectorAll('.quoted-mail')) scopeQuoteStyles(quote)
     // The look of a quoted mail isn't that of the reply around it.
     wearBodyLook(this.root, this.mode === 'read' ? body : document.createElement('body'))
     breakLongWords(this.root)
