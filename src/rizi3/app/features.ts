@@ -22,6 +22,7 @@ import { caret } from '../tools/caret/feature.ts'
 import { dates } from '../tools/dates/feature.ts'
 import { links } from '../tools/links/feature.ts'
 import { mentions } from '../tools/mentions/feature.ts'
+import { paste } from '../tools/paste/feature.ts'
 import { slash } from '../tools/slashMenu/feature.ts'
 
 /**
@@ -53,4 +54,5 @@ registerFeatures([
   mentions,
   blockHandle,
   caret,
+  paste,
 ])

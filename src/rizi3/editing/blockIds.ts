@@ -11,6 +11,18 @@ export interface BlockIdOptions {
   updateDocument: boolean
 }
 
+let keepsPastedIds = false
+
+/** Runs a paste that replaces the whole document: its blocks keep their ids. */
+export function keepingBlockIds(paste: () => void) {
+  keepsPastedIds = true
+  try {
+    paste()
+  } finally {
+    keepsPastedIds = false
+  }
+}
+
 /**
  * Gives every block an id of its own. It stays with the block when it is edited or moved, however it is dragged;
  * what is pasted or dropped as a copy gets new ones.
@@ -47,7 +59,9 @@ export const BlockIds = Extension.create<BlockIdOptions>({
       props: {
         // Also called for a drop. Blocks of this document keep their ids there; a copy among them is found as a double.
         transformPasted: (slice, view) =>
-          view.dragging ? slice : new Slice(dropIds(slice.content), slice.openStart, slice.openEnd),
+          view.dragging || keepsPastedIds
+            ? slice
+            : new Slice(dropIds(slice.content), slice.openStart, slice.openEnd),
       },
     })
 

@@ -1,0 +1,13 @@
+import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
+import { indentRewrittenItems, normalizeAlphaRomanLists } from './listMarkers.ts'
+import { mdastToDocument } from './mdastToDocument.ts'
+import { isMarkdown, parseMarkdown } from './parseMarkdown.ts'
+
+/** What to insert for text that is Markdown. Null for any other text. */
+export function markdownToSlice(pasted: string, schema: Schema): Slice | null {
+  const original = pasted.replace(/\r\n?/g, '\n')
+  const text = indentRewrittenItems(original, normalizeAlphaRomanLists(original))
+  const tree = parseMarkdown(text)
+  if (!isMarkdown(text, tree)) return null
+  return Slice.maxOpen(Fragment.from(mdastToDocument(tree, text, schema)), false)
+}

@@ -1,0 +1,50 @@
+import type { Nodes, Root } from 'mdast'
+import { fromMarkdown } from 'mdast-util-from-markdown'
+import { gfmFromMarkdown } from 'mdast-util-gfm'
+import { mathFromMarkdown } from 'mdast-util-math'
+import { gfm } from 'micromark-extension-gfm'
+import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
+import { highlightFromMarkdown, highlightSyntax } from './highlightSyntax.ts'
+import { mathSyntax } from './mathSyntax.ts'
+
+const SYNTAX = {
+  extensions: [gfm(), mathSyntax(), highlightSyntax],
+  mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown(), highlightFromMarkdown],
+}
+
+/** The mdast tree of Markdown with tables, tasks, formulas and highlighted text. */
+export function parseMarkdown(text: string): Root {
+  return fromMarkdown(text, SYNTAX)
+}
+
+/**
+ * Whether a text has been written as Markdown. What any other text may hold by chance is no sign of that: line breaks,
+ * addresses, tags, indented lines, and a star or dollar sign amid a word.
+ */
+export function isMarkdown(text: string, node: Nodes): boolean {
+  // mdast-util-gfm finds bare addresses later, and leaves them and the text around them without a position.
+  if (!node.position) return false
+  const start = node.position.start.offset!
+  const end = node.position.end.offset!
+  switch (node.type) {
+    case 'text':
+      return /&#?\w+;/.test(text.slice(start, end)) && !node.value.includes(text.slice(start, end))
+    case 'break':
+    case 'definition':
+      return false
+    case 'html':
+      return DATABASE_MARKER.test(node.value.trim())
+    case 'code':
+      return /[`~]/.test(text[start])
+    case 'link':
+      return /[[<]/.test(text[start])
+    case 'emphasis':
+    case 'inlineMath':
+      return !/\w/.test(text[start - 1] ?? '') && !/\w/.test(text[end] ?? '')
+    case 'root':
+    case 'paragraph':
+      return node.children.some(child => isMarkdown(text, child))
+    default:
+      return true
+  }
+}

@@ -1,0 +1,113 @@
+import type { Editor } from '@tiptap/core'
+import standard from 'commonmark-spec/spec.txt?raw'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { samples } from '../../../../devhost/content/samples.ts'
+import { createPageEditor } from '../../app/editor/createPageEditor.ts'
+import { contentAs } from '../../editing/content/contentAs.ts'
+import { CommentExtensionKit } from '../../kits/commentKit.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+import { markdownToSlice } from './markdown/markdownToSlice.ts'
+import { loadMarkdown } from './markdownPaste.ts'
+import { pasteInto } from './testing/pasteInto.ts'
+
+let memo: Editor
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  memo = openMemo()
+  await loadMarkdown()
+})
+afterEach(() => document.body.replaceChildren())
+
+/** The blocks of a memo, briefly: `list(item(text *marked*))`. */
+function outline({ state }: Editor): string {
+  const blocks: string[] = []
+  state.doc.forEach(node => void blocks.push(node.toString().replaceAll('paragraph', 'p')))
+  return blocks.join(' ')
+}
+
+test.each([
+  ['# Title\n\ntext', 'heading("Title") p("text")'],
+  ['one\ntwo **bold**', 'p("one", hardBreak, "two ", bold("bold"))'],
+  ['==seen== a==b a === b', 'p(highlight("seen"), " a==b a === b")'],
+  ['<u>under</u> `x<br>`<br>y', 'p(underline("under"), " ", code("x<br>"), hardBreak, "y")'],
+  ['- [x] done\n- [ ] open', 'taskList(taskItem(p("done")), taskItem(p("open")))'],
+  ['- # Title\n- ```\n  code\n  ```', 'bulletList(listItem(p("Title")), listItem(p, codeBlock("code")))'],
+  [
+    '1. one\n  a. sub\n  b. sub',
+    'orderedList(listItem(p("one"), orderedList(listItem(p("sub")), listItem(p("sub")))))',
+  ],
+  ['i. one\nii. two', 'orderedList(listItem(p("one")), listItem(p("two")))'],
+  ['```\na. one\\nb. two\n```', 'p codeBlock("a. one\nb. two") p'],
+  ['a $x$, $$y$$', 'p("a ", katex, ", ", katex)'],
+  ['$$\nx\n$$', 'katexBlock'],
+  ['$$ never closed\n\n**text**', 'p("$$ never closed", hardBreak, hardBreak, "**text**")'],
+  ['$5 **and** $6', 'p("$5 ", bold("and"), " $6")'],
+  ['text ![a](https://files.orvik.com/a.png) more', 'p("text ") image p(" more")'],
+  ['# ![a](https://files.orvik.com/a.png)', 'heading(link("a"))'],
+  [
+    '[a][1] [^n]\n\n[1]: https://a.com\n[2]: https://b.com\n\n[^n]: note',
+    'p(link("a"), " [^n]") p("[2]: https://b.com") p("[^n]: note")',
+  ],
+  ['[`code`](https://a.com) [bad](javascript:run())', 'p(link("code"), " bad")'],
+  [
+    '|a|b|\n|-|-|\n|c|',
+    'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p)))',
+  ],
+])('Markdown %j', (markdown, expected) => {
+  pasteInto(memo, { 'text/plain': markdown })
+  expect(outline(memo)).toBe(expected)
+  memo.state.doc.check()
+})
+
+test.each(['5*6*7 costs $5 and $6', 'cd $HOME/$USER', '    indented\n<b>tag</b> https://a.com'])(
+  '%j is no Markdown',
+  text => {
+    pasteInto(memo, { 'text/plain': text })
+    expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
+  },
+)
+
+test("a database's name and summary are no text of the memo", () => {
+  const slice = markdownToSlice('<!-- database:t%201 -->\n\n> Plan · 3 rows\n\n**end**', memo.schema)!
+  expect(slice.content.toString()).toBe('<gridTable, paragraph(bold("end"))>')
+  expect(slice.content.firstChild!.attrs.tableId).toBe('t 1')
+})
+
+test('a comment keeps the words of blocks that it has no room for', () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const comment = createPageEditor({ element, extensions: CommentExtensionKit() })
+  pasteInto(comment, {
+    'text/plain': '# Title\n\n![Plan](https://a.com/a.png)\n\n|a|\n|-|\n|b|\n\n$$\nx\n$$',
+  })
+  for (const word of ['Title', 'Plan', 'a', 'b']) expect(comment.getText()).toContain(word)
+  comment.state.doc.check()
+})
+
+test("every word of the sample memo's Markdown is there when that is pasted back", () => {
+  // The server copies databases.
+  const content = samples.flatMap(sample => sample.content).filter(({ type }) => type !== 'gridTable')
+  memo.commands.setContent({ type: 'doc', content: content as never })
+  const markdown = contentAs(memo, 'markdown')
+  const target = openMemo()
+  pasteInto(target, { 'text/plain': markdown })
+  const pasted = JSON.stringify(target.getJSON())
+  const words = markdown.match(/[\p{L}\p{N}]+/gu)!
+  expect(words.filter(word => !pasted.includes(word))).toEqual([])
+})
+
+test('no example of the CommonMark standard makes an invalid memo or loses words', () => {
+  const examples = [...standard.matchAll(/^`{32} example\n(.*?)^\.\n(.*?)^`{32}$/gms)]
+  expect(examples.length).toBeGreaterThan(600)
+  for (const [, ...forms] of examples) {
+    const [markdown, html] = forms.map(form => form.replaceAll('→', '\t'))
+    const slice = markdownToSlice(markdown, memo.schema)
+    if (!slice) continue
+    const { doc } = memo.state.tr.replaceSelection(slice)
+    doc.check()
+    const pasted = doc.textContent + JSON.stringify(doc)
+    const shown = new DOMParser().parseFromString(html, 'text/html').body.textContent
+    const lost = shown.match(/[\p{L}\p{N}]+/gu)?.filter(word => !pasted.includes(word))
+    expect(lost ?? [], markdown).toEqual([])
+  }
+})
