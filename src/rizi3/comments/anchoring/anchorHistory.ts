@@ -7,6 +7,13 @@ import type { CommentAnchor, SharedEditor } from '../../collab/anchors/commentAn
 import { leavesIn } from './leavesIn.ts'
 import { refreshAnchorPositions } from './refreshAnchorPositions.ts'
 
+export interface AnchoredThread {
+  id: string
+  anchor: CommentAnchor
+  /** The quote of the anchor. */
+  anchorText: string
+}
+
 /** A thread's new place, as `reanchorThreads` sends it to the server. */
 export interface AnchorUpdate {
   threadId: string
@@ -31,7 +38,7 @@ interface AnchorHistoryRecord {
   expected: CommentAnchor
 }
 
-type StackItem = Y.UndoManager['undoStack'][number]
+export type StackItem = Y.UndoManager['undoStack'][number]
 type AnchorRecords = Map<string, AnchorHistoryRecord>
 
 const ANCHOR_HISTORY_META_KEY = 'commentAnchors'
@@ -41,10 +48,13 @@ const recordsOf = ({ meta }: StackItem): AnchorRecords | undefined => meta.get(A
 const undoManagerIn = ({ state }: SharedEditor): Y.UndoManager | undefined =>
   yUndoPluginKey.getState(state)?.undoManager
 
-/** Records changed anchors on the newest undo step, so that they go back and forth with it. */
-export function recordAnchorChangeInUndoItem(editor: SharedEditor, changes: readonly AnchorChange[]) {
+/** Records changed anchors on an undo step, the newest one unless it is given, so that they go back and forth with it. */
+export function recordAnchorChangeInUndoItem(
+  editor: SharedEditor,
+  changes: readonly AnchorChange[],
+  item = undoManagerIn(editor)?.undoStack.at(-1),
+) {
   const undoManager = undoManagerIn(editor)
-  const item = undoManager?.undoStack.at(-1)
   if (!item || !changes.length || undoManager!.undoing || undoManager!.redoing) return
   const records: AnchorRecords = recordsOf(item) ?? new Map()
   for (const { threadId, before, after, restorable = before } of changes) {

@@ -10,9 +10,10 @@ export function findNearestTextMatch(
   text: string,
   position: number,
   isWanted: (range: ResolvedRange) => boolean = () => true,
+  margin = ORPHAN_SEARCH_MARGIN,
 ): ResolvedRange | null {
-  const start = Math.max(0, position - ORPHAN_SEARCH_MARGIN)
-  const end = Math.min(doc.content.size, position + text.length + ORPHAN_SEARCH_MARGIN)
+  const start = Math.max(0, position - margin)
+  const end = Math.min(doc.content.size, position + text.length + margin)
   if (!text || start >= end) return null
 
   let flat = ''

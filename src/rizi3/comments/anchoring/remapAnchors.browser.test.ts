@@ -6,8 +6,8 @@ import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
-import type { AnchorUpdate } from './anchorHistory.ts'
-import { type AnchoredThread, remapAnchors } from './remapAnchors.ts'
+import type { AnchoredThread, AnchorUpdate } from './anchorHistory.ts'
+import { remapAnchors } from './remapAnchors.ts'
 
 afterEach(() => document.body.replaceChildren())
 

@@ -2,7 +2,7 @@ import type { Editor, EditorEvents } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey, yUndoPluginKey } from '@tiptap/y-tiptap'
-import * as Y from 'yjs'
+import type * as Y from 'yjs'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { rebuildAnchorFromParts, resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
@@ -17,6 +17,7 @@ import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import {
   type AnchorChange,
+  type AnchoredThread,
   type AnchorUpdate,
   propagateAnchorRecord,
   recordAnchorChangeInUndoItem,
@@ -25,21 +26,15 @@ import {
 import { findNearestTextMatch } from './findNearestTextMatch.ts'
 import { createRangeFollower } from './followRange.ts'
 import { trimToLeaves } from './leavesIn.ts'
+import { isAmong, recoverLateThread } from './recoverLateThread.ts'
 import { createAnchorPart, refreshAnchorPositions } from './refreshAnchorPositions.ts'
-
-export interface AnchoredThread {
-  id: string
-  anchor: CommentAnchor
-  /** The quote of the anchor. */
-  anchorText: string
-}
 
 interface Options {
   threads(): readonly AnchoredThread[]
   /** Gives threads new anchors, at once here and later on the server. */
   reanchor(updates: AnchorUpdate[]): void
-  /** Told after each change of the memo where the content of each thread is. */
-  onPlaces?(places: ReadonlyMap<string, readonly ResolvedRange[]>): void
+  /** Told after each change of the memo where the content of each thread is, and whether a colleague made the change. */
+  onPlaces?(places: ReadonlyMap<string, readonly ResolvedRange[]>, isRemote: boolean): void
 }
 
 /** Where a thread's content is: the ranges of each part of its anchor. */
@@ -60,20 +55,37 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   let restorable = new Map<string, CommentAnchor>()
   /** Threads that had lost all content before the undo or redo step that is being applied. */
   let orphans: readonly AnchoredThread[] = []
+  const tried = new WeakSet<CommentAnchor>()
+  const undoManager: Y.UndoManager | undefined = yUndoPluginKey.getState(editor.state)?.undoManager
 
   const placeOf = ({ id, anchor }: AnchoredThread): Place => {
     const known = places.get(id)
     return known?.anchor === anchor ? known : { anchor, parts: resolveParts(editor, anchor) }
   }
-  function locate() {
+  function locate(isRemote = false) {
+    if (editor.isDestroyed) return
     places = new Map(threads().map(({ id, anchor }) => [id, { anchor, parts: resolveParts(editor, anchor) }]))
-    onPlaces?.(new Map([...places].map(([id, { parts }]) => [id, parts.flat()])))
+    recoverLateThreads()
+    onPlaces?.(new Map([...places].map(([id, { parts }]) => [id, parts.flat()])), isRemote)
+  }
+
+  /** A colleague may have commented on words that this user was splitting or moving. */
+  function recoverLateThreads() {
+    const isLost = ({ id, anchor }: AnchoredThread) =>
+      !tried.has(anchor) && places.get(id)!.parts.every(ranges => !ranges.length)
+    const updates = threads()
+      .filter(isLost)
+      .flatMap(thread => {
+        tried.add(thread.anchor)
+        return recoverLateThread(editor, thread, undoManager?.undoStack ?? []) ?? []
+      })
+    if (updates.length) reanchor(updates)
   }
 
   function beforeTransaction({ transaction, nextState }: EditorEvents['beforeTransaction']) {
     if (nextState.doc === editor.state.doc) return
     places = new Map(threads().map(thread => [thread.id, placeOf(thread)]))
-    if (transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation) {
+    if (isUndoOrRedo(transaction)) {
       const isLost = ({ id }: AnchoredThread) => places.get(id)!.parts.every(ranges => !ranges.length)
       orphans = threads().filter(isLost)
     }
@@ -86,8 +98,9 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   function afterTransaction({ transaction, appendedTransactions }: EditorEvents['transaction']) {
     const changes = [transaction, ...appendedTransactions].filter(({ docChanged }) => docChanged)
     if (!changes.length) return
-    if (!changes.some(comesFromSharedDocument)) followOwnChange(changes)
-    locate()
+    const isOwn = !changes.some(comesFromSharedDocument)
+    if (isOwn) followOwnChange(changes)
+    locate(!isOwn && !isUndoOrRedo(transaction))
   }
 
   function followOwnChange(transactions: readonly Transaction[]) {
@@ -108,8 +121,6 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
       })),
     )
   }
-
-  const undoManager: Y.UndoManager | undefined = yUndoPluginKey.getState(editor.state)?.undoManager
 
   function afterStep(step: { stackItem: Y.UndoManager['undoStack'][number]; type: 'undo' | 'redo' }) {
     if (editor.isDestroyed) return
@@ -137,7 +148,7 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   editor.on('transaction', afterTransaction)
   undoManager?.on('stack-item-popped', afterStep)
   return {
-    locate,
+    locate: () => locate(),
     end() {
       editor.off('beforeTransaction', beforeTransaction)
       editor.off('transaction', afterTransaction)
@@ -145,6 +156,9 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     },
   }
 }
+
+const isUndoOrRedo = (transaction: Transaction): boolean =>
+  transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation === true
 
 /** The ranges of each part, as far as there is content in them. */
 function resolveParts(editor: Editor, anchor: CommentAnchor): ResolvedRange[][] {
@@ -202,10 +216,7 @@ function recoverOrphan(
 ): AnchorUpdate | null {
   if (anchor.parts) return null
   const { doc } = editor.state
-  const isBack = ({ from }: ResolvedRange) => {
-    const item = relativePositionAt(editor.state, from)?.item
-    return Boolean(item && Y.isDeleted(inserted, item))
-  }
+  const isBack = ({ from }: ResolvedRange) => isAmong(inserted, relativePositionAt(editor.state, from)?.item)
   const old = resolveCommentAnchor(editor, anchor)
   const [same] = resolveAnchorRanges(editor, anchor).flatMap(range => trimToLeaves(doc, range) ?? [])
   const near = old?.from ?? old?.to

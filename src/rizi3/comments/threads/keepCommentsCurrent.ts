@@ -1,11 +1,14 @@
 import type { Editor } from '@tiptap/core'
+import { createCommentAnchor, type ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import type { AnchorUpdate } from '../anchoring/anchorHistory.ts'
-import { type AnchoredThread, remapAnchors } from '../anchoring/remapAnchors.ts'
+import { useCommentViewStore } from '../../shell/layoutStore.ts'
+import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
+import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
+import { remapAnchors } from '../anchoring/remapAnchors.ts'
 import { answerAnchorRequests } from '../phone/answerAnchorRequests.ts'
-import { PENDING_COMMENT_ID, publishLiveThreads } from './liveThreads.ts'
+import { LOST_GRACE, PENDING_COMMENT_ID, publishLiveThreads } from './liveThreads.ts'
 import { getPendingComment, pendingCommentStore, setPendingComment } from './pendingComment.ts'
-import { followThreads, reanchorThreads, useSelectComments } from './selectComments.ts'
+import { followThreads, loadThreads, reanchorThreads, useSelectComments } from './selectComments.ts'
 
 /** Loads the threads of the memo in the editor and keeps them on their content. Returns what ends it. */
 export function keepCommentsCurrent(editor: Editor): () => void {
@@ -26,19 +29,44 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     if (others.length) reanchorThreads(others)
   }
 
-  const anchors = remapAnchors(editor, {
-    threads,
-    reanchor,
-    onPlaces: places => publishLiveThreads(editor, places),
-  })
+  /** Where the content of the comment being written last was. */
+  let lastPending = 0
+  let regrace: ReturnType<typeof setTimeout> | undefined
+
+  function publish(places: ReadonlyMap<string, readonly ResolvedRange[]>, isRemote: boolean) {
+    const [range] = places.get(PENDING_COMMENT_ID) ?? []
+    if (range) lastPending = range.from
+    else if (getPendingComment() && renewPending()) return
+    const hasLost = publishLiveThreads(editor, places, isRemote)
+    if (!hasLost || regrace) return
+    // A colleague has changed their blocks, and gives them new anchors in a moment.
+    void loadThreads()
+    regrace = setTimeout(() => {
+      regrace = undefined
+      anchors.locate()
+    }, LOST_GRACE)
+  }
+
+  /** Nobody else knows of the comment being written: its words are found again by themselves. */
+  function renewPending(): boolean {
+    const pending = getPendingComment()!
+    const range = findNearestTextMatch(editor.state.doc, pending.anchorText, lastPending)
+    const anchor = range && createCommentAnchor(editor, range.from, range.to)
+    if (anchor) setPendingComment({ ...pending, anchor })
+    return anchor !== null
+  }
+
+  const anchors = remapAnchors(editor, { threads, reanchor, onPlaces: publish })
   const ends = [
     useSelectComments.subscribe(anchors.locate),
     pendingCommentStore.subscribe(anchors.locate),
+    useCommentViewStore.subscribe(anchors.locate),
     followThreads(),
     answerAnchorRequests(editor),
     anchors.end,
   ]
   return () => {
+    clearTimeout(regrace)
     for (const end of ends) end()
     setPendingComment(null)
   }

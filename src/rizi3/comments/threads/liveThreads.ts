@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { create } from 'zustand'
 import { getAnchorText } from '../../collab/anchors/anchorText.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
+import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import { type CommentHighlight, showHighlights } from '../highlights/commentHighlights.ts'
 import type { CommentThread } from './commentRecords.ts'
 import { getPendingComment } from './pendingComment.ts'
@@ -28,26 +29,49 @@ export const useLiveThreads = create<LiveThreads>()(() => ({ live: [], orphan: [
 
 let ranges: ReadonlyMap<string, readonly ResolvedRange[]> = new Map()
 
+/** How long a thread without content keeps its card and the reply written there, in ms. */
+export const LOST_GRACE = 5000
+
+const lostAt = new Map<string, number>()
+
 /** Where the content of a thread begins and ends now. Positions change with every key, so no component keeps them. */
 export function extentOf(commentId: string): ResolvedRange | null {
   const all = ranges.get(commentId)
   return all?.length ? { from: all[0].from, to: all.at(-1)!.to } : null
 }
 
-/** Shows the threads where their content is, and tells the components when a thread or its quote has changed. */
-export function publishLiveThreads(editor: Editor, places: ReadonlyMap<string, readonly ResolvedRange[]>) {
-  ranges = places
+/**
+ * Shows the threads where their content is, and tells the components when a thread or its quote has changed. A thread
+ * that lost its content to a colleague's change keeps its card for a moment: it usually gets a new anchor. Answers whether
+ * there is one.
+ */
+export function publishLiveThreads(
+  editor: Editor,
+  places: ReadonlyMap<string, readonly ResolvedRange[]>,
+  isRemote: boolean,
+): boolean {
   const { threads } = useSelectComments.getState()
-  const isLive = ({ id }: CommentThread) => Boolean(places.get(id)?.length)
-  const live = threads
-    .filter(isLive)
-    .sort((one, other) => extentOf(one.id)!.from - extentOf(other.id)!.from)
-    .map(thread => ({
-      thread,
-      text: getAnchorText(editor.state.doc, places.get(thread.id)!, ' ', thread.anchor),
-    }))
-  const orphan = threads.filter(thread => !isLive(thread))
   const before = useLiveThreads.getState()
+  const isFound = ({ id }: CommentThread) => Boolean(places.get(id)?.length)
+  const isJustLost = ({ id }: CommentThread) => {
+    const wasLive = before.live.some(({ thread }) => thread.id === id)
+    if (wasLive && isRemote && !lostAt.has(id)) lostAt.set(id, Date.now())
+    return wasLive && Date.now() - (lostAt.get(id) ?? 0) < LOST_GRACE
+  }
+  for (const thread of threads) if (isFound(thread)) lostAt.delete(thread.id)
+  const lost = threads.filter(thread => !isFound(thread) && isJustLost(thread))
+  // They stay where they were.
+  ranges = new Map([...places, ...lost.map(({ id }) => [id, ranges.get(id) ?? []] as const)])
+
+  const quoteOf = (thread: CommentThread) =>
+    isFound(thread)
+      ? getAnchorText(editor.state.doc, places.get(thread.id)!, ' ', thread.anchor)
+      : before.live.find(({ thread: { id } }) => id === thread.id)!.text
+  const live = threads
+    .filter(thread => isFound(thread) || lost.includes(thread))
+    .sort((one, other) => (extentOf(one.id)?.from ?? 0) - (extentOf(other.id)?.from ?? 0))
+    .map(thread => ({ thread, text: quoteOf(thread) }))
+  const orphan = threads.filter(thread => !isFound(thread) && !lost.includes(thread))
   const isSame =
     live.length === before.live.length &&
     orphan.length === before.orphan.length &&
@@ -57,11 +81,14 @@ export function publishLiveThreads(editor: Editor, places: ReadonlyMap<string, r
     orphan.every((thread, at) => before.orphan[at] === thread)
   if (!isSame) useLiveThreads.setState({ live, orphan })
 
-  const shown = [...live.map(({ thread }) => thread.id), ...(getPendingComment() ? [PENDING_COMMENT_ID] : [])]
+  const { commentsHidden } = useCommentViewStore.getState()
+  const shown = commentsHidden ? [] : threads.filter(isFound).map(({ id }) => id)
+  if (getPendingComment()) shown.push(PENDING_COMMENT_ID)
   const highlights = shown
     .flatMap<CommentHighlight>(commentId =>
       (places.get(commentId) ?? []).map(range => ({ commentId, ...range })),
     )
     .sort((one, other) => one.from - other.from)
   showHighlights(editor.view, highlights)
+  return lost.length > 0
 }
