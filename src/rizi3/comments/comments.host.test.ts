@@ -1,7 +1,7 @@
 import type { Frame } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
-import { openMemoWindow, writeInto } from '../../../devhost/testing/memoWindow.ts'
+import { openMemoWindow, textIn, writeInto } from '../../../devhost/testing/memoWindow.ts'
 
 const browser = browserForTests()
 
@@ -9,12 +9,13 @@ const browser = browserForTests()
 function select(frame: Frame, words: string, isCaret = false): Promise<void> {
   return frame.evaluate(
     ([words, isCaret]) => {
-      const { commands, state } = window.editor!
+      const { commands, state, view } = window.editor!
+      // At once: the editor's own command waits for a frame, and the next key would go elsewhere.
+      view.focus()
       state.doc.descendants((node, position) => {
         const at = node.text?.indexOf(String(words)) ?? -1
         if (at < 0) return
         const from = position + at
-        commands.focus()
         commands.setTextSelection({ from, to: isCaret ? from : from + String(words).length })
       })
     },
@@ -38,6 +39,7 @@ test('a thread stays on its words for both when one splits the line, and a reply
 
   await select(anna, 'two', true)
   await page.keyboard.press('Enter')
+  expect(await textIn(anna)).toBe('one |two three')
   for (const frame of frames) await expect.poll(() => commented(frame)).toEqual(['two'])
   await page.keyboard.press('Control+z')
   for (const frame of frames) await expect.poll(() => commented(frame)).toEqual(['two'])

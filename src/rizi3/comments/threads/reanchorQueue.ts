@@ -9,7 +9,7 @@ const REANCHOR_RETRY_DELAYS = [1000, 3000, 10_000, 30_000]
 const GATHER = 400
 
 /** Sends changed anchors to the server: one request at a time, and for each thread only the newest anchor. */
-export function createReanchorQueue(onRejected: (threadIds: string[]) => void) {
+export function createReanchorQueue(onSettled: (isAccepted: boolean) => void) {
   const pending = new Map<string, AnchorUpdate>()
   let inFlight = false
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -41,8 +41,8 @@ export function createReanchorQueue(onRejected: (threadIds: string[]) => void) {
     if (code !== 0) {
       const threadIds = sent.map(({ threadId }) => threadId)
       console.warn('[useSelectComments] reanchor rejected', code, threadIds)
-      onRejected(threadIds)
     }
+    onSettled(code === 0)
     void send()
   }
 

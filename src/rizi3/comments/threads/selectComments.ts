@@ -45,12 +45,16 @@ export const useSelectComments = create<SelectComments>()(() => ({ threads: [], 
 const setThreads = (change: (threads: CommentThread[]) => CommentThread[]) =>
   useSelectComments.setState(({ threads }) => ({ threads: change(threads) }))
 
-const queue = createReanchorQueue(() => void loadThreads())
+const queue = createReanchorQueue(isAccepted => {
+  // A running load may still bring the old anchors.
+  if (!isAccepted || runningLoads) void loadThreads()
+})
 
 /** Counts loads and removals, so that an older answer doesn't overwrite what is newer. */
 let clock = 0
 const removedAt = new Map<string, number>()
 let latestLoad = 0
+let runningLoads = 0
 
 /** Loads all open threads of the memo. False when the server gave none. */
 export async function loadThreads(): Promise<boolean> {
@@ -58,7 +62,8 @@ export async function loadThreads(): Promise<boolean> {
   if (!memoId) return false
   const load = ++clock
   latestLoad = load
-  const threads = await fetchAllOpenThreads(memoId)
+  runningLoads++
+  const threads = await fetchAllOpenThreads(memoId).finally(() => runningLoads--)
   if (load !== latestLoad) return true
   if (!threads || memoId !== getCurrentMemoId()) return false
   const current = threads.filter(({ id }) => !((removedAt.get(id) ?? 0) > load)).map(withPendingAnchor)

@@ -61,8 +61,8 @@ const update = (threadId: string, clock: number) => ({
 
 test('changed anchors are sent until the server has them, only the newest of each thread', async () => {
   const requests = server()
-  const onRejected = vi.fn()
-  const queue = createReanchorQueue(onRejected)
+  const onSettled = vi.fn()
+  const queue = createReanchorQueue(onSettled)
   queue.add([update('a', 1)])
   queue.add([update('a', 2), update('b', 1)])
   await vi.advanceTimersByTimeAsync(1000)
@@ -87,7 +87,7 @@ test('changed anchors are sent until the server has them, only the newest of eac
   expect(queue.pendingFor('a')).toBeDefined()
   vi.spyOn(console, 'warn').mockReturnValue()
   await requests[6].answer(403)
-  expect(onRejected).toHaveBeenCalledWith(['a'])
+  expect(onSettled).toHaveBeenLastCalledWith(false)
   expect(queue.pendingFor('a')).toBeUndefined()
 })
 
