@@ -13,6 +13,7 @@ const FLOORS: readonly (readonly string[])[] = [
   [
     'src/rizi3/collab',
     'src/rizi3/comments',
+    'src/rizi3/diff',
     'src/rizi3/blocks',
     'src/rizi3/tables',
     'src/rizi3/tools',

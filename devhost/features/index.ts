@@ -7,12 +7,14 @@ import { formulas } from './formulas.ts'
 import { meetings } from './meetings.ts'
 import { mentionsAndDates } from './mentionsAndDates.ts'
 import { tables } from './tables.ts'
+import { versions } from './versions.ts'
 
 /** Each feature's part of the room "Memo", one line each, in the order of the panel. */
 export const features: readonly HostFeature[] = [
   formulas,
   cards,
   comments,
+  versions,
   files,
   tables,
   databases,

@@ -12,6 +12,7 @@ import { objectCards } from '../blocks/objects/feature.ts'
 import { subpageIndex } from '../blocks/subpages/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
 import { comments } from '../comments/feature.ts'
+import { diff } from '../diff/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { databases } from '../grid/ui/block/feature.ts'
 import { recording } from '../recording/feature.ts'
@@ -49,6 +50,7 @@ registerFeatures([
   slash,
   bubbleToolbar,
   comments,
+  diff,
   links,
   dates,
   mentions,

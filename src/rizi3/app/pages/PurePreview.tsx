@@ -4,6 +4,7 @@ import * as Y from 'yjs'
 import { base64ToBytes } from '../../../common/base64.ts'
 import { sharedDocumentBinding } from '../../collab/binding/sharedDocumentBinding.ts'
 import { useCompatDialog } from '../../collab/compat/useCompatDialog.tsx'
+import { HeightObserver } from '../../editing/view/HeightObserver.tsx'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { viewScene } from '../../shell/config/viewScene.ts'
@@ -11,7 +12,6 @@ import { translate } from '../../shell/i18n.ts'
 import { createPageEditor } from '../editor/createPageEditor.ts'
 import { MemoContent } from '../layout/MemoContent.tsx'
 import { followPublicMemo } from './followPublicMemo.ts'
-import { HeightObserver } from './HeightObserver.tsx'
 
 /** Shows a memo as the host has it, for reading only. A public memo also follows what others write. */
 export function PurePreview() {

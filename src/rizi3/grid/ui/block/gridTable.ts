@@ -13,8 +13,12 @@ import { getGridCacheKey } from '../../core/identity/accountKey.ts'
 import { type GridTableNodeAttrs, tableSummary } from '../../core/identity/exportNodes.ts'
 import { resolveRowInitMode } from '../../core/identity/rowInitMode.ts'
 import { markGridCreatedHere, newGridLocalId } from '../../core/identity/tableIdentity.ts'
+import { configureGrid } from '../../core/runtime.ts'
 import { GridTableView } from './GridTableView.tsx'
 import { contentOf, gridTableMarkdown } from './gridTableMarkdown.ts'
+
+// A memo's HTML and Markdown tell of its tables also where none has been shown yet.
+configureGrid({ t: translate })
 
 interface GridTableOptions {
   /** Shows the table and lets nobody change it. */

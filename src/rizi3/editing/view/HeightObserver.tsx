@@ -1,6 +1,6 @@
 import { type ComponentProps, useEffect, useRef } from 'react'
-import { reportContentHeight } from '../../editing/view/HostHeightPage.tsx'
 import { Platform } from '../../shell/platform.ts'
+import { reportContentHeight } from './HostHeightPage.tsx'
 
 type HeightObserverProps = ComponentProps<'div'> & {
   /** Gets the height in the host's place. */
