@@ -1,7 +1,7 @@
 import type { GridField } from '../model/field.ts'
 import type { GridRecord } from '../model/row.ts'
 import type { GridSnapshot, GridStore } from '../store/gridStore.ts'
-import { findRow } from '../store/rowList.ts'
+import { findRow, sharePlaces } from '../store/rowList.ts'
 import { compileFormulas } from './computeFormulas.ts'
 
 /** A table's store whose formula cells hold their values. A record stays the same object while the stored one does. */
@@ -28,6 +28,7 @@ export function withFormulas(store: GridStore): GridStore {
       results.set(record, known)
       return known
     })
+    sharePlaces(stored, shown)
     lists[kind] = { stored, shown }
     return shown
   }

@@ -15,6 +15,11 @@ export function findRow(records: readonly GridRecord[], rowId: string): number {
   return records[place]?.rowId === rowId ? place : records.findIndex(record => record.rowId === rowId)
 }
 
+/** Lets a list with the same rows at the same places be searched like the one that it was made from. */
+export function sharePlaces(from: readonly GridRecord[], to: readonly GridRecord[]): void {
+  placesOf.set(to, placesIn(from))
+}
+
 function placesIn(records: readonly GridRecord[]): Map<string, number> {
   let places = placesOf.get(records)
   if (!places) {
