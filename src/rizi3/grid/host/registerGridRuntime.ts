@@ -25,6 +25,7 @@ import { createPublicGridRealtime } from './createPublicRealtime.ts'
 import { createRealtime } from './createRealtime.ts'
 import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from './gridCommands.ts'
 import { dispatchInboundGridCommand, emitGridEvent, onGridCommand } from './gridEvents.ts'
+import { installGridSim } from './gridSim.ts'
 import { isGridMockMode, isNativeHostMode } from './hostMode.ts'
 import { MOCK_CONTACTS } from './mockContacts.ts'
 import { emitQueueChanged, readExternalQueue } from './offlineQueue.ts'
@@ -57,6 +58,7 @@ export function registerGridRuntime(): void {
     // Our own answer, on a bus where everybody hears it.
     if (!('fieldTypes' in payload)) emitGridEvent(GRID_OUT_EVENTS.schema, { ...describeGridSchema() })
   })
+  installGridSim()
   const isNative = isNativeHostMode()
   configureGrid({
     request,
