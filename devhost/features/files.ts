@@ -47,7 +47,9 @@ async function upload(send: Send, nodeId: string | undefined, fileId: string, fi
 }
 
 async function fetchFile(address: string, name: string): Promise<File> {
-  const blob = await (await fetch(address)).blob()
+  const answer = await fetch(address)
+  if (!answer.ok) throw new Error(`${address} answers ${answer.status}`)
+  const blob = await answer.blob()
   return new File([blob], name, { type: blob.type })
 }
 
@@ -119,10 +121,21 @@ export const files: HostFeature = {
     },
     EditorRequestFileDrop(request) {
       const { nodeId, fileId, files = [], source, url, fileName } = request as unknown as FileRequest
-      if (source === 'url') void fetchFile(url!, fileName!).then(file => upload(send, nodeId, fileId, file))
+      if (source === 'url')
+        fetchFile(url!, fileName!).then(
+          file => upload(send, nodeId, fileId, file),
+          error =>
+            send('HostFileUploadResult', { nodeId, fileId, fileName, status: 'error', error: String(error) }),
+        )
       else
         for (const [at, file] of files.entries())
           void upload(send, nodeId, at ? `${fileId}-${at}` : fileId, file)
+      return undefined
+    },
+    // The app has files on its clipboard that the page can't read.
+    'editor.paste.file'() {
+      const file = { url: `${location.origin}/files/picture/900x500/Harbour.svg`, fileName: 'Harbour.svg' }
+      send('editor.insert.file', { files: [file] })
       return undefined
     },
     'editor.media.preview'(preview) {

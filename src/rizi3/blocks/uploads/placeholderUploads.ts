@@ -32,6 +32,13 @@ const lastBlocks = new Map<string, string>()
 /** The node ids for which the user chose nothing in the host. */
 const dismissed = new Set<string>()
 const changes = createEmitter()
+/** What to ask the host for once a placeholder is in the page, by node id. */
+const requests = new Map<string, () => void>()
+
+/** Calls `request` when the placeholder has come into the page and hears of the host's uploads. */
+export function requestForPlaceholder(nodeId: string, request: () => void) {
+  requests.set(nodeId, request)
+}
 
 /** The upload that a placeholder stands for. */
 export function placeholderUpload(
@@ -61,6 +68,9 @@ export function placeholderUpload(
     if (!upload.getItems().length) dismissed.add(nodeId)
     changes.emit()
   })
+  const request = requests.get(nodeId)
+  if (request) setTimeout(request)
+  requests.delete(nodeId)
   return upload
 }
 
@@ -137,6 +147,15 @@ function placeUpload(editor: Editor, nodeId: string, upload: FileUpload) {
   if (!upload.getItems().length) removePlaceholder(editor, nodeId)
 }
 
+/** Puts a block in the place of a placeholder whose uploads have failed. */
+export function replacePlaceholder(editor: Editor, nodeId: string, block: Node) {
+  const position = editor.isDestroyed || !editor.isEditable ? null : findPlaceholder(editor.state.doc, nodeId)
+  if (position === null) return
+  uploads.get(nodeId)?.clearAllFiles()
+  asOneUndoStep(editor, () => editor.view.dispatch(editor.state.tr.insert(position, block)))
+  removePlaceholder(editor, nodeId)
+}
+
 export function removePlaceholder(editor: Editor, nodeId: string | null) {
   const position = nodeId && editor.isEditable ? findPlaceholder(editor.state.doc, nodeId) : null
   if (typeof position !== 'number') return
@@ -144,7 +163,7 @@ export function removePlaceholder(editor: Editor, nodeId: string | null) {
   editor.view.dispatch(transaction.setMeta('addToHistory', false))
 }
 
-function findPlaceholder(doc: Node, nodeId: string): number | null {
+export function findPlaceholder(doc: Node, nodeId: string): number | null {
   let found: number | null = null
   doc.descendants((node, position) => {
     if (node.type.name === 'imageUpload' && node.attrs.nodeId === nodeId) found ??= position

@@ -1,10 +1,11 @@
 import type { Feature } from '../../editing/features.ts'
+import { FilePaste } from './filePaste.ts'
 import { JsonPaste } from './jsonPaste.ts'
 import { MarkdownPaste } from './markdownPaste.ts'
 
 export const paste: Feature = {
   extensions: {
-    document: () => [MarkdownPaste, JsonPaste],
+    document: ({ isPreview }) => [MarkdownPaste, JsonPaste, ...(isPreview ? [] : [FilePaste])],
     meetingNote: () => [MarkdownPaste],
     comment: () => [MarkdownPaste],
   },

@@ -38,7 +38,7 @@ test.each([
     'orderedList(listItem(p("one"), orderedList(listItem(p("sub")), listItem(p("sub")))))',
   ],
   ['i. one\nii. two', 'orderedList(listItem(p("one")), listItem(p("two")))'],
-  ['```\na. one\\nb. two\n```', 'p codeBlock("a. one\nb. two") p'],
+  ['```\na. one\nb. two\n```', 'p codeBlock("a. one\\nb. two") p'],
   ['a $x$, $$y$$', 'p("a ", katex, ", ", katex)'],
   ['$$\nx\n$$', 'katexBlock'],
   ['$$ never closed\n\n**text**', 'p("$$ never closed", hardBreak, hardBreak, "**text**")'],

@@ -1,0 +1,88 @@
+import { type Editor, Extension } from '@tiptap/core'
+import { Fragment, Slice } from '@tiptap/pm/model'
+import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
+import { dropPoint } from '@tiptap/pm/transform'
+import type { EditorView } from '@tiptap/pm/view'
+import { randomId } from '../../../common/randomId.ts'
+import { requestFileDrop } from '../../blocks/uploads/hostUploads.ts'
+import { MAX_UPLOAD_SIZE } from '../../blocks/uploads/maxUploadSize.ts'
+import { findPlaceholder } from '../../blocks/uploads/placeholderUploads.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { Platform } from '../../shell/platform.ts'
+import { mayTakePaste } from './pasteSlice.ts'
+import { uploadPastedImages } from './uploadPastedImages.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToHost {
+    /** The user pasted files into the memo: the native app takes them from its clipboard. */
+    'editor.paste.file': Record<string, never>
+  }
+}
+
+/** Uploads files that are pasted and dropped, and pictures that pasted text brings along from elsewhere in the web. */
+export const FilePaste = Extension.create({
+  name: 'filePaste',
+  priority: 1000,
+
+  addProseMirrorPlugins() {
+    const { editor } = this
+    return [
+      new Plugin({
+        key: new PluginKey('filePaste'),
+        props: {
+          handlePaste: (view, event) => pasteFiles(editor, view, event),
+          handleDrop: (view, event) => dropFiles(editor, view, event),
+          transformPasted: (slice, view) => (view.dragging ? slice : uploadPastedImages(editor, slice)),
+        },
+      }),
+    ]
+  },
+})
+
+function pasteFiles(editor: Editor, view: EditorView, { clipboardData }: ClipboardEvent): boolean {
+  const files = [...(clipboardData?.files ?? [])]
+  if (!files.length || !mayTakePaste(view) || clipboardData!.getData('text/json').trim()) return false
+  // Office programs add a picture of the text that was copied.
+  const html = clipboardData!.getData('text/html')
+  if (new DOMParser().parseFromString(html, 'text/html').body.textContent.trim()) {
+    console.log('[FilePaste] 检测到 text HTML，跳过图片粘贴')
+    return false
+  }
+  console.log('[FilePaste] 检测到文件粘贴', files.length)
+  if (Platform.isApp()) hostBus.emit('editor.paste.file', {})
+  else insertFileUploadPlaceholder(editor, files)
+  return true
+}
+
+function dropFiles(editor: Editor, view: EditorView, event: DragEvent): boolean {
+  const files = [...(event.dataTransfer?.files ?? [])]
+  if (!files.length || view.dragging) return false
+  event.preventDefault()
+  console.log('[FilePaste] 检测到文件拖拽', files.length)
+  const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
+  insertFileUploadPlaceholder(editor, files, target?.pos ?? view.state.selection.anchor)
+  return true
+}
+
+/** Has the host upload files, with a placeholder for them in place of the selection or at a position. */
+export function insertFileUploadPlaceholder(editor: Editor, files: readonly File[], position?: number) {
+  const { imageUpload, paragraph } = editor.schema.nodes
+  if (!imageUpload) return console.warn('[FilePaste] 缺少 imageUpload 扩展，无法走宿主上传')
+  const nodeId = randomId()
+  const request = { accept: '', maxSize: MAX_UPLOAD_SIZE, nodeId }
+  const placeholder = imageUpload.create({ ...request, limit: files.length })
+  const { tr } = editor.state
+  if (position === undefined) tr.replaceSelectionWith(placeholder, false)
+  else {
+    const slice = new Slice(Fragment.from(placeholder), 0, 0)
+    tr.insert(dropPoint(tr.doc, position, slice) ?? position, placeholder)
+  }
+  const after = findPlaceholder(tr.doc, nodeId)! + 1
+  if (!Selection.findFrom(tr.doc.resolve(after), 1, true)) tr.insert(after, paragraph.create())
+  tr.setSelection(Selection.near(tr.doc.resolve(after)))
+    .setMeta('paste', true)
+    .setMeta('uiEvent', 'paste')
+  editor.view.dispatch(tr.scrollIntoView())
+  editor.view.focus()
+  requestFileDrop({ ...request, files, source: 'file' })
+}
