@@ -36,7 +36,7 @@ export function hostAnswers(send: (command: string, payload: object) => void) {
     element,
     /** Takes everything that a person's page sends. */
     hear(name: string, { cmdId, params }: Traffic) {
-      const isAnswer = /\.response$|^editor\.content\.copy$/.test(String(cmdId))
+      const isAnswer = /^(?!editor\.export).*\.response$|^editor\.content\.copy$/.test(String(cmdId))
       if (!isAnswer || !params) return
       const answer = make('div', {}, [make('h2', { textContent: name }), ...read(params)])
       answerOf.get(name)?.remove()

@@ -2,6 +2,7 @@ import type { HostFeature } from '../feature.ts'
 import { cards } from './cards.ts'
 import { comments } from './comments.ts'
 import { databases } from './databases.ts'
+import { exports } from './exports.ts'
 import { files } from './files.ts'
 import { formulas } from './formulas.ts'
 import { meetings } from './meetings.ts'
@@ -20,4 +21,5 @@ export const features: readonly HostFeature[] = [
   databases,
   meetings,
   mentionsAndDates,
+  exports,
 ]

@@ -26,6 +26,7 @@ export const watchTheme = changes.subscribe
 /** Gives an element, and all below it, shadow roots included, the theme's variables for the life of the page. */
 export function applyTheme(element: HTMLElement): void {
   const style = document.createElement('style')
+  style.dataset.group = 'theme'
   style.textContent = themeStyles
   document.head.append(style)
 

@@ -3,6 +3,7 @@ import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { registeredFeatures } from '../../editing/features.ts'
 import { EmbeddedDatabase, isDatabaseFromType, PublicDatabase } from '../../grid/host/page/databasePages.tsx'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
+import { listenForExports } from '../../tools/export/listenForExports.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
 import { DisplayEditor } from './DisplayEditor.tsx'
@@ -18,6 +19,7 @@ export function AppRoutes() {
   const [lastRoute, setLastRoute] = useState<string>()
 
   useEffect(registerLayoutCommands, [])
+  useEffect(listenForExports, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have gone elsewhere since
   useEffect(() => {
     if (route) void navigate(route)

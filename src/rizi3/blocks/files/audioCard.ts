@@ -70,6 +70,7 @@ export function audioCardParts(attributes: AudioAttributes): HTMLElement[] {
     title: label,
     'aria-label': label,
     'data-native-menu-ignore': '',
+    'data-export-exclude': '',
   })
   download.onclick = event => {
     event.stopPropagation()

@@ -103,6 +103,7 @@ export const FileCard = Node.create({
             title: label,
             'aria-label': label,
             'data-native-menu-ignore': '',
+            'data-export-exclude': '',
           }),
         ]
       },

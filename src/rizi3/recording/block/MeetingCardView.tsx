@@ -8,7 +8,7 @@ const MeetingCard = lazy(() => import('../card/MeetingCard.tsx'))
 export function MeetingCardView(props: CardViewProps) {
   return (
     <ErrorBoundary reportType="MeetingCardFailed">
-      <Suspense fallback={<div style={{ minHeight: 120 }} />}>
+      <Suspense fallback={<div aria-busy="true" style={{ minHeight: 120 }} />}>
         <MeetingCard {...props} isStatic={false} />
       </Suspense>
     </ErrorBoundary>
@@ -18,7 +18,7 @@ export function MeetingCardView(props: CardViewProps) {
 /** The same in a memo that is only displayed: nobody records there, and nothing is written. */
 export function StaticMeetingCardView(props: CardViewProps) {
   return (
-    <Suspense fallback={<div style={{ minHeight: 120 }} />}>
+    <Suspense fallback={<div aria-busy="true" style={{ minHeight: 120 }} />}>
       <MeetingCard {...props} isStatic />
     </Suspense>
   )

@@ -43,7 +43,7 @@ export function CardHeader(props: CardHeaderProps) {
           <time>{formatTimeRange(attributes.recordStartTime, attributes.recordEndTime, i18n.language)}</time>
         </div>
       )}
-      <div className="meeting-actions" data-card-content="">
+      <div className="meeting-actions" data-card-content="" data-export-exclude="">
         {children}
         {menu && (
           <Menu

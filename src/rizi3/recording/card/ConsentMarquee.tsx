@@ -18,7 +18,11 @@ export function ConsentMarquee({ text }: { text: string }) {
   }, [text])
 
   return (
-    <div ref={container} className={`meeting-consent ${overflowing ? 'is-scrolling' : ''}`}>
+    <div
+      ref={container}
+      className={`meeting-consent ${overflowing ? 'is-scrolling' : ''}`}
+      data-export-exclude=""
+    >
       <div>
         <span>{text}</span>
         {overflowing && <span aria-hidden="true">{text}</span>}

@@ -165,12 +165,18 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
             </div>
             {isUnderWay && picker}
             {!isUnderWay && (tab === 'summary' || tab === 'transcript') && (
-              <IconButton icon={Copy} label={translate('common.copy.label')} onClick={copy} />
+              <IconButton
+                icon={Copy}
+                label={translate('common.copy.label')}
+                data-export-exclude=""
+                onClick={copy}
+              />
             )}
             {tab === 'play' && !Platform.isApp() && (
               <IconButton
                 icon={Download}
                 label={translate('memo.meeting.recording.save')}
+                data-export-exclude=""
                 onClick={() => void saveRecordings(cardId, sound)}
               />
             )}

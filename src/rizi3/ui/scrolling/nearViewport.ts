@@ -6,7 +6,8 @@ const MARGIN = '800px 0px'
 /** Some web views never report: then everything counts as near, after so many ms. */
 const LONGEST_SILENCE = 3000
 
-const listeners = new WeakMap<Element, (isNear: boolean) => void>()
+const listeners = new Map<Element, (isNear: boolean) => void>()
+let drawsEverything = false
 let observer: IntersectionObserver | undefined
 let observedRoot: Element | null = null
 
@@ -24,11 +25,26 @@ export function watchNearViewport(element: Element, changed: (isNear: boolean) =
     clearTimeout(timer)
     changed(isNear)
   })
+  if (drawsEverything) changed(true)
   shared.observe(element)
   return () => {
     clearTimeout(timer)
     shared.unobserve(element)
     listeners.delete(element)
+  }
+}
+
+/** Treats everything as near, for an export of the whole page, until the returned function is called. */
+export function drawEverything(): () => void {
+  drawsEverything = true
+  for (const changed of [...listeners.values()]) changed(true)
+  return () => {
+    drawsEverything = false
+    // The observer reports anew where each element is.
+    for (const element of listeners.keys()) {
+      observer?.unobserve(element)
+      observer?.observe(element)
+    }
   }
 }
 
@@ -59,5 +75,5 @@ function sharedObserver(): IntersectionObserver | undefined {
 }
 
 function report(entries: IntersectionObserverEntry[]) {
-  for (const { target, isIntersecting } of entries) listeners.get(target)?.(isIntersecting)
+  for (const { target, isIntersecting } of entries) listeners.get(target)?.(isIntersecting || drawsEverything)
 }
