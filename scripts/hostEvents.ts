@@ -50,6 +50,9 @@ export function hostEventsDocument(): string {
         collectTypes(member, checker, types)
       }
     }
+    const maps = program.getSourceFile(`${process.cwd()}/src/rizi3/shell/bus/hostEvents.ts`)!
+    for (const map of Object.keys(MAPS) as (keyof typeof MAPS)[])
+      events.push(...computedEvents(map, maps, events, checker))
     return write(events, types)
   } finally {
     api.close()
@@ -66,6 +69,25 @@ function membersIn(file: SourceFile): { map: keyof typeof MAPS; member: Property
   }
   file.forEachChild(visit)
   return found
+}
+
+/** Events that an area adds by a computed type, such as one for each name in a list. */
+function computedEvents(
+  map: keyof typeof MAPS,
+  file: SourceFile,
+  known: HostEvent[],
+  checker: Checker,
+): HostEvent[] {
+  const declaration = file.statements.find(node => isInterfaceDeclaration(node) && node.name.text === map)!
+  const type = checker.getTypeAtLocation(declaration)
+  const names = new Set(known.filter(event => event.map === map).map(event => event.name))
+  return checker
+    .getPropertiesOfType(type)
+    .filter(({ name }) => !names.has(name))
+    .map(({ name }) => {
+      const payload = checker.typeToString(checker.getTypeOfPropertyOfType(type, name)!)
+      return { map, name, text: `'${name}': ${payload}` }
+    })
 }
 
 function isMap(name: string): name is keyof typeof MAPS {
@@ -136,7 +158,7 @@ function write(events: HostEvent[], types: Map<string, string>): string {
   const declarations = byName([...types].map(([name, text]) => ({ name, text }))).map(type => type.text)
   return [
     '# Events between the document editor and its host',
-    "Written by `npm run docs` from the types in the source; don't edit it by hand.",
+    "Written by `npm run docs` from the types in the source; don't edit it by hand. [memo.md](memo.md) says how events travel.",
     ...sections,
     `## Types\n\n${code(declarations)}`,
     '',
