@@ -1,7 +1,7 @@
 import type { Socket } from 'socket.io'
 import { GRID_SOCKET_EVENTS as EVENTS } from '../../../src/rizi3/grid/core/model/contract.ts'
 import type { GridEvent } from '../../../src/rizi3/grid/core/server/serverState.ts'
-import type { Person } from '../../people.ts'
+import { guest, type Person } from '../../people.ts'
 
 /** Whoever has opened a table; readers without an account are nobody. */
 export interface Visitor {
@@ -21,7 +21,8 @@ export function createRoom(tableId: string) {
     for (const visitor of visitors)
       if (visitor.person && visitor !== except) visitor.socket.emit(event, payload)
   }
-  const visitorsOf = (userId: string) => [...visitors].filter(({ person }) => person?.userId === userId)
+  const idOf = ({ person = guest }: Visitor) => person.userId
+  const visitorsOf = (userId: string) => [...visitors].filter(visitor => idOf(visitor) === userId)
 
   function tell(event: GridEvent) {
     if (isHeld) waiting.push(event)
@@ -76,8 +77,7 @@ export function createRoom(tableId: string) {
     drop(): void {
       for (const { socket } of visitors) socket.conn.close()
     },
-    people: () =>
-      [...visitors].map(({ person, clientId }) => ({ userId: person?.userId ?? 'anonymous', clientId })),
+    people: () => [...visitors].map(visitor => ({ userId: idOf(visitor), clientId: visitor.clientId })),
   }
 }
 

@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import { createGridHistory } from '../actions/gridHistory.ts'
 import { createHistoryRecorder } from '../actions/historyRecorder.ts'
 import { createWriteActions } from '../actions/writeActions.ts'
@@ -206,10 +207,9 @@ export function createGridSession(options: GridSessionOptions) {
   const waitForCatchingUp = async () => {
     await Promise.all([catchingUp.waitForIdle(), liveEvents.waitForIdle()])
   }
-  const accessListeners = new Set<() => void>()
-  const recovery = createRecovery(parts, edits, waitForCatchingUp, () => {
-    for (const listener of [...accessListeners]) listener()
-  })
+  const accessChanges = createEmitter()
+  const revocation = createEmitter()
+  const recovery = createRecovery(parts, edits, waitForCatchingUp, accessChanges.emit)
   const leaveOtherTabs = followOtherTabs(persistence, tableId, () => coordinator.read().catch(reportBehind))
 
   /** Failures of what nobody waits for. */
@@ -397,10 +397,9 @@ export function createGridSession(options: GridSessionOptions) {
     isActive,
     canWrite,
     /** Told when `canWrite` may have changed because of a hand-over. */
-    subscribeCanWrite(listener: () => void): () => void {
-      accessListeners.add(listener)
-      return () => void accessListeners.delete(listener)
-    },
+    subscribeCanWrite: accessChanges.subscribe,
+    /** Told when the account may not see the table any more. */
+    subscribeRevoked: revocation.subscribe,
     requestFlush,
     flush,
     reconcile: catchingUp.catchUp,
@@ -455,9 +454,10 @@ export function createGridSession(options: GridSessionOptions) {
       return !drafts.hasPending()
     },
 
-    /** Removes everything that this device keeps of the table. Gives how many writes went with it. */
+    /** The table was taken away: removes everything that this device keeps of it. Gives how many writes went with it. */
     async purge(): Promise<number> {
       dispose()
+      revocation.emit()
       const opIds = (await journal.listAll()).map(entry => entry.opId)
       if (opIds.length) options.onTrace?.('queue:purge-discard', { 表: tableId, 数: opIds.length, opIds })
       await coordinator.drain()

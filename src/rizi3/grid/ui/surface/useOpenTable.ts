@@ -84,10 +84,12 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
       gridSessions.invalidateOpened(key, session)
       retry()
     })
+    const endRevoked = session.subscribeRevoked(() => latest.current.onUnavailable?.('forbidden'))
     retry()
     setOpen({ session, view })
     return () => {
       isLeft = true
+      endRevoked()
       window.removeEventListener('online', retry)
       endIds()
       view.dispose()
