@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo } from '../../testing/testMemo.ts'
-import { loadMarkdown } from './markdownPaste.ts'
+import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
 
 const host = openTestContainer({ _name: 'memo' })
@@ -93,7 +93,7 @@ test('pictures from elsewhere in the web are stored by the host, and keep their 
 })
 
 test('pictures of Markdown go the same way', async () => {
-  await loadMarkdown()
+  await loadConverters()
   const memo = openMemo()
   pasteInto(memo, { 'text/plain': '**one** ![Plan](https://a.com/4.png)' })
   await vi.waitFor(() => expect(requests()).toMatchObject([{ url: 'https://a.com/4.png' }]))

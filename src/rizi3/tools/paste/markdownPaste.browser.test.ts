@@ -7,7 +7,7 @@ import { contentAs } from '../../editing/content/contentAs.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { markdownToSlice } from './markdown/markdownToSlice.ts'
-import { loadMarkdown } from './markdownPaste.ts'
+import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
 
 let memo: Editor
@@ -15,7 +15,7 @@ let memo: Editor
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   memo = openMemo()
-  await loadMarkdown()
+  await loadConverters()
 })
 afterEach(() => document.body.replaceChildren())
 

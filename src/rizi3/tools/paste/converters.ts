@@ -1,0 +1,4 @@
+// Everything that pasted text and HTML need, in one chunk that loads with the first focus.
+export { convertPastedHtml, isUnformattedHtml } from './html/convertPastedHtml.ts'
+export { logClipboardDiagnostics } from './logClipboardDiagnostics.ts'
+export { markdownToSlice } from './markdown/markdownToSlice.ts'

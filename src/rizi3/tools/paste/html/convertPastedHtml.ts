@@ -1,0 +1,27 @@
+import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
+import { convertTexInHtml } from './convertTexInHtml.ts'
+import { normalizePastedColor } from './normalizePastedColor.ts'
+
+/** Makes HTML of web pages, notes and office programs say what a memo can hold. What a memo wrote stays as it is. */
+export function convertPastedHtml(html: string): string {
+  if (html.includes('data-pm-slice')) return html
+  // An inert document: it runs nothing and loads nothing.
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  convertAppleRichHtml(html, body)
+  convertTexInHtml(body)
+  normalizePastedColor(body)
+  return body.innerHTML
+}
+
+/** Whether HTML only wraps text, as what is copied from a chat or a page of plain text does. */
+export function isUnformattedHtml(html: string): boolean {
+  if (html.includes('data-pm-slice')) return false
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  return [...body.querySelectorAll<HTMLElement>('*')].every(
+    ({ localName, style }) =>
+      /^(div|span|p|br|meta|font|style)$/.test(localName) &&
+      !/bold|[6-9]00/.test(style.fontWeight) &&
+      style.fontStyle !== 'italic' &&
+      !/underline|line-through/.test(style.textDecorationLine),
+  )
+}

@@ -1,0 +1,78 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+import { parsePastedColor } from './html/normalizePastedColor.ts'
+import { loadConverters } from './markdownPaste.ts'
+import { pasteInto } from './testing/pasteInto.ts'
+
+let memo: Editor
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  memo = openMemo()
+  await loadConverters()
+})
+afterEach(() => document.body.replaceChildren())
+
+const outline = () =>
+  memo.state.doc.children.map(node => node.toString().replaceAll('paragraph', 'p')).join(' ')
+
+const note = (text: string, size: number, weight = 400, font = 'Helvetica') =>
+  `<p style="margin: 0px; font: ${size}px ${font}; -webkit-text-stroke: #000"><span style="font-kerning: none; font-weight: ${weight}">${text}</span></p>`
+
+test.each([
+  [
+    'notes get their headings and code back',
+    [
+      note('Plan', 28, 700),
+      note('', 12),
+      note('Part', 20, 700),
+      note('text', 12),
+      note('bold text', 12, 700),
+      note('const a = 1', 12, 400, 'Menlo'),
+      note('', 12, 400, 'Menlo'),
+      note('log(a)', 12, 400, 'Menlo'),
+    ].join(''),
+    'heading("Plan") heading("Part") p("text") p(bold("bold text")) codeBlock("const a = 1\\n\\nlog(a)") p',
+  ],
+  [
+    'formulas in text, none between prices or in code',
+    '<p>a $x$, \\(y\\), $5 and $6 <code>$z$</code></p>',
+    'p("a ", katex, ", ", katex, ", $5 and $6 ", code("$z$"))',
+  ],
+  [
+    'a page of plain text is read as the Markdown that it shows',
+    '<meta charset="utf-8"><span style="color: rgb(1, 2, 3)"># Title</span><br><span>- one</span>',
+    'heading("Title") bulletList(listItem(p("one")))',
+  ],
+])('%s', (_name, html, expected) => {
+  const text = new DOMParser().parseFromString(html.replace('<br>', '\n'), 'text/html').body.textContent
+  pasteInto(memo, { 'text/html': html, 'text/plain': text })
+  expect(outline()).toBe(expected)
+})
+
+test.each([
+  ['rgb(0, 0, 0)', null],
+  ['#333', null],
+  ['red', '#D83931'],
+  ['hsl(240 100% 50%)', '#245BDB'],
+  ['var(--text)', 'var(--text)'],
+])('text in %s', (color, expected) => {
+  pasteInto(memo, { 'text/html': `<p><b>a</b> <span style="color: ${color}">b</span></p>` })
+  const [mark] = memo.state.doc.firstChild!.lastChild!.marks
+  expect(mark ? parsePastedColor(mark.attrs.color) : null).toEqual(expected && parsePastedColor(expected))
+})
+
+test('hostile HTML runs nothing and loads nothing but its pictures', async () => {
+  const run = vi.fn()
+  Object.assign(window, { run })
+  const html = `<p onclick="run()"><b>text</b><img src="data:image/png,x" onerror="run()"><svg onload="run()"></svg>
+    <a href="javascript:run()">link</a><iframe srcdoc="<script>parent.run()</script>"></iframe>
+    <link rel="stylesheet" href="/never.css"><span style="background: url(/never.png)">$\\href{javascript:run()}{x}$</span></p>`
+  pasteInto(memo, { 'text/html': html, 'text/plain': '<img src=x onerror=run()>' })
+  await new Promise(done => setTimeout(done, 100))
+  for (const element of memo.view.dom.querySelectorAll<HTMLElement>('a, span')) element.click()
+  expect(run).not.toHaveBeenCalled()
+  expect(memo.getHTML()).not.toMatch(/onerror|onclick|iframe|href="javascript/)
+  expect(performance.getEntriesByType('resource').some(({ name }) => name.includes('never'))).toBe(false)
+})
