@@ -1,36 +1,122 @@
-import { useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
 import { SIZE } from '../tokens.ts'
+import { createTextEditor } from './createTextEditor.ts'
 import type { LayoutCounter } from './layoutCounter.ts'
+
+/** So long a click on a link waits for a second one, which edits the text, in ms. */
+const DOUBLE_CLICK = 250
 
 interface CellTextProps {
   text: string
+  /** Of the field. */
+  label: string
   rectOf(): { left: number; top: number; width: number; height: number } | null
   layout: LayoutCounter
+}
+
+interface CellTextViewProps extends CellTextProps {
   /** Absent where the text can't be edited. */
   onEdit?(): void
 }
 
 /** All of a text for which its cell is too small, over the cell. */
-export function CellText({ text, rectOf, layout, onEdit }: CellTextProps) {
-  useSyncExternalStore(layout.subscribe, layout.get)
-  const rect = rectOf()
-  if (!rect || rect.top < SIZE.headerHeight - 1) return null
-  const { left, top, width, height } = rect
+export function CellTextView({ text, onEdit, ...place }: CellTextViewProps) {
+  const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has other links
+  useEffect(() => () => clearTimeout(opening.current), [text])
+
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the text field of the selected cell
-    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
-    <div
-      className="grid-cell-text"
-      data-editable={onEdit !== undefined}
-      style={{ left: left - 1, top: top - 1, minWidth: width + 1, minHeight: height + 1 }}
-      onClick={() => {
-        if (getSelection()?.isCollapsed !== false) onEdit?.()
+    <CellTextBox
+      {...place}
+      isEditable={onEdit !== undefined}
+      onClick={event => {
+        clearTimeout(opening.current)
+        const href = (event.target as Element).closest('a')?.getAttribute('href')
+        if (!href) {
+          // A drag selects text to copy; a double click selects a word, but wants to edit.
+          if (event.detail > 1 || getSelection()?.isCollapsed !== false) onEdit?.()
+          return
+        }
+        event.preventDefault()
+        const open = () => getRuntime().openLink?.(href)
+        const isSure = !onEdit || !event.detail || event.metaKey || event.ctrlKey || event.shiftKey
+        if (isSure) open()
+        else if (event.detail > 1) onEdit()
+        else opening.current = setTimeout(open, DOUBLE_CLICK)
       }}
     >
       {withLinks(text)}
-    </div>
+    </CellTextBox>
+  )
+}
+
+interface CellTextEditorProps extends CellTextProps {
+  /** Called once at the end, if the text was changed. */
+  onCommit(text: string): void
+  /** `byKey` leaves the focus with nobody. */
+  onClose(byKey: boolean): void
+}
+
+/** Edits a text with links, over its cell. What was typed counts however the editor goes, except with Escape. */
+export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEditorProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const latest = useRef({ onCommit, onClose })
+  latest.current = { onCommit, onClose }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an open editor keeps its text whatever arrives meanwhile
+  useEffect(() => {
+    const before = text.replace(/\r\n?/g, '\n')
+    let draft = before
+    const editor = createTextEditor(box.current!, {
+      text: before,
+      label: place.label,
+      onChange(next) {
+        draft = next
+      },
+      onLeave({ isDiscarded, byKey = false }) {
+        if (isDiscarded) draft = before
+        latest.current.onClose(byKey)
+      },
+    })
+    return () => {
+      editor.destroy()
+      if (draft !== before) latest.current.onCommit(draft)
+    }
+  }, [])
+
+  return (
+    <CellTextBox {...place} isEditable>
+      <div ref={box} />
+    </CellTextBox>
+  )
+}
+
+interface CellTextBoxProps extends Omit<CellTextProps, 'text'> {
+  isEditable: boolean
+  onClick?(event: React.MouseEvent): void
+  children: ReactNode
+}
+
+/** Lies over a cell and follows it. */
+function CellTextBox({ label, rectOf, layout, isEditable, onClick, children }: CellTextBoxProps) {
+  useSyncExternalStore(layout.subscribe, layout.get)
+  const rect = rectOf()
+  const isSeen = rect && rect.top >= SIZE.headerHeight - 1
+  const { left = 0, top = 0, width = 0, height = 0 } = rect ?? {}
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keys belong to the text field of the selected cell
+    <section
+      className="grid-cell-text"
+      aria-label={label}
+      data-editable={isEditable}
+      hidden={!isSeen}
+      style={{ left: left - 1, top: top - 1, minWidth: width + 1, minHeight: height + 1 }}
+      onClick={onClick}
+    >
+      {children}
+    </section>
   )
 }
 
@@ -41,15 +127,7 @@ function withLinks(text: string) {
     end = span.end
     return [
       before,
-      <a
-        key={span.start}
-        href={span.href}
-        onClick={event => {
-          event.preventDefault()
-          event.stopPropagation()
-          getRuntime().openLink?.(span.href)
-        }}
-      >
+      <a key={span.start} href={span.href}>
         {text.slice(span.start, span.end)}
       </a>,
     ]

@@ -22,17 +22,19 @@ import {
   specOf,
   toStoredValue,
 } from '../../core/index.ts'
+import { findLinkSpans } from '../cells/links.ts'
 import { loadPersons } from '../cells/persons.ts'
 import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { isCoarsePointer, SIZE } from '../tokens.ts'
-import { CellText } from './CellText.tsx'
+import { CellTextEditor, CellTextView } from './CellText.tsx'
 import { decideCellClick } from './cellClick.ts'
 import { type CellInput, createCellInput } from './cellInput.ts'
 import { pressedLink } from './cellLinks.ts'
 import { clearCells } from './clearCells.ts'
+import { wrapsText } from './columns.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import { GridSkeleton } from './GridSkeleton.tsx'
 import canvasStyles from './GridTableCanvas.css?inline'
@@ -88,6 +90,8 @@ export function GridTableCanvas({
   const [panel, setPanel] = useState<CellPlace | null>(null)
   /** The cell whose whole text is shown. */
   const [unfolded, setUnfolded] = useState<CellPlace | null>(null)
+  /** The cell whose text is edited with its links. */
+  const [linked, setLinked] = useState<CellPlace | null>(null)
   const [isEditing, setIsEditing] = useState(false)
   const [hovered, setHovered] = useState<string | null>(null)
   const [layout] = useState(createLayoutCounter)
@@ -123,9 +127,16 @@ export function GridTableCanvas({
     }
     if (!isEditable || isReadonlyField(cell.field)) return
     setUnfolded(null)
-    if (isTyped(cell.field)) input.current?.begin(place, typed)
+    if (typed === undefined && showsLinks(cell)) setLinked(place)
+    else if (isTyped(cell.field)) input.current?.begin(place, typed)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
     else setPanel(place)
+  }
+
+  /** Links are shown while their text is edited, except where fingers would hit them and in the names of rows. */
+  function showsLinks({ field, record }: NonNullable<ReturnType<typeof cellAt>>): boolean {
+    if (!wrapsText(field) || field.isPrimary || isCoarsePointer()) return false
+    return findLinkSpans(String(record?.[field.fieldId] ?? '')).length > 0
   }
 
   function toggle(place: CellPlace) {
@@ -151,7 +162,8 @@ export function GridTableCanvas({
       event: press.kind,
       kind,
       isSecondClick: isSame(lastPressed.current),
-      isBusy: isSame(panel) || (input.current!.isEditing() && isSame(input.current!.place())),
+      isBusy:
+        isSame(panel) || isSame(linked) || (input.current!.isEditing() && isSame(input.current!.place())),
       isTouched: isCoarsePointer(),
       readOnly: !isCellEditable,
       viaPanel: !isTyped(field),
@@ -161,7 +173,7 @@ export function GridTableCanvas({
     if (kind === 'attachment' && press.kind === 'click') return edit(place)
     if (decision === 'toggle' && press.kind === 'click') toggle(place)
     else if (decision === 'edit' || decision === 'panel' || decision === 'editText') edit(place)
-    else {
+    else if (decision !== 'noop') {
       if (decision === 'previewText') setUnfolded(place)
       input.current?.focus()
     }
@@ -195,6 +207,7 @@ export function GridTableCanvas({
         },
         onSelect(cell) {
           setUnfolded(null)
+          setLinked(null)
           input.current?.moveTo(cell)
           session.sendCursor({ focusCell: cell })
         },
@@ -331,6 +344,9 @@ export function GridTableCanvas({
   }
 
   const unfoldedCell = unfolded && cellAt(store, unfolded)
+  const linkedCell = linked && cellAt(store, linked)
+  const textIn = ({ field, record }: NonNullable<typeof unfoldedCell>) =>
+    String(record?.[field.fieldId] ?? '')
   return (
     <div className="grid-table">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the text field of the selected cell */}
@@ -369,11 +385,26 @@ export function GridTableCanvas({
         <div ref={layer} className="grid-layer">
           {canvas.current && <PresenceMarks session={session} canvas={canvas.current} layout={layout} />}
           {unfoldedCell && (
-            <CellText
-              text={String(unfoldedCell.record?.[unfoldedCell.field.fieldId] ?? '')}
+            <CellTextView
+              text={textIn(unfoldedCell)}
+              label={unfoldedCell.field.name}
               rectOf={() => canvas.current!.rectOf(unfolded!)}
               layout={layout}
               onEdit={textOf(unfolded!) === null ? undefined : () => edit(unfolded!)}
+            />
+          )}
+          {linkedCell && (
+            <CellTextEditor
+              key={`${linked!.rowId}:${linked!.fieldId}`}
+              text={textIn(linkedCell)}
+              label={linkedCell.field.name}
+              rectOf={() => canvas.current!.rectOf(linked!)}
+              layout={layout}
+              onCommit={text => commit(linked!, text || null)}
+              onClose={byKey => {
+                setLinked(null)
+                if (byKey) input.current?.focus()
+              }}
             />
           )}
         </div>
@@ -382,7 +413,8 @@ export function GridTableCanvas({
           getRuntime().panels?.rowDetail &&
           !staticView &&
           unfolded?.rowId !== hovered &&
-          !isEditing && (
+          !isEditing &&
+          !linked && (
             <OpenRowButton
               layout={layout}
               rectOf={() => canvas.current!.rectOf({ rowId: hovered, fieldId: fields[0].fieldId })}

@@ -51,10 +51,16 @@ export function buildColumns(fields: readonly GridField[], options: ColumnsOptio
   return hideAddColumn ? defined : [...defined, addFieldColumn(isEditable)]
 }
 
+/** Whether a field's cells show as many lines as they have room for. */
+export function wrapsText({ uidt }: GridField): boolean {
+  const { input } = specOf(uidt)
+  return input === 'text' || input === 'longText'
+}
+
 export function buildColumnDefine(field: GridField, isEditable: boolean) {
   const { fieldId, name, uidt } = field
   const { input, display, iconKey } = specOf(uidt)
-  const isText = input === 'text' || input === 'longText'
+  const isText = wrapsText(field)
   const svg = fieldTypeIcon(iconKey ?? uidt)
   return {
     field: fieldId,
@@ -91,7 +97,7 @@ function layoutFor(field: GridField, isEditable: boolean): CellLayout | undefine
   if (display === 'percent') return createPercentLayout()
   if (display === 'link') return createUrlLayout()
   if (input === 'checkbox') return createCheckboxLayout(!isEditable || isReadonlyField(field))
-  if (input === 'text' || input === 'longText') return createTextLinkLayout()
+  if (wrapsText(field)) return createTextLinkLayout()
   return undefined
 }
 

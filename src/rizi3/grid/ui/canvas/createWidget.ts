@@ -75,8 +75,22 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   } as ConstructorParameters<typeof ListTable>[1])
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
+  narrowResizeZone(widget)
   bringStylesAlong()
   return widget
+}
+
+/** Where a row can be resized, in pixels on both sides of its lower edge. */
+export const ROW_EDGE = 4
+
+/** By itself, the widget takes almost half of a row for the edges by which rows are resized. */
+function narrowResizeZone({ scenegraph }: Widget) {
+  const findRow = scenegraph.getResizeRowAt.bind(scenegraph)
+  scenegraph.getResizeRowAt = (x, y, cell) => {
+    const { y1, y2 } = cell?.globalAABBBounds ?? { y1: 0, y2: 0 }
+    const isAtEdge = cell && (y - y1 < ROW_EDGE || y2 - y < ROW_EDGE)
+    return isAtEdge ? findRow(x, y, cell) : { col: -1, row: -1 }
+  }
 }
 
 export interface PictureOptions {

@@ -3,9 +3,10 @@ import { findRow, type GridField, type GridRecord, type ViewColumn } from '../..
 import { subscribeCellImages } from '../cells/imageCache.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import { SIZE } from '../tokens.ts'
-import { buildColumns } from './columns.ts'
-import { createWidget, type Widget } from './createWidget.ts'
+import { buildColumns, wrapsText } from './columns.ts'
+import { createWidget, ROW_EDGE, type Widget } from './createWidget.ts'
 import { diffRecordLists } from './diffRecordLists.ts'
+import { textHeight } from './layouts/textLinks.ts'
 import { gridTheme } from './theme.ts'
 
 /** A cell by the ids of its row and field, which hold while rows and columns move. */
@@ -212,6 +213,14 @@ export function createGridCanvas(
     events.onLayout()
   }
 
+  /** Makes a row as high as its texts. */
+  function fitRow(record: GridRecord) {
+    const heights = content.fields.map((field, col) =>
+      wrapsText(field) ? textHeight(String(record[field.fieldId] ?? ''), widget.getColWidth(col)) : 0,
+    )
+    events.onResizeRow(record.rowId, Math.max(SIZE.rowHeight, ...heights))
+  }
+
   const { EVENT_TYPE } = widget.constructor as unknown as { EVENT_TYPE: Record<string, string> }
   const on = (type: string, listener: (event: never) => void) =>
     widget.on(EVENT_TYPE[type] as never, listener as never)
@@ -221,6 +230,12 @@ export function createGridCanvas(
     row: number
     event?: PointerEvent
   }
+  /** The row whose lower edge is at a height of a cell; undefined away from edges and where nothing can be resized. */
+  function edgeAt(row: number, y: number, height: number): GridRecord | undefined {
+    const edge = y < ROW_EDGE ? row - 1 : height - y < ROW_EDGE ? row : 0
+    return edge > 0 && widget._canResizeRow(0, edge) ? recordAt(edge) : undefined
+  }
+
   const press = (kind: CellPress['kind']) => (cell: CellEvent) => {
     const { col, row, event } = cell
     if (row === 0 && kind === 'click') {
@@ -232,15 +247,10 @@ export function createGridCanvas(
     if (!place || !event) return
     const box = container.getBoundingClientRect()
     const { left, top, width, height } = widget.getCellRelativeRect(col, row)
-    events.onPress({
-      ...place,
-      kind,
-      event,
-      width,
-      height,
-      x: event.clientX - box.left - left,
-      y: event.clientY - box.top - top,
-    })
+    const [x, y] = [event.clientX - box.left - left, event.clientY - box.top - top]
+    const resized = kind === 'dblclick' && edgeAt(row, y, height)
+    if (resized) fitRow(resized)
+    else events.onPress({ ...place, kind, event, width, height, x, y })
   }
   on('CLICK_CELL', press('click'))
   on('DBLCLICK_CELL', press('dblclick'))

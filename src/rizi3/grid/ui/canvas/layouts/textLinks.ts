@@ -75,10 +75,20 @@ export function layoutLinkSegments(
 
 /** Whether a cell is too small for its text. */
 export function isTextCut(text: string, width: number, height: number): boolean {
-  const lines = wrappedLines(text.replace(/\r\n?/g, '\n').trimEnd(), width - 2 * SIZE.paddingL, Infinity)
   const visible = Math.floor((height - 2 * SIZE.paddingNormal) / SIZE.bodyLineHeight)
-  return lines.length > Math.max(1, visible)
+  return countLines(text, width) > Math.max(1, visible)
 }
+
+const MOST_FITTED_LINES = 20
+
+/** The height that a cell needs for its text, up to a limit. */
+export function textHeight(text: string, width: number): number {
+  const lines = Math.min(countLines(text, width), MOST_FITTED_LINES)
+  return lines * SIZE.bodyLineHeight + 2 * SIZE.paddingNormal
+}
+
+const countLines = (text: string, width: number) =>
+  wrappedLines(text.replace(/\r\n?/g, '\n').trimEnd(), width - 2 * SIZE.paddingL, Infinity).length
 
 /** The lines that the widget makes of a text, the last one with an ellipsis when not all of it fits. */
 function wrappedLines(text: string, width: number, height: number): string[] {
