@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ContainerSelection, EditorSelectionPayload } from '../src/rizi3/collab/selectionReport.ts'
+import type { TextKey } from '../src/rizi3/shell/i18n.ts'
 import type { PanelButton } from './client/commandPanel.ts'
 import type { MemoAddress } from './client/memoAddress.ts'
 import type { Answers } from './client/nativeFrame.ts'
@@ -27,7 +28,7 @@ export type Send = (command: string, payload?: unknown) => void
 
 export interface ToolbarButton {
   /** The text key of its name. */
-  text: string
+  text: TextKey
   icon: LucideIcon
   command: string
   payload?: object

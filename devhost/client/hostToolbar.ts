@@ -4,7 +4,7 @@ import { createElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import type { ContainerSelection, EditorSelectionPayload } from '../../src/rizi3/collab/selectionReport.ts'
 import { MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
-import { i18n } from '../../src/rizi3/shell/i18n.ts'
+import { type AppLocale, type TextKey, translateTo } from '../../src/rizi3/shell/i18n.ts'
 import { Icon } from '../../src/rizi3/ui/Icon.tsx'
 import type { Send, ToolbarButton } from '../feature.ts'
 import { features } from '../features/index.ts'
@@ -78,10 +78,10 @@ const HIGHLIGHTS = ['none', '#fbd9d7', '#fdecc8', '#d5efdd', '#d6e6f7', '#e8dcf5
 
 /** The host's own toolbar for an open memo. It sends the commands and shows what the editor tells of the selection. */
 export function hostToolbar(language: MemoAddress['language'], send: Send) {
-  const labels: ((lng: string) => void)[] = []
-  const label = (element: HTMLElement, text: string) => {
+  const labels: ((lng: AppLocale) => void)[] = []
+  const label = (element: HTMLElement, text: TextKey) => {
     labels.push(lng => {
-      element.title = i18n.t(text, { lng })
+      element.title = translateTo(lng, text)
       element.ariaLabel = element.title
     })
     return element
@@ -131,7 +131,7 @@ export function hostToolbar(language: MemoAddress['language'], send: Send) {
   // A press must not take the caret out of the memo, as a native toolbar doesn't.
   element.onmousedown = event => event.preventDefault()
 
-  const speak = (lng: string) => labels.forEach(show => void show(lng))
+  const speak = (lng: AppLocale) => labels.forEach(show => void show(lng))
   speak(language)
 
   return {

@@ -1,5 +1,6 @@
 import { getEventTypeByCommandId } from '../../src/rizi3/shell/bus/commandRouting.ts'
 import { scopedEvent } from '../../src/rizi3/shell/container.ts'
+import { toAppLocale } from '../../src/rizi3/shell/i18n.ts'
 import type { Send } from '../feature.ts'
 import { features } from '../features/index.ts'
 import { avatarOf, guest, newToken, type Person } from '../people.ts'
@@ -79,7 +80,7 @@ export function openMemoFrame(
         configuration = { ...configuration, ...(payload as Fields) }
         host.configure()
       } else {
-        if (command === 'host:lang-change') toolbar.speak(String(payload))
+        if (command === 'host:lang-change') toolbar.speak(toAppLocale(payload))
         host.send(command, payload)
       }
     },

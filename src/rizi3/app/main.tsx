@@ -1,13 +1,11 @@
 import './features.ts'
 import { createRoot } from 'react-dom/client'
-import { HashRouter, MemoryRouter } from 'react-router'
 import { startSaveReports } from '../collab/saving/documentAttachManager.ts'
 import documentStyles from '../editing/document.css?inline'
 import editorStyles from '../editing/editor.css?inline'
 import { gridOffline } from '../grid/host/offlineScope.ts'
 import { HostPropsProvider } from '../shell/config/HostPropsProvider.tsx'
 import { getContainer } from '../shell/container.ts'
-import { Platform } from '../shell/platform.ts'
 import { startHost } from '../shell/startHost.ts'
 import { addStyles } from '../ui/styleRoot.ts'
 import { assembleEditorStore } from './editor/memoOpening.ts'
@@ -21,14 +19,9 @@ startSaveReports()
 assembleEditorStore()
 registerSubAppServiceWorker()
 
-// The container's address is its own.
-const Router = Platform.isEmbedded() ? MemoryRouter : HashRouter
-
 createRoot(createMountElement()).render(
   <HostPropsProvider offline={gridOffline}>
-    <Router useTransitions={false}>
-      <AppRoutes />
-    </Router>
+    <AppRoutes />
   </HostPropsProvider>,
 )
 

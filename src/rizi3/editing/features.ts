@@ -77,9 +77,9 @@ export interface FrameProps {
 }
 
 export interface FeaturePage {
-  /** The route, such as "/recording-note". */
+  /** The route, such as "/recording-note" or "/database/:memoId". The first page that matches is shown. */
   path: string
-  Page: ComponentType
+  Page: ComponentType<{ memoId?: string }>
 }
 
 export interface OpenMemo {

@@ -1,5 +1,4 @@
-import { createInstance } from 'i18next'
-import ICU from 'i18next-icu'
+import { IntlMessageFormat } from 'intl-messageformat'
 import { useSyncExternalStore } from 'react'
 import { getContainer } from './container.ts'
 
@@ -22,19 +21,22 @@ const TABLES = import.meta.glob<Record<string, string>>(['../texts/*/*.json', '.
   import: 'default',
 })
 
-/** The texts of the page, in the language that the host speaks. */
-export const i18n = createInstance()
-void i18n.use(ICU).init({
-  lng: resolveLng(),
-  fallbackLng: 'en',
-  supportedLngs: LANGUAGES,
-  resources: Object.fromEntries(LANGUAGES.map(language => [language, { translation: textsIn(language) }])),
-  keySeparator: false,
-  nsSeparator: false,
-  returnEmptyString: false,
-  initAsync: false,
-  interpolation: { escapeValue: false },
-})
+const texts = Object.fromEntries(LANGUAGES.map(language => [language, textsIn(language)]))
+const formats = new Map<string, IntlMessageFormat>()
+const listeners = new Set<() => void>()
+let language = resolveLng()
+
+/** The language of the page, which follows the host's. */
+export const i18n = {
+  get language(): AppLocale {
+    return language
+  },
+  /** Calls the listener after every change of the language, until the returned function is called. */
+  onChange(listener: () => void): () => void {
+    listeners.add(listener)
+    return () => listeners.delete(listener)
+  },
+}
 
 function textsIn(language: AppLocale): Record<string, string> {
   const tables = Object.entries(TABLES).filter(([file]) => file.includes(`/texts/${language}`))
@@ -64,21 +66,26 @@ export async function setLang(locale: AppLocale): Promise<void> {
   } catch {
     // The host names the language again at the next start.
   }
-  await i18n.changeLanguage(locale)
+  language = locale
+  for (const listener of [...listeners]) listener()
 }
 
-/** A text in the current language, else in English, else its key. `values` fill its places. */
+/** A text in the current language, else in English, else its key. `values` fill its ICU message format. */
 export function translate(key: TextKey, values?: Record<string, unknown>): string {
-  return i18n.t(key, values) as string
+  return translateTo(language, key, values)
+}
+
+export function translateTo(language: AppLocale, key: TextKey, values?: Record<string, unknown>): string {
+  const source = texts[language][key] || texts.en[key] || key
+  if (!source.includes('{')) return source
+  const id = language + source
+  const format = formats.get(id) ?? new IntlMessageFormat(source, language, undefined, { ignoreTag: true })
+  formats.set(id, format)
+  return String(format.format(values as Record<string, string>))
 }
 
 /** `translate` for components: they draw again when the language changes. */
 export function useTranslate(): typeof translate {
-  useSyncExternalStore(listenForLanguage, () => i18n.language)
+  useSyncExternalStore(i18n.onChange, () => i18n.language)
   return translate
-}
-
-function listenForLanguage(changed: () => void): () => void {
-  i18n.on('languageChanged', changed)
-  return () => i18n.off('languageChanged', changed)
 }

@@ -63,10 +63,10 @@ function keepInvitation(editor: Editor) {
   const endFollowing = useEditorStore.subscribe((now, before) => {
     if (now.loading !== before.loading) redraw()
   })
-  i18n.on('languageChanged', speak)
+  const stopListening = i18n.onChange(speak)
   return () => {
     endFollowing()
-    i18n.off('languageChanged', speak)
+    stopListening()
   }
 }
 

@@ -1,8 +1,8 @@
-import { Suspense, useEffect, useState } from 'react'
-import { Navigate, Route, Routes, useLocation, useNavigate } from 'react-router'
+import { type ComponentType, Suspense, useEffect, useState } from 'react'
 import { registeredFeatures } from '../../editing/features.ts'
 import { EmbeddedDatabase, isDatabaseFromType, PublicDatabase } from '../../grid/host/page/databasePages.tsx'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
+import { matchPath, navigate, usePath } from '../../shell/route.ts'
 import { listenForExports } from '../../tools/export/listenForExports.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
@@ -14,43 +14,47 @@ import { PurePreview } from './PurePreview.tsx'
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {
   const { route, docLocalId, displayEditor } = useHostProps() ?? {}
-  const navigate = useNavigate()
-  const { pathname } = useLocation()
+  const path = usePath()
   const [lastRoute, setLastRoute] = useState<string>()
 
   useEffect(registerLayoutCommands, [])
   useEffect(listenForExports, [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have gone elsewhere since
   useEffect(() => {
-    if (route) void navigate(route)
+    if (route) navigate(route)
     setLastRoute(route)
   }, [route])
   // A memo that is only to be previewed must not open for writing on the way there.
-  if (route && route !== lastRoute && route !== pathname) return null
+  if (route && route !== lastRoute && route !== path) return null
 
-  const featurePages = registeredFeatures().flatMap(({ pages }) => pages ?? [])
   return (
-    <ErrorBoundary resetKey={[pathname, docLocalId, displayEditor].join()}>
-      <Routes>
-        <Route path="/" element={<HomeRoute />} />
-        <Route path="/display" element={<DisplayEditor />} />
-        <Route path="/preview" element={<PreviewRoute />} />
-        <Route path="/blank" element={null} />
-        {featurePages.map(({ path, Page }) => (
-          <Route
-            key={path}
-            path={path}
-            element={
-              <Suspense>
-                <Page />
-              </Suspense>
-            }
-          />
-        ))}
-        <Route path="*" element={<Navigate to="/" replace />} />
-      </Routes>
+    <ErrorBoundary resetKey={[path, docLocalId, displayEditor].join()}>
+      <Suspense>
+        <PageAt path={path} />
+      </Suspense>
     </ErrorBoundary>
   )
+}
+
+const PAGES: Readonly<Record<string, ComponentType>> = {
+  '/': HomeRoute,
+  '/display': DisplayEditor,
+  '/preview': PreviewRoute,
+  '/blank': () => null,
+}
+
+function PageAt({ path }: { path: string }) {
+  const Page = PAGES[path]
+  const [featurePage] = registeredFeatures()
+    .flatMap(({ pages }) => pages ?? [])
+    .flatMap(({ path: pattern, Page }) => {
+      const params = matchPath(pattern, path)
+      return params ? [<Page key={pattern} {...params} />] : []
+    })
+  const isKnown = Boolean(Page || featurePage)
+  useEffect(() => {
+    if (!isKnown) navigate('/', { replace: true })
+  }, [isKnown])
+  return Page ? <Page /> : featurePage
 }
 
 function HomeRoute() {

@@ -1,5 +1,4 @@
 import '../features.ts'
-import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { HostPropsProvider } from '../../shell/config/HostPropsProvider.tsx'
@@ -19,9 +18,7 @@ afterEach(() => vi.restoreAllMocks())
 const openPage = () =>
   render(
     <HostPropsProvider>
-      <MemoryRouter useTransitions={false}>
-        <AppRoutes />
-      </MemoryRouter>
+      <AppRoutes />
     </HostPropsProvider>,
   )
 

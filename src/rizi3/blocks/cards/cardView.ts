@@ -65,7 +65,7 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
         render()
       }),
     )
-  i18n.on('languageChanged', render)
+  ends.push(i18n.onChange(render))
   if (design.hasToolbar) {
     const { isEnabled, ...menu } = design.menu ?? {}
     const rule = isEnabled && { isEnabled: () => isEnabled(context) }
@@ -87,7 +87,6 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
       target instanceof Element && target.closest('textarea, button, a, input') !== null,
     ignoreMutation: () => true,
     destroy() {
-      i18n.off('languageChanged', render)
       for (const end of ends) end?.()
     },
   }

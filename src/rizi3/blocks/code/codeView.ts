@@ -83,7 +83,7 @@ export function drawCode(
     }
   }
   render()
-  i18n.on('languageChanged', render)
+  const stopListening = i18n.onChange(render)
   const endFollowing = followEditable(editor, render)
 
   return {
@@ -100,7 +100,7 @@ export function drawCode(
     stopEvent: ({ target }) => header.contains(target as globalThis.Node),
     ignoreMutation: mutation => mutation.type !== 'selection' && !contentDOM.contains(mutation.target),
     destroy() {
-      i18n.off('languageChanged', render)
+      stopListening()
       endFollowing()
     },
   }

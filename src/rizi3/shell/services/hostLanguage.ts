@@ -21,9 +21,9 @@ export function watchHostLanguage(): () => void {
 /** Names the language where the editor lives: browsers choose the shapes of Chinese and Japanese signs by it. */
 export function nameLanguageOfPage(): void {
   const page = getContainer()?.shadowRoot?.host ?? document.documentElement
-  const name = (language: string) => page.setAttribute('lang', language)
-  name(i18n.language)
-  i18n.on('languageChanged', name)
+  const name = () => page.setAttribute('lang', i18n.language)
+  name()
+  i18n.onChange(name)
 }
 
 /** Speaks the language of the phone. */

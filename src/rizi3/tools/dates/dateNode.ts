@@ -95,8 +95,7 @@ export const DateChip = Node.create({
             for (const chip of view.dom.querySelectorAll<HTMLElement>('.date-chip'))
               chip.textContent = formatDateLabel(chip.dataset.timestamp ?? '')
           }
-          i18n.on('languageChanged', relabel)
-          return { destroy: () => i18n.off('languageChanged', relabel) }
+          return { destroy: i18n.onChange(relabel) }
         },
       }),
     ]

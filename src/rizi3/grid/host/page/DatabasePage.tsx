@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react'
-import { useParams } from 'react-router'
 import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { viewScene } from '../../../shell/config/viewScene.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
@@ -26,17 +25,18 @@ import { markDesktopGridInit } from './desktopInit.ts'
 import { emitGridPresence } from './gridPresence.ts'
 
 interface DatabasePageProps {
+  /** The database that the page's path names. */
+  memoId?: string
   /** The host frames the page and names it. */
   embedded?: boolean
   preview?: boolean
 }
 
 /** A database on a page of its own. */
-export default function DatabasePage({ embedded = false, preview = false }: DatabasePageProps) {
+export default function DatabasePage({ memoId, embedded = false, preview = false }: DatabasePageProps) {
   registerGridRuntime()
   const translate = useTranslate()
   const props = useHostProps()
-  const { memoId } = useParams()
   const documentId = memoId || props?.documentId || ''
   const localId = (!memoId && props?.docLocalId) || ''
   // A new table gets its id while the page is open, and what was typed before stays with it.

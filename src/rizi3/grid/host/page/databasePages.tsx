@@ -12,15 +12,15 @@ const DATABASE_TYPES: readonly unknown[] = [11, 12]
 export const isDatabaseFromType = (fromType: unknown): boolean => DATABASE_TYPES.includes(fromType)
 
 /** A database that fills the page, within a frame of the host. */
-export const EmbeddedDatabase = ({ preview = false }: { preview?: boolean }) => (
+export const EmbeddedDatabase = ({ memoId, preview = false }: { memoId?: string; preview?: boolean }) => (
   <Suspense fallback={<BusyIndicator />}>
-    <DatabasePage embedded preview={preview} />
+    <DatabasePage memoId={memoId} embedded preview={preview} />
   </Suspense>
 )
 
-export const StandaloneDatabase = () => (
+export const StandaloneDatabase = ({ memoId }: { memoId?: string }) => (
   <Suspense fallback={<BusyIndicator />}>
-    <DatabasePage />
+    <DatabasePage memoId={memoId} />
   </Suspense>
 )
 
