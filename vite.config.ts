@@ -66,6 +66,7 @@ export function pageConfig(page: PageName): InlineConfig {
       ...(isEditor
         ? [legacy({ targets: OLDEST_WEB_VIEWS, renderModernChunks: false, polyfills: POLYFILLS })]
         : []),
+      withoutLookBehind(),
       openFromFiles(),
       keepLookBehindProbe(),
     ],
@@ -98,6 +99,21 @@ function keepLookBehindProbe(): Plugin {
     transform(code, id) {
       if (id.includes('/marked/') && code.includes(probe))
         return { code: code.replace(`!!${probe}`, ` ${probe}.test("")||!0`), map: null }
+    },
+  }
+}
+
+/**
+ * Takes look-behinds out of Mermaid: before Safari 16.4 a single one keeps all diagrams from loading. Without them, long
+ * labels break in a few more places.
+ */
+function withoutLookBehind(): Plugin {
+  const group = /\(\?<[=!](?:\\.|\[(?:\\.|[^\]\\])*\]|[^()[\]\\])*\)/g
+  return {
+    name: 'without-look-behind',
+    transform: {
+      filter: { id: /@mermaid-js/ },
+      handler: code => (code.includes('(?<') ? { code: code.replace(group, '(?:)'), map: null } : null),
     },
   }
 }

@@ -1,5 +1,6 @@
 import { chatHtml } from '../../src/rizi3/blocks/chatHtml/sample.ts'
 import { columns } from '../../src/rizi3/blocks/columns/sample.ts'
+import { diagrams } from '../../src/rizi3/blocks/diagrams/sample.ts'
 import { files } from '../../src/rizi3/blocks/files/sample.ts'
 import { images } from '../../src/rizi3/blocks/image/sample.ts'
 import { formulas } from '../../src/rizi3/blocks/math/sample.ts'
@@ -29,6 +30,7 @@ export const samples: readonly Sample[] = [
   formulas,
   columns,
   mindMaps,
+  diagrams,
   tables,
   databases,
   recording,

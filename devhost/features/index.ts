@@ -2,6 +2,7 @@ import type { HostFeature } from '../feature.ts'
 import { cards } from './cards.ts'
 import { comments } from './comments.ts'
 import { databases } from './databases.ts'
+import { diagrams } from './diagrams.ts'
 import { exports } from './exports.ts'
 import { files } from './files.ts'
 import { formulas } from './formulas.ts'
@@ -13,6 +14,7 @@ import { versions } from './versions.ts'
 /** Each feature's part of the room "Memo", one line each, in the order of the panel. */
 export const features: readonly HostFeature[] = [
   formulas,
+  diagrams,
   cards,
   comments,
   versions,

@@ -16,6 +16,21 @@ export function cleanBody(html: string, kind: PageKind): HTMLElement {
   return (body as HTMLElement | null) ?? document.implementation.createHTMLDocument().body
 }
 
+/**
+ * A drawing that runs nothing and loads nothing: of pictures only those that it brings along. Its links still lead
+ * somewhere. Null for a text that holds no drawing.
+ */
+export function cleanSvg(svg: string): SVGSVGElement | null {
+  svgPurifier ??= makeSvgPurifier()
+  const body = svgPurifier.sanitize(svg, {
+    USE_PROFILES: { svg: true, svgFilters: true },
+    ADD_ATTR: ['target', 'role', 'rel', 'cursor'],
+    FORBID_TAGS: ['style'],
+    RETURN_DOM: true,
+  }) as HTMLElement | null
+  return body?.querySelector('svg') ?? null
+}
+
 const SETTINGS: Config = {
   USE_PROFILES: { html: true },
   // Without it the parser moves styles that stand first into the head, and they are lost.
@@ -50,6 +65,31 @@ function makePurifier(kind: PageKind): DOMPurify {
     if (element.localName === 'video' || element.localName === 'audio') {
       element.removeAttribute('autoplay')
       element.setAttribute('preload', 'none')
+    }
+  })
+  return purifier
+}
+
+let svgPurifier: DOMPurify | undefined
+
+/** Anything that loads, but for a reference into the same drawing. */
+const LOADS_FROM_OUTSIDE = /\b(?:src|image|image-set|cross-fade)\(|\\|\burl\(\s*(?!["']?#)/i
+
+function makeSvgPurifier(): DOMPurify {
+  const purifier = createPurifier(window)
+  purifier.addHook('afterSanitizeAttributes', element => {
+    for (const { name, value } of [...element.attributes]) {
+      const isLink = /(^|:)href$/i.test(name) && element.localName !== 'a'
+      const isForeign = isLink ? !/^\s*(#|data:image\/)/i.test(value) : LOADS_FROM_OUTSIDE.test(value)
+      if (!isForeign || /^(aria|data)-/.test(name)) continue
+      if (name !== 'style') element.removeAttribute(name)
+      else {
+        const { style } = element as SVGElement
+        for (const property of [...style]) {
+          const set = style.getPropertyValue(property)
+          if (!set || LOADS_FROM_OUTSIDE.test(set)) style.removeProperty(property)
+        }
+      }
     }
   })
   return purifier

@@ -3,6 +3,7 @@ import { cardToolbar } from '../blocks/cardToolbar/feature.ts'
 import { chatHtml } from '../blocks/chatHtml/feature.ts'
 import { code } from '../blocks/code/feature.ts'
 import { columns } from '../blocks/columns/feature.ts'
+import { diagrams } from '../blocks/diagrams/feature.ts'
 import { files } from '../blocks/files/feature.ts'
 import { images } from '../blocks/image/feature.ts'
 import { formulas } from '../blocks/math/feature.ts'
@@ -44,6 +45,7 @@ registerFeatures([
   formulas,
   columns,
   mindMaps,
+  diagrams,
   tables,
   databases,
   recording,

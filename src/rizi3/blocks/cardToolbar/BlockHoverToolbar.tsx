@@ -29,8 +29,13 @@ export function BlockHoverToolbar({ editor }: { editor: Editor }) {
     middleware: [offset(8), flip(), shift({ padding: 8 })],
   })
   useLayoutEffect(() => {
-    // A card may be wider than what it shows.
-    refs.setReference(card?.querySelector('[data-drag-preview]') ?? card)
+    if (!card) return
+    refs.setPositionReference({
+      contextElement: card,
+      // A card may be wider than what it shows, and draw that anew.
+      getBoundingClientRect: () =>
+        (card.querySelector('[data-drag-preview]') ?? card).getBoundingClientRect(),
+    })
   }, [card, refs])
   // Drawn anew when the card's attributes change.
   const attributes = useEditorState({

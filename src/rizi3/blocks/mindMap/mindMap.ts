@@ -3,7 +3,7 @@ import { NodeSelection } from '@tiptap/pm/state'
 import { Network, Pencil } from 'lucide-react'
 import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
-import { isCompactLayout, isQuickMode } from '../../shell/config/modes.ts'
+import { isQuickMode, showsInlineCardActions } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
 import { iconElement } from '../../ui/iconElement.ts'
@@ -149,7 +149,7 @@ function drawMindMap(attributes: Record<string, unknown>, context: CardContext) 
       part('footer', '', [
         iconElement(Network, 14),
         part('span', '', [facts.filter(Boolean).join(' · ')]),
-        canEdit(editor) && isCompactLayout() && !Platform.isApp() && drawEditButton(context),
+        canEdit(editor) && showsInlineCardActions() && drawEditButton(context),
       ]),
     ],
     { contenteditable: 'false', 'data-block-card': '', 'data-drag-preview': '' },

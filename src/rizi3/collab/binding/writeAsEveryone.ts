@@ -7,9 +7,13 @@ import { hashText } from '../../../common/hashText.ts'
  * Yjs takes these for one.
  */
 export function writeAsEveryone(parent: Y.XmlFragment, write: () => void) {
-  const yDoc = parent.doc!
+  writeUnderSharedId(parent.doc!, describe(parent), write)
+}
+
+/** The same for other parts of the Y.Doc: `key` names the write and all that its items refer to. */
+export function writeUnderSharedId(yDoc: Y.Doc, key: string, write: () => void) {
   const own = yDoc.clientID
-  yDoc.clientID = hashText(describe(parent))
+  yDoc.clientID = hashText(key)
   try {
     yDoc.transact(write)
   } finally {

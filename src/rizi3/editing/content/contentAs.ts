@@ -8,6 +8,15 @@ const FORMS = { markdown: toMarkdown, html: toHtml, text: ({ content }: Node) =>
 /** The form in which somebody outside the editor gets the content of a memo. */
 export type ContentFormat = keyof typeof FORMS
 
+type Completion = (editor: Editor, content: Node) => Node
+
+const completions: Completion[] = []
+
+/** Has `contentAs` fill in what a block keeps elsewhere in the shared document. */
+export function completeContent(completion: Completion) {
+  completions.push(completion)
+}
+
 /** Anything but one of the other forms means Markdown. */
 export function toContentFormat(format: unknown): ContentFormat {
   return format === 'html' || format === 'text' ? format : 'markdown'
@@ -15,7 +24,8 @@ export function toContentFormat(format: unknown): ContentFormat {
 
 /** The whole memo, or what was taken from it, for somebody outside the editor. */
 export function contentAs(editor: Editor, format: ContentFormat, content = editor.state.doc): string {
-  return FORMS[format](content, editor)
+  const complete = completions.reduce((node, completion) => completion(editor, node), content)
+  return FORMS[format](complete, editor)
 }
 
 function toMarkdown(content: Node, editor: Editor): string {

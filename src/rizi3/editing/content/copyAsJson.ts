@@ -14,8 +14,8 @@ export const CopyAsJson = Extension.create({
             const { selection } = view.state
             if (selection.empty || selection instanceof CellSelection || !event.clipboardData) return false
             try {
-              const slice = selection.content()
-              const { dom, text } = view.serializeForClipboard(slice)
+              // With what blocks add to a copy of themselves.
+              const { dom, text, slice } = view.serializeForClipboard(selection.content())
               event.clipboardData.setData('text/json', JSON.stringify(slice))
               event.clipboardData.setData('text/html', dom.innerHTML)
               event.clipboardData.setData('text/plain', text)

@@ -22,6 +22,11 @@ export function isCompactLayout(): boolean {
   return stacksColumns(getHostProps())
 }
 
+/** Whether cards have buttons of their own: where there is neither a toolbar above them nor the host's menu. */
+export function showsInlineCardActions(): boolean {
+  return isCompactLayout() && !usesNativeCardMenu()
+}
+
 export function useMobileColumnStack(): boolean {
   return stacksColumns(useHostProps())
 }

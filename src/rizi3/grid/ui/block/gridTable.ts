@@ -1,10 +1,7 @@
 import { type CommandProps, mergeAttributes, Node } from '@tiptap/core'
-import { Fragment, type Node as ProseMirrorNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import type { EditorState } from '@tiptap/pm/state'
 import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
-import { createNodeDropGuard } from '../../../editing/createNodeDropGuard.ts'
-import { type LocalChange, repairDocument } from '../../../editing/yjs/repairDocument.ts'
+import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
@@ -99,7 +96,6 @@ export const GridTableNode = Node.create<GridTableOptions>({
   addNodeView: () => ReactNodeViewRenderer(GridTableView, { stopEvent: () => true }),
 
   addProseMirrorPlugins() {
-    const { name, editor } = this
     return [
       new Plugin({
         props: {
@@ -111,14 +107,10 @@ export const GridTableNode = Node.create<GridTableOptions>({
               return isForeign
             },
           },
-          transformPasted: slice =>
-            isInCell(editor.state.selection.$from)
-              ? new Slice(withoutType(slice.content, name), slice.openStart, slice.openEnd)
-              : slice,
-          handleDrop: (view, event, slice) => createNodeDropGuard(name, isInCell)(view, event, slice),
         },
       }),
-      repairDocument('gridTableCellGuard', (state, change) => removeFromCells(state, name, change)),
+      // Databases don't fit into them.
+      ...keepOutOfCells(this.name, 'gridTableCellGuard'),
     ]
   },
 })
@@ -144,33 +136,4 @@ function insertGridTable({ editor, state, tr, dispatch, commands }: CommandProps
     markGridCreatedHere(localId)
   }
   return commands.insertContent([{ type: 'gridTable', attrs: { tableId, localId } }, { type: 'paragraph' }])
-}
-
-/** Databases don't fit into the cells of document tables. */
-function isInCell($pos: ResolvedPos): boolean {
-  for (let depth = $pos.depth; depth > 0; depth--) {
-    if (/cell$/.test($pos.node(depth).type.spec.tableRole ?? '')) return true
-  }
-  return false
-}
-
-function withoutType(content: Fragment, name: string): Fragment {
-  const nodes: ProseMirrorNode[] = []
-  content.forEach(node => {
-    if (node.type.name !== name) nodes.push(node.copy(withoutType(node.content, name)))
-  })
-  return Fragment.from(nodes)
-}
-
-function removeFromCells(state: EditorState, name: string, change?: LocalChange) {
-  const { doc, tr } = state
-  const found = new Map<number, number>()
-  const ranges = change?.ranges.map(range => range.newRange) ?? [{ from: 0, to: doc.content.size }]
-  for (const { from, to } of ranges) {
-    doc.nodesBetween(Math.max(0, from - 1), Math.min(doc.content.size, to + 1), (node, pos) => {
-      if (node.type.name === name && isInCell(doc.resolve(pos))) found.set(pos, node.nodeSize)
-    })
-  }
-  for (const [pos, size] of [...found].sort(([a], [b]) => b - a)) tr.delete(pos, pos + size)
-  return found.size ? tr : null
 }

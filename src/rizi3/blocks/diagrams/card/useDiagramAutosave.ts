@@ -1,0 +1,74 @@
+import type { Editor } from '@tiptap/core'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { CodeDiagramData } from '../source/sidecar.ts'
+
+const SAVE_DELAY = 800
+const SAVING_SHOWN = 300
+const SAVED_SHOWN = 1500
+
+export type SaveStatus = 'idle' | 'dirty' | 'saving' | 'saved'
+
+interface AutosaveOptions {
+  editor: Editor
+  enabled: boolean
+  draft: CodeDiagramData
+  /** The data that the draft was made of. It follows what others write. */
+  baseline: CodeDiagramData
+  onSave(data: CodeDiagramData): void
+}
+
+/** Saves a draft whenever its writer pauses, and at the latest when the memo or the page closes. */
+export function useDiagramAutosave({ editor, enabled, draft, baseline, onSave }: AutosaveOptions): {
+  status: SaveStatus
+  /** Saves at once, unchanged drafts only with `force`. Answers with what was saved. */
+  flush(force?: boolean): CodeDiagramData | null
+} {
+  const [feedback, setFeedback] = useState<'saving' | 'saved' | null>(null)
+  const isDirty = enabled && (draft.src !== baseline.src || draft.languageType !== baseline.languageType)
+  const latest = useRef({ isDirty, draft, baseline, onSave })
+  latest.current = { isDirty, draft, baseline, onSave }
+
+  const flush = useCallback((force = false) => {
+    const { isDirty, draft, baseline, onSave } = latest.current
+    if (!force && !isDirty) return null
+    const data = { ...draft, lastEditTime: Math.max(Date.now(), baseline.lastEditTime + 1) }
+    latest.current.isDirty = false
+    onSave(data)
+    return data
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the draft restarts the delay
+  useEffect(() => {
+    if (!isDirty) return undefined
+    const timer = setTimeout(() => {
+      setFeedback('saving')
+      flush()
+    }, SAVE_DELAY)
+    return () => clearTimeout(timer)
+  }, [isDirty, draft, flush])
+
+  useEffect(() => {
+    if (!feedback) return undefined
+    const isSaving = feedback === 'saving'
+    const timer = setTimeout(
+      () => setFeedback(isSaving ? 'saved' : null),
+      isSaving ? SAVING_SHOWN : SAVED_SHOWN,
+    )
+    return () => clearTimeout(timer)
+  }, [feedback])
+
+  useEffect(() => {
+    if (!enabled) return undefined
+    const save = () => void flush()
+    editor.on('destroy', save)
+    addEventListener('pagehide', save)
+    return () => {
+      editor.off('destroy', save)
+      removeEventListener('pagehide', save)
+      // The block may have been moved or deleted in the middle of somebody else's change.
+      queueMicrotask(save)
+    }
+  }, [editor, enabled, flush])
+
+  return { status: enabled ? (feedback ?? (isDirty ? 'dirty' : 'idle')) : 'idle', flush }
+}

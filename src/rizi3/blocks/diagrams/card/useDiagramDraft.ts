@@ -1,0 +1,86 @@
+import type { Editor } from '@tiptap/core'
+import { type RefObject, useEffect, useReducer, useRef } from 'react'
+import { mergeText } from '../source/mergeText.ts'
+import type { CodeDiagramData } from '../source/sidecar.ts'
+import type { SharedDiagram } from '../source/useCodeDiagramData.ts'
+import { useDiagramAutosave } from './useDiagramAutosave.ts'
+
+interface DraftOptions extends SharedDiagram {
+  editor: Editor
+  enabled: boolean
+  /** The element in which the draft is written. */
+  element: RefObject<HTMLElement | null>
+}
+
+/** What is being written in the source of a diagram. It takes in what others write meanwhile, and saves itself. */
+export function useDiagramDraft({ editor, enabled, element, data, saveData }: DraftOptions) {
+  /** `seen` is what the draft was made of. */
+  const edit = useRef({ draft: data, seen: data })
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  const change = (next: Partial<typeof edit.current>) => {
+    edit.current = { ...edit.current, ...next }
+    redraw()
+  }
+  const { draft, seen } = edit.current
+  const autosave = useDiagramAutosave({
+    editor,
+    enabled,
+    draft,
+    baseline: seen,
+    onSave(saved) {
+      const { seen: before } = edit.current
+      // First: the shared source tells of its change at once.
+      edit.current.seen = saved
+      saveData(saved, before)
+    },
+  })
+
+  const isComposing = useRef(false)
+  const takeIn = () => {
+    const { draft, seen } = edit.current
+    if (isComposing.current || seen === data) return
+    change({ seen: data, draft: merge(seen, draft, data) })
+  }
+  const latest = useRef(takeIn)
+  latest.current = takeIn
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the shared source changes
+  useEffect(() => {
+    if (enabled) latest.current()
+  }, [enabled, data])
+
+  useEffect(() => {
+    const field = element.current
+    if (!enabled || !field) return undefined
+    const begin = () => {
+      isComposing.current = true
+    }
+    const end = () => {
+      isComposing.current = false
+      // The field reports the composed text after this event.
+      setTimeout(() => latest.current())
+    }
+    field.addEventListener('compositionstart', begin)
+    field.addEventListener('compositionend', end)
+    return () => {
+      field.removeEventListener('compositionstart', begin)
+      field.removeEventListener('compositionend', end)
+      isComposing.current = false
+    }
+  }, [enabled, element])
+
+  return {
+    ...autosave,
+    draft,
+    setSource: (src: string) => change({ draft: { ...edit.current.draft, src } }),
+    /** Begins with what is shared now. */
+    start: () => change({ draft: data, seen: data }),
+  }
+}
+
+function merge(seen: CodeDiagramData, mine: CodeDiagramData, theirs: CodeDiagramData): CodeDiagramData {
+  return {
+    ...theirs,
+    src: mergeText(seen.src, mine.src, theirs.src),
+    languageType: mine.languageType === seen.languageType ? theirs.languageType : mine.languageType,
+  }
+}

@@ -1,0 +1,39 @@
+import { Workflow } from 'lucide-react'
+import { lazy } from 'react'
+import type { Feature, MemoAction } from '../../editing/features.ts'
+import { canInsertCodeDiagram } from '../../tables/operations/resolveTable.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
+import { CodeDiagram } from './codeDiagram.ts'
+import diagramStyles from './diagrams.css?inline'
+
+declare module '../../editing/features.ts' {
+  interface FeatureActions {
+    codeDiagram: MemoAction
+  }
+}
+
+addStyles(diagramStyles, 'blocks')
+
+export const diagrams: Feature = {
+  extensions: { document: () => [CodeDiagram], display: () => [CodeDiagram] },
+  blocksWithId: ['codeDiagram'],
+  readHtml: {
+    attributes: ['data-diagram-src', 'data-diagram-lang', 'data-diagram-last-edit', 'data-desc'],
+  },
+  actions: {
+    codeDiagram: {
+      text: 'memo.diagram.label',
+      icon: Workflow,
+      isAllowed: canInsertCodeDiagram,
+      run: chain => chain.insertCodeDiagram(),
+    },
+  },
+  hostCommands: {
+    'editor.codeDiagram.create'(editor, { languageType, src }) {
+      if (!editor.isEditable) return
+      const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
+      editor.commands.insertCodeDiagram({ languageType: text(languageType), src: text(src) })
+    },
+  },
+  displays: { codeDiagram: lazy(() => import('./CodeDiagramEditorPage.tsx')) },
+}

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { fitScale, zoomTo } from '../viewer/zoom.ts'
+import { getMermaidThemeVars, resolveThemeTokenStyles } from './diagramThemes.ts'
+import { highlightDiagramSource } from './highlightDiagramSource.ts'
+import { mergeText, movedOffset } from './mergeText.ts'
+
+test.each([
+  ['changes in two places', 'one two three', 'ONE two three', 'one two THREE', 'ONE two THREE'],
+  ['one person alone', 'a', 'ab', 'a', 'ab'],
+  ['both add at the end', 'a', 'ab', 'ac', 'acb'],
+  ['one deletes where the other writes', 'a b c', 'a c', 'a bX c', 'a Xc'],
+  ['emojis stay whole', '😀', '😁', '😀x', '😁x'],
+])('merging: %s', (_name, before, mine, theirs, merged) =>
+  expect(mergeText(before, mine, theirs)).toBe(merged),
+)
+
+test('a caret stays with its text', () => {
+  expect(movedOffset(4, 'one two', 'one and two')).toBe(4)
+  expect(movedOffset(6, 'one two', 'one and two')).toBe(10)
+})
+
+test('tokens of both languages', () => {
+  const tokens = (text: string, language: string) =>
+    [...highlightDiagramSource(text, language).matchAll(/tok-(\w+)">([^<]*)/g)].map(match => match.slice(1))
+  expect(tokens('%% a --> b', 'mermaid')).toEqual([['comment', '%% a --&gt; b']])
+  expect(tokens('flowchart LR\nA -->|x| B', 'mermaid').map(([token]) => token)).toEqual([
+    'type',
+    'keyword',
+    'operator',
+    'label',
+  ])
+  expect(tokens('中文', 'plantuml')).toEqual([['invalid', '中文']])
+  expect(highlightDiagramSource('<img src=x>', 'mermaid')).not.toContain('<img')
+})
+
+test('colors of tokens', () => {
+  const styles = resolveThemeTokenStyles({ inherit: true, rules: [{ token: 'type', fontStyle: 'bold' }] })
+  expect(styles.get('type')).toMatchObject({ bold: true, color: expect.stringMatching(/^#/) })
+  expect(getMermaidThemeVars('mermaid', true)['--tcb-tok-type']).toBe('700')
+})
+
+test('what lies under the pointer stays there', () => {
+  const fit = fitScale({ width: 400, height: 100 }, { width: 800, height: 800 }, 600)
+  expect(fit).toBe(1.5)
+  const after = zoomTo({ scale: 1.5, offset: { x: 10, y: 0 } }, 3, fit, { x: 40, y: 20 })
+  expect(after).toEqual({ scale: 3, offset: { x: -20, y: -20 } })
+})
