@@ -25,11 +25,13 @@ export interface MemoAddress {
   view: keyof typeof VIEWS
   writers: readonly Person[]
   language: keyof typeof LANGUAGES
+  /** The place in the memo that a link leads to. */
+  anchor?: string
 }
 
-/** Reads `#memo/NAME/VIEW/PERSON,PERSON/LANGUAGE`. What is missing at its end has a usual value. */
+/** Reads `#memo/NAME/VIEW/PERSON,PERSON/LANGUAGE/ANCHOR`. What is missing at its end has a usual value. */
 export function readMemoAddress(hash: string): MemoAddress {
-  const [, memo, view, writers = '', language] = hash.slice(1).split('/').map(decodeURIComponent)
+  const [, memo, view, writers = '', language, anchor] = hash.slice(1).split('/').map(decodeURIComponent)
   const known = [...people, guest]
   const named = writers.split(',').flatMap(id => known.find(person => person.userId === id) ?? [])
   return {
@@ -37,10 +39,11 @@ export function readMemoAddress(hash: string): MemoAddress {
     view: view in VIEWS ? (view as MemoAddress['view']) : 'web',
     writers: named.length ? named : [people[2]],
     language: language in LANGUAGES ? (language as MemoAddress['language']) : 'en',
+    anchor,
   }
 }
 
-export function writeMemoAddress({ memo, view, writers, language }: MemoAddress): string {
+export function writeMemoAddress({ memo, view, writers, language, anchor }: MemoAddress): string {
   const names = writers.map(person => person.userId).join()
-  return `#${['memo', encodeURIComponent(memo), view, names, language].join('/')}`
+  return `#${['memo', encodeURIComponent(memo), view, names, language, ...(anchor ? [anchor] : [])].join('/')}`
 }

@@ -8,7 +8,7 @@ import { LANGUAGES, type MemoAddress, newSampleMemo, VIEWS, writeMemoAddress } f
 export function memoSettings(address: MemoAddress, send: Send): HTMLElement {
   const { writers } = address
   const go = (change: Partial<MemoAddress>) => {
-    location.hash = writeMemoAddress({ ...address, ...change })
+    location.hash = writeMemoAddress({ ...address, anchor: undefined, ...change })
   }
   /** Web hosts tell an open page of another language. The native app is asked once, as the page starts. */
   function speak(language: MemoAddress['language']) {

@@ -1,4 +1,5 @@
 import type { HostFeature } from '../feature.ts'
+import { anchorLinks } from './anchorLinks.ts'
 import { cards } from './cards.ts'
 import { comments } from './comments.ts'
 import { databases } from './databases.ts'
@@ -18,6 +19,7 @@ export const features: readonly HostFeature[] = [
   cards,
   comments,
   versions,
+  anchorLinks,
   files,
   tables,
   databases,

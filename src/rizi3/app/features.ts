@@ -12,6 +12,7 @@ import { mindMaps } from '../blocks/mindMap/feature.ts'
 import { objectCards } from '../blocks/objects/feature.ts'
 import { subpageIndex } from '../blocks/subpages/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
+import { anchorLinks } from '../collab/anchorLinks/feature.ts'
 import { comments } from '../comments/feature.ts'
 import { diff } from '../diff/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
@@ -53,6 +54,7 @@ registerFeatures([
   bubbleToolbar,
   comments,
   diff,
+  anchorLinks,
   links,
   dates,
   mentions,

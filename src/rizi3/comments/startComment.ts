@@ -41,8 +41,6 @@ export const commentServices: CommentServices = {
     setPendingComment({ anchor, anchorText, input: isPC ? 'rail' : 'app' })
     if (!isPC) openCommentInput({ type: 'create', editorType: CommentEditorType.SELECT, anchor, anchorText })
   },
-  isAnchorLinkEnabled: () => false,
-  copyAnchorLink: async () => 'unsupported',
 }
 
 function areCommentsHidden(): boolean {

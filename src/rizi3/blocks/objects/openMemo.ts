@@ -5,7 +5,7 @@ import { Platform } from '../../shell/platform.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
-    'editor.memoLink.open': { memoId: string }
+    'editor.memoLink.open': { memoId: string; anchor?: string }
   }
 }
 

@@ -1,4 +1,4 @@
-import type { Editor, Range } from '@tiptap/core'
+import type { Editor } from '@tiptap/core'
 import { useCallback, useSyncExternalStore } from 'react'
 import { createEmitter } from '../../../common/createEmitter.ts'
 import type { CommentAnchor } from './commentAnchor.ts'
@@ -15,10 +15,6 @@ export interface CommentServices {
   openBlockComment(editor: Editor, position: number, type: string, cardId: string | null): boolean
   /** Begins a comment on an anchor, wherever the host has people write comments. */
   startComment(editor: Editor, anchor: CommentAnchor, anchorText: string): void
-  /** Whether a link to a place in the memo can be made. */
-  isAnchorLinkEnabled(): boolean
-  /** Has the host copy a link to a range, or to the selection. */
-  copyAnchorLink(editor: Editor, range?: Range): Promise<'ok' | 'failed' | 'unsupported'>
 }
 
 let services: CommentServices | undefined
@@ -39,11 +35,6 @@ export const openBlockComment: CommentServices['openBlockComment'] = (...block) 
 
 export const startComment: CommentServices['startComment'] = (...comment) =>
   services?.startComment(...comment)
-
-export const isAnchorLinkEnabled = () => services?.isAnchorLinkEnabled() ?? false
-
-export const copyAnchorLink: CommentServices['copyAnchorLink'] = async (...place) =>
-  services?.copyAnchorLink(...place) ?? 'unsupported'
 
 export const subscribeCommentServices = changes.subscribe
 

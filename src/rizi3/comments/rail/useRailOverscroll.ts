@@ -1,33 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { findScrollContainer } from '../../ui/scrolling/findScrollContainer.ts'
+import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 
 /** How close to the edge the panel counts as scrolled to its end, in px. */
 const EDGE_TOLERANCE = 2
 /** What stays free beyond the last card that the wheel can bring in, in px. */
 const OVERSCROLL_PAD = 16
-
-export interface ScrollerBounds {
-  scroller: Element | Window
-  /** In px of the viewport. */
-  top: number
-  bottom: number
-}
-
-/** What scrolls an element, and the part of the viewport in which that is seen. */
-export function getScrollerBounds(element: Element): ScrollerBounds {
-  const outer = findScrollContainer()
-  if (outer) {
-    const { top, bottom } = outer.getBoundingClientRect()
-    return { scroller: outer, top, bottom }
-  }
-  for (let scroller = element.parentElement; scroller; scroller = scroller.parentElement) {
-    const { overflowY } = getComputedStyle(scroller)
-    if (!['auto', 'scroll'].includes(overflowY) || scroller.scrollHeight <= scroller.clientHeight) continue
-    const { top } = scroller.getBoundingClientRect()
-    return { scroller, top, bottom: top + scroller.clientHeight }
-  }
-  return { scroller: window, top: 0, bottom: window.innerHeight }
-}
 
 /**
  * Lets the wheel go on over the cards when the text has reached its end: beside a short memo, cards may stand above the

@@ -6,6 +6,9 @@ interface FlashState {
   range: Range | null
 }
 
+/** How long a place is lit, in ms: as long as its animation. */
+export const FLASH_DURATION = 2000
+
 const flashKey = new PluginKey<FlashState>('anchorFlash')
 
 /** Lights up the place that somebody was led to, for a moment. */

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { revealFoldedPos } from '../headings/revealFoldedPos.ts'
-import { flashBlock } from './anchorFlash.ts'
+import { FLASH_DURATION, flashBlock } from './anchorFlash.ts'
 import { scrollToPlace } from './scrollToPlace.ts'
 
 export interface ScrollTarget {
@@ -10,8 +10,6 @@ export interface ScrollTarget {
   blockPos: number
   flash: boolean
 }
-
-const FLASH_DURATION = 2000
 
 /** Unfolds what hides a block, scrolls to it, and lets it flash if wanted. */
 export function showBlock(

@@ -16,11 +16,9 @@ import { deleteBlockAt, getBlockRange } from '../../blocks/actions/blockRange.ts
 import { getCardId } from '../../blocks/actions/blockTypes.ts'
 import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
 import { type BlockAction, getBlockActions } from '../../blocks/actions/getBlockActions.ts'
-import {
-  isAnchorLinkEnabled,
-  isCommentAvailable,
-  openBlockComment,
-} from '../../collab/anchors/commentServices.ts'
+import { copyLink } from '../../collab/anchorLinks/copyLink.ts'
+import { isAnchorLinkEnabled } from '../../collab/anchorLinks/isAnchorLinkEnabled.ts'
+import { isCommentAvailable, openBlockComment } from '../../collab/anchors/commentServices.ts'
 import { type ActionName, memoAction, runAction } from '../../editing/actions.ts'
 import { selectEnclosingBlockText } from '../../editing/selection/selectEnclosingBlockText.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
@@ -36,7 +34,6 @@ import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 import { MenuItemRadio } from '../../ui/menu/MenuItemCheck.tsx'
 import { TEXT_BLOCK_TYPES } from '../actionMenu/textBlockTypes.ts'
-import { copyLink } from '../bubbleToolbar/copyLink.ts'
 import { getInsertItems } from '../slashMenu/slashItems.ts'
 import type { FoundBlock } from './blockAtPoint.ts'
 import { blockKind } from './blockIcon.ts'

@@ -1,8 +1,8 @@
 import { Link2 } from 'lucide-react'
-import { isAnchorLinkEnabled } from '../../collab/anchors/commentServices.ts'
+import { copyLink } from '../../collab/anchorLinks/copyLink.ts'
+import { isAnchorLinkEnabled } from '../../collab/anchorLinks/isAnchorLinkEnabled.ts'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { BubbleToolbar } from './BubbleToolbar.tsx'
-import { copyLink } from './copyLink.ts'
 import { copySelectionAs } from './copySelection.ts'
 
 declare module '../../editing/features.ts' {
