@@ -8,6 +8,7 @@ import type { ContentNode } from '../editing/content/sample.ts'
 import { DisplayExtensionKit } from '../kits/displayKit.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
 import { openMemo, openSharedMemo } from '../testing/testMemo.ts'
+import { exportEditorHtml } from '../tools/export/exportHtml.ts'
 import { createPageEditor } from './editor/createPageEditor.ts'
 
 const schema = getSchema(EditorExtensionKit())
@@ -20,6 +21,18 @@ afterEach(() => {
 
 test.each(Object.keys(schema.marks))('the sample memo shows the mark %s', name => {
   expect(content.some(block => holds(block, name))).toBe(true)
+})
+
+test('an export shows all that is written in the sample memo', async () => {
+  const editor = openMemo()
+  editor.commands.setContent({ type: 'doc', content: content as JSONContent[] })
+  editor.view.dom.parentElement!.className = 'memo-page'
+  const result = await exportEditorHtml()
+  if (!result.ok) throw result.error
+  const { textContent } = new DOMParser().parseFromString(result.html, 'text/html').body
+  editor.state.doc.descendants(({ text }) => {
+    if (text) expect(textContent).toContain(text)
+  })
 })
 
 describe.each(Object.keys(schema.nodes).filter(name => name !== 'doc' && name !== 'text'))('%s', name => {
