@@ -1,9 +1,9 @@
 import './features.ts'
 import { type Extensions, getSchema, type JSONContent } from '@tiptap/core'
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { samples } from '../../../devhost/content/samples.ts'
 import { cleanOutsideHtml } from '../editing/content/cleanOutsideHtml.ts'
-import { contentAs } from '../editing/content/contentAs.ts'
+import { contentAs, loadMarkdown } from '../editing/content/contentAs.ts'
 import type { ContentNode } from '../editing/content/sample.ts'
 import { DisplayExtensionKit } from '../kits/displayKit.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
@@ -13,6 +13,8 @@ import { createPageEditor } from './editor/createPageEditor.ts'
 
 const schema = getSchema(EditorExtensionKit())
 const content = samples.flatMap(sample => sample.content)
+
+beforeAll(loadMarkdown)
 
 afterEach(() => {
   vi.useRealTimers()

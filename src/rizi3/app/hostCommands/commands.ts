@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { type ActionName, runAction } from '../../editing/actions.ts'
+import { whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { type HostCommand, registeredFeatures } from '../../editing/features.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { blurEditor, focusEditor } from '../../editing/focus/editorFocus.ts'
@@ -94,7 +95,10 @@ export function handleHostEditorCommand(editor: Editor | undefined, { commandId,
   if (!isCopy && !command) return false
   console.log('[OnToolbarBlockCommand] 收到命令', commandId, payload)
   // For this one the host waits, with or without a memo.
-  if (isCopy) hostBus.emit(commandId, buildContentCopyPayload(editor, payload.selectionOnly === true))
+  if (isCopy)
+    whenFormatIsReady('markdown', () =>
+      hostBus.emit(commandId, buildContentCopyPayload(editor, payload.selectionOnly === true)),
+    )
   else if (editor) command?.(editor, payload)
   return true
 }

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { loadMarkdown } from '../../editing/content/contentAs.ts'
 import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
@@ -11,6 +12,8 @@ import { offerSelfTests } from './selfTests.ts'
 
 const host = openTestContainer({ _name: 'memo' })
 let ends: (() => void)[] = []
+
+beforeAll(loadMarkdown)
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})

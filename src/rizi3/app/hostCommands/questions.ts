@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
-import { contentAs, toContentFormat } from '../../editing/content/contentAs.ts'
+import { contentAs, toContentFormat, whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { selectedPart } from '../../editing/content/selectedPart.ts'
 import { buildHeadingOutline } from '../../editing/headings/headingOutline.ts'
 import { localIdOf } from '../../editing/yjs/sharedDocument.ts'
@@ -16,6 +16,8 @@ type HostQuestion = { requestId?: string } & Record<string, unknown>
 interface Answerer {
   /** Only for the host's AI features. */
   isForAi?: boolean
+  /** The question names the format of the content that it asks for. */
+  hasFormat?: boolean
   /** What the reply says when there is nothing to say. */
   blank(question: HostQuestion): object
   /** Its name in the log. */
@@ -34,6 +36,7 @@ const QUESTIONS = {
     answer: editor => ({ outline: outlineForHost(editor) }),
   },
   'editor.content.get': {
+    hasFormat: true,
     blank: ({ format, selectionOnly }) => ({
       format: toContentFormat(format),
       selectionOnly: Boolean(selectionOnly),
@@ -56,6 +59,7 @@ const QUESTIONS = {
   },
   'editor.ai.context.get': {
     isForAi: true,
+    hasFormat: true,
     blank: ({ scope = 'doc', format = 'markdown' }) => ({ scope, format, content: '', empty: true }),
     log: 'OnHostAiContextGet',
     failure: '获取上下文失败',
@@ -109,7 +113,10 @@ export function listenForQuestions(): () => void {
 }
 
 export function answerHost(name: QuestionName, { requestId, ...question }: HostQuestion) {
-  hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) })
+  const { hasFormat }: Answerer = QUESTIONS[name]
+  whenFormatIsReady(hasFormat ? toContentFormat(question.format) : 'text', () =>
+    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) }),
+  )
 }
 
 function replyTo(name: QuestionName, question: HostQuestion): object {

@@ -1,6 +1,6 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { useLayoutEffect, useRef, useState } from 'react'
-import { contentAs, toContentFormat } from '../../editing/content/contentAs.ts'
+import { contentAs, toContentFormat, whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { HostHeightPage } from '../../editing/view/HostHeightPage.tsx'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
@@ -61,10 +61,12 @@ export default function CommentEditorPage() {
         editor.current?.commands.setContent(isDocument ? sanitizeCommentContent(content) : (content ?? ''))
       }),
       hostBus.on('editor.content.get.request', (question, messageId) =>
-        hostBus.emit('editor.content.get.response', {
-          requestId: question?.requestId ?? messageId,
-          ...contentForHost(editor.current, question ?? {}),
-        }),
+        whenFormatIsReady(toContentFormat(question?.format), () =>
+          hostBus.emit('editor.content.get.response', {
+            requestId: question?.requestId ?? messageId,
+            ...contentForHost(editor.current, question ?? {}),
+          }),
+        ),
       ),
     ]
     return () => {

@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { MarkdownManager } from '@tiptap/markdown'
 import { DOMSerializer, type Node } from '@tiptap/pm/model'
 import { plainText } from './leafText.ts'
 
@@ -28,21 +27,31 @@ export function contentAs(editor: Editor, format: ContentFormat, content = edito
   return FORMS[format](complete, editor)
 }
 
+let markdown: typeof import('./writeMarkdown.ts') | undefined
+
+/** Loads what `contentAs` needs for Markdown. */
+export async function loadMarkdown(): Promise<void> {
+  try {
+    markdown ??= await import('./writeMarkdown.ts')
+  } catch (error) {
+    console.warn('[getSelectionMarkdown] Markdown could not be loaded', error)
+  }
+}
+
+/** Calls back as soon as `contentAs` knows the format: at once, except for the first Markdown. */
+export function whenFormatIsReady(format: ContentFormat, run: () => void) {
+  if (format !== 'markdown' || markdown) run()
+  else void loadMarkdown().then(run)
+}
+
 function toMarkdown(content: Node, editor: Editor): string {
   try {
-    const writer =
-      editor.markdown ??
-      writers.get(editor) ??
-      new MarkdownManager({ extensions: editor.extensionManager.baseExtensions })
-    writers.set(editor, writer)
-    return writer.serialize(content.toJSON())
+    return markdown!.writeMarkdown(content, editor)
   } catch (error) {
     console.warn('[getSelectionMarkdown] markdown 序列化失败，回退为纯文本:', error)
     return plainText(content.content)
   }
 }
-
-const writers = new WeakMap<Editor, MarkdownManager>()
 
 /** Ids stay inside: whoever pastes this makes new blocks. */
 function toHtml(content: Node): string {

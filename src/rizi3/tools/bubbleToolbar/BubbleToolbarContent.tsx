@@ -5,6 +5,7 @@ import { PaintBucket } from 'lucide-react'
 import { useMemo } from 'react'
 import { type ActionName, canRunAction, findAction, memoAction, runAction } from '../../editing/actions.ts'
 import { applyPendingColors, getPendingColors } from '../../editing/colors/pendingColors.ts'
+import { loadMarkdown } from '../../editing/content/contentAs.ts'
 import { editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -29,6 +30,9 @@ interface ContentProps {
   /** Nothing but blocks without text is selected. */
   isReduced: boolean
 }
+
+// WebKit lets a page write to the clipboard only right after the click that copies.
+void loadMarkdown()
 
 export default function BubbleToolbarContent({ editor, isReduced }: ContentProps) {
   const translate = useTranslate()

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Copy } from 'lucide-react'
 import { writeRichClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
-import { type ContentFormat, contentAs } from '../../editing/content/contentAs.ts'
+import { type ContentFormat, contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
 import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
 import { selectedPart } from '../../editing/content/selectedPart.ts'
 import type { MemoAction } from '../../editing/features.ts'
@@ -16,6 +16,7 @@ export function copySelectionAs(format: ContentFormat, text: TextKey, done: Text
 
 async function copy(editor: Editor, format: ContentFormat, done: TextKey) {
   const part = selectedPart(editor)
+  if (format === 'markdown') await loadMarkdown()
   const text = part && contentAs(editor, format, part.content)
   if (!text) return
   const html = format === 'text' ? contentAs(editor, 'html', part.content) : ''

@@ -3,7 +3,7 @@ import standard from 'commonmark-spec/spec.txt?raw'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { samples } from '../../../../devhost/content/samples.ts'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
-import { contentAs } from '../../editing/content/contentAs.ts'
+import { contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { markdownToSlice } from './markdown/markdownToSlice.ts'
@@ -84,7 +84,8 @@ test('a comment keeps the words of blocks that it has no room for', () => {
   comment.state.doc.check()
 })
 
-test("every word of the sample memo's Markdown is there when that is pasted back", () => {
+test("every word of the sample memo's Markdown is there when that is pasted back", async () => {
+  await loadMarkdown()
   // The server copies databases.
   const content = samples.flatMap(sample => sample.content).filter(({ type }) => type !== 'gridTable')
   memo.commands.setContent({ type: 'doc', content: content as never })
