@@ -3,6 +3,7 @@ import { anchorLinks } from './anchorLinks.ts'
 import { cards } from './cards.ts'
 import { comments } from './comments.ts'
 import { databases } from './databases.ts'
+import { desktopApp } from './desktopApp.ts'
 import { diagrams } from './diagrams.ts'
 import { exports } from './exports.ts'
 import { files } from './files.ts'
@@ -26,4 +27,5 @@ export const features: readonly HostFeature[] = [
   meetings,
   mentionsAndDates,
   exports,
+  desktopApp,
 ]

@@ -5,6 +5,7 @@ import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { matchPath, navigate, usePath } from '../../shell/route.ts'
 import { listenForExports } from '../../tools/export/listenForExports.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { HostRuntimeMount } from '../desktopUpdate/HostRuntimeMount.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
 import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorPage } from './EditorPage.tsx'
@@ -28,6 +29,7 @@ export function AppRoutes() {
 
   return (
     <ErrorBoundary resetKey={[path, docLocalId, displayEditor].join()}>
+      <HostRuntimeMount />
       <Suspense>
         <PageAt path={path} />
       </Suspense>

@@ -12,6 +12,7 @@ import { translate } from '../../shell/i18n.ts'
 import { createPageEditor } from '../editor/createPageEditor.ts'
 import { MemoContent } from '../layout/MemoContent.tsx'
 import { followPublicMemo } from './followPublicMemo.ts'
+import { publicReadOnlyExtensions } from './publicReadOnly.ts'
 
 /** Shows a memo as the host has it, for reading only. A public memo also follows what others write. */
 export function PurePreview() {
@@ -27,23 +28,24 @@ export function PurePreview() {
     Y.applyUpdate(memo, base64ToBytes(stateBase64))
   }, [memo, stateBase64])
 
+  const isPublic = publicReadOnly === true
   useEffect(() => {
+    const kit = EditorExtensionKit({ undoRedo: false, isPreview: true })
     const created = createPageEditor({
       editable: false,
-      extensions: [...EditorExtensionKit({ undoRedo: false, isPreview: true }), sharedDocumentBinding(memo)],
+      extensions: [...(isPublic ? publicReadOnlyExtensions(kit) : kit), sharedDocumentBinding(memo)],
       editorProps: {
         attributes: { class: 'simple-editor', 'aria-label': translate('memo.editor.display.content.hint') },
       },
     })
     setEditor(created)
-    return () => {
-      created.destroy()
-      memo.destroy()
-    }
-  }, [memo])
+    return () => created.destroy()
+  }, [memo, isPublic])
+
+  useEffect(() => () => memo.destroy(), [memo])
 
   useEffect(() => {
-    if (publicReadOnly !== true || !stateBase64 || !wsUrl || !docLocalId) return
+    if (!isPublic || !stateBase64 || !wsUrl || !docLocalId) return
     return followPublicMemo({
       yDoc: memo,
       url: wsUrl,
@@ -51,7 +53,7 @@ export function PurePreview() {
       memoId: documentId ?? '',
       userName,
     })
-  }, [memo, publicReadOnly, stateBase64, wsUrl, docLocalId, documentId, userName])
+  }, [memo, isPublic, stateBase64, wsUrl, docLocalId, documentId, userName])
 
   const compatDialog = useCompatDialog('preview', { editor, yDoc: memo })
   if (!editor) return null
@@ -63,7 +65,7 @@ export function PurePreview() {
         ref={content}
         className={`simple-editor-content ${isWeb ? 'simple-editor-content--web' : ''}`}
       />
-      {publicReadOnly !== true && compatDialog}
+      {!isPublic && compatDialog}
     </HeightObserver>
   )
 }

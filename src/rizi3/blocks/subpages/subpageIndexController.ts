@@ -55,13 +55,15 @@ export function getSubpageIndexController(editor: Editor): SubpageIndexControlle
 
 /** Knows which memo an editor shows, and keeps the list of its subpages for all indexes in it. */
 export function createSubpageIndexController(editor: Editor) {
-  const store = new SubpageIndexStore(memoId =>
-    requestServer<Partial<SubpageIndexSnapshot>>({
+  const store = new SubpageIndexStore(async memoId => {
+    // The list is for people with an account, and the memo holds none.
+    if (getHostProps()?.publicReadOnly) return { code: 40300, msg: '', data: null }
+    return requestServer<Partial<SubpageIndexSnapshot>>({
       url: '/note/auth/subtree',
       method: 'GET',
       data: { memoId },
-    }),
-  )
+    })
+  })
   /** Block ids to the request under which the host was asked for their settings. */
   const openSettingsRequests = new Map<string, string>()
   const options = editor.extensionManager.extensions.find(({ name }) => name === 'subpageIndex')?.options

@@ -12,8 +12,6 @@ type Invoke = (channel: string, ...args: unknown[]) => Promise<unknown>
 declare global {
   interface Window {
     orvikSystemAudio?: { invoke?: Invoke }
-    /** What the desktop shell puts into every page. */
-    orvikDesktop?: { invoke?: Invoke }
   }
 }
 

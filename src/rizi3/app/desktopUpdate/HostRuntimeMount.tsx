@@ -1,0 +1,20 @@
+import { useEffect } from 'react'
+import { getDesktopShell } from '../../shell/desktopShell.ts'
+import { Platform } from '../../shell/platform.ts'
+
+let isStarted = false
+
+/** Starts what serves the host beside any page: in the desktop app, the question to restart into an update. */
+export function HostRuntimeMount() {
+  useEffect(() => {
+    if (isStarted) return
+    isStarted = true
+    console.log('Host mounting runtime', { isEmbedded: Platform.isEmbedded() })
+    // Nobody else has to load it.
+    if (!getDesktopShell()?.api) return
+    import('./startDesktopUpdates.ts')
+      .then(({ startDesktopUpdates }) => startDesktopUpdates())
+      .catch(error => console.warn('[memo-update] not started', error))
+  }, [])
+  return null
+}
