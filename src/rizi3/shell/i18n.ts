@@ -1,5 +1,6 @@
 import { IntlMessageFormat } from 'intl-messageformat'
 import { useSyncExternalStore } from 'react'
+import { createEmitter } from '../../common/createEmitter.ts'
 import { getContainer } from './container.ts'
 
 export type AppLocale = 'en' | 'zh' | 'ja'
@@ -23,7 +24,7 @@ const TABLES = import.meta.glob<Record<string, string>>(['../texts/*/*.json', '.
 
 const texts = Object.fromEntries(LANGUAGES.map(language => [language, textsIn(language)]))
 const formats = new Map<string, IntlMessageFormat>()
-const listeners = new Set<() => void>()
+const languageChanges = createEmitter()
 let language = resolveLng()
 
 /** The language of the page, which follows the host's. */
@@ -32,10 +33,7 @@ export const i18n = {
     return language
   },
   /** Calls the listener after every change of the language, until the returned function is called. */
-  onChange(listener: () => void): () => void {
-    listeners.add(listener)
-    return () => listeners.delete(listener)
-  },
+  onChange: languageChanges.subscribe,
 }
 
 function textsIn(language: AppLocale): Record<string, string> {
@@ -67,7 +65,7 @@ export async function setLang(locale: AppLocale): Promise<void> {
     // The host names the language again at the next start.
   }
   language = locale
-  for (const listener of [...listeners]) listener()
+  languageChanges.emit()
 }
 
 /** A text in the current language, else in English, else its key. `values` fill its ICU message format. */

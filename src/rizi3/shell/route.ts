@@ -1,9 +1,10 @@
 import { useSyncExternalStore } from 'react'
+import { createEmitter } from '../../common/createEmitter.ts'
 import { Platform } from './platform.ts'
 
 /** The path inside a container, whose page has an address of its own. */
 let pathInContainer = '/'
-const listeners = new Set<() => void>()
+const pathChanges = createEmitter()
 
 /** The path of the shown page, such as "/preview". It stands in the hash of the page's address. */
 export function currentPath(): string {
@@ -19,7 +20,7 @@ export function usePath(): string {
 export function navigate(path: string, { replace = false } = {}) {
   if (Platform.isEmbedded()) pathInContainer = path
   else history[replace ? 'replaceState' : 'pushState'](null, '', `#${path}`)
-  for (const listener of [...listeners]) listener()
+  pathChanges.emit()
 }
 
 /** The parameters that a path has for a pattern such as "/database/:memoId"; nothing when it doesn't match. */
@@ -38,11 +39,11 @@ function decode(value: string): string {
 }
 
 function listen(changed: () => void): () => void {
-  listeners.add(changed)
+  const unsubscribe = pathChanges.subscribe(changed)
   // Fires for a changed hash, too.
   window.addEventListener('popstate', changed)
   return () => {
-    listeners.delete(changed)
+    unsubscribe()
     window.removeEventListener('popstate', changed)
   }
 }

@@ -1,4 +1,5 @@
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { isRecord } from '../../../common/isRecord.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { gridTrace } from '../core/index.ts'
 import { type GridInEvent, type GridOutEvent, PANEL_SCOPED_IN, TABLE_SCOPED_IN } from './gridCommands.ts'
@@ -70,7 +71,7 @@ function toPayload(content: unknown): GridPayload {
       return {}
     }
   }
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as GridPayload) : {}
+  return isRecord(value) ? (value as GridPayload) : {}
 }
 
 function whyUnheard(name: GridInEvent): string {

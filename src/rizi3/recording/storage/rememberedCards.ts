@@ -1,4 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import { createEmitter } from '../../../common/createEmitter.ts'
 
 interface Remembered {
   docLocalId: string
@@ -9,7 +10,7 @@ interface Schema extends DBSchema {
   cards: { key: [string, string]; value: Remembered }
 }
 
-const listeners = new Set<() => void>()
+const additions = createEmitter()
 let opened: Promise<IDBPDatabase<Schema>> | undefined
 
 function database() {
@@ -26,13 +27,10 @@ function database() {
 export const rememberedCards = {
   async remember(docLocalId: string, cardId: string) {
     await guarded(async () => void (await (await database()).put('cards', { docLocalId, cardId })))
-    for (const listener of listeners) listener()
+    additions.emit()
   },
   /** Calls back whenever a card is added, until the returned function is called. */
-  subscribe(listener: () => void): () => void {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  },
+  subscribe: additions.subscribe,
   async forget(docLocalId: string, cardId: string) {
     await guarded(async () => (await database()).delete('cards', [docLocalId, cardId]))
   },

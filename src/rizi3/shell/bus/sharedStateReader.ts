@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import type { RemoteBridge } from './remoteBridge.ts'
 
 /**
@@ -6,10 +7,10 @@ import type { RemoteBridge } from './remoteBridge.ts'
  */
 export function createSharedStateReader(bridge: RemoteBridge) {
   const values = new Map<string, unknown>()
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
   const set = (name: string, value: unknown) => {
     values.set(name, value)
-    for (const listener of [...listeners]) listener()
+    changes.emit()
   }
   bridge.implement({ setSharedState: set })
   return {
@@ -23,9 +24,6 @@ export function createSharedStateReader(bridge: RemoteBridge) {
       }
       return (values.get(name) as Value | undefined) ?? initial
     },
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
   }
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/isRecord.ts'
 import { CODE, type GridOperation } from '../model/contract.ts'
 import type { LogEntry, LoggedEvent, ServerState, ServerTable } from './serverState.ts'
 
@@ -79,9 +80,7 @@ export function textOf(value: unknown): string | undefined {
 }
 
 export function recordOf(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : {}
+  return isRecord(value) ? value : {}
 }
 
 export function listOf(value: unknown): readonly unknown[] {

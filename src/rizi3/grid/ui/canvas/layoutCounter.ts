@@ -1,16 +1,14 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 /** Counts the moments at which cells may have moved, for what stands over the canvas. */
 export function createLayoutCounter() {
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
   let count = 0
   return {
     get: () => count,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
     raise() {
       count++
-      for (const listener of listeners) listener()
+      changes.emit()
     },
   }
 }

@@ -1,8 +1,10 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
+
 /** Images that cells draw, by address. */
 const images = new Map<string, HTMLImageElement>()
 const failed = new Set<string>()
 const pins = new Map<string, number>()
-const listeners = new Set<() => void>()
+const changes = createEmitter()
 
 const MOST_IMAGES = 128
 const MOST_FAILED = 256
@@ -10,15 +12,10 @@ const MOST_FAILED = 256
 const MOST_LOADING = 10_000
 
 /** Calls the listener when cells may look different, because an image arrived or an upload went on. */
-export function subscribeCellImages(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const subscribeCellImages = changes.subscribe
 
 /** Has the grids on the page draw their pictures and files again. */
-export function requestAttachmentRepaint(): void {
-  for (const listener of listeners) listener()
-}
+export const requestAttachmentRepaint = (): void => changes.emit()
 
 /** The image once it is ready. The first call loads it; a failed one isn't asked for again soon. */
 export function loadCachedImage(url: string): HTMLImageElement | undefined {

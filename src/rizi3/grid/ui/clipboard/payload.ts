@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/isRecord.ts'
 import {
   type CellValue,
   fieldOptions,
@@ -87,8 +88,6 @@ export function readPayload(data: DataTransfer): GridClipboardPayload | null {
   return parseOwnClipboard(table?.getAttribute(PAYLOAD_ATTRIBUTE) ?? '')
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string'
 
 export function parseOwnClipboard(text: string): GridClipboardPayload | null {

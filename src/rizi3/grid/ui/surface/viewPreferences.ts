@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import { type GridSession, reportError, t, type ViewPreference, type ViewTarget } from '../../core/index.ts'
 
 export type ShownPreferences = ReturnType<typeof createViewPreferences>
@@ -7,13 +8,13 @@ export const viewKey = ({ viewId, draftId }: ViewTarget) => viewId ?? `draft:${d
 
 /** What this device remembers of the view that is shown: what is searched for, closed groups and the heights of rows. */
 export function createViewPreferences({ tableId, persistence }: GridSession) {
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
   let key: string | null = null
   let current: ViewPreference = {}
 
   function show(next: ViewPreference) {
     current = next
-    for (const listener of listeners) listener()
+    changes.emit()
   }
 
   function store(patch: ViewPreference) {
@@ -23,10 +24,7 @@ export function createViewPreferences({ tableId, persistence }: GridSession) {
 
   return {
     get: () => current,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
     /** Another view is shown, or the same one under the id that the server gave it. */
     open(target: ViewTarget, isSameView = false) {
       const next = viewKey(target)
