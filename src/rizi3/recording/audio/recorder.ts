@@ -15,7 +15,12 @@ import {
   nameOf,
   stopTracks,
 } from './microphone.ts'
-import { captureSystemAudio, isDesktopShell } from './systemAudio.ts'
+import {
+  captureSystemAudio,
+  invokeHostSystemAudio,
+  isDesktopShell,
+  resolveSystemAudioInvoke,
+} from './systemAudio.ts'
 
 export type RecorderCaptureEvent =
   | MicrophoneRetry
@@ -191,7 +196,8 @@ export class AudioRecorder {
       opened.microphone = microphone
       if (isCancelled()) return release()
       const wantsSystem = isDesktopShell() && !this.hasGivenUpSystem
-      const system = wantsSystem ? await captureSystemAudio() : null
+      const invoke = resolveSystemAudioInvoke(undefined) ?? invokeHostSystemAudio
+      const system = wantsSystem ? await captureSystemAudio({ invoke }) : null
       opened.system = system
       if (isCancelled()) return release()
       const context = await createAudioContext()
