@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, inject, test } from 'vitest'
 import type { MeetingUpload } from '../../../devhost/services/meetings/service.ts'
 import type {} from '../../../devhost/testing/startForTests.ts'
 import { launchOptions } from '../../../scripts/browser.mjs'
+import { recording } from './sample.ts'
 
 let profile: string
 let context: BrowserContext
@@ -47,6 +48,14 @@ interface Meeting {
   other: Locator
 }
 
+/** A memo with a new card and a finished one. */
+async function writeMemo(): Promise<string> {
+  const memo = crypto.randomUUID()
+  const body = JSON.stringify({ content: recording.content })
+  await fetch(`${inject('hostUrl')}collaboration/${memo}/seed`, { method: 'POST', body })
+  return memo
+}
+
 async function openMemo(memo: string): Promise<Meeting> {
   const page = await context.newPage()
   await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/web/anna`)
@@ -59,7 +68,13 @@ async function openMemo(memo: string): Promise<Meeting> {
 /** Begins a meeting and waits until some of it must be on the device. */
 async function record({ card }: Meeting) {
   await card.getByRole('button', { name: /Start|Continue/ }).click()
-  await expect.poll(() => card.getByRole('timer').textContent()).toBe('00:03')
+  await untilRecorded(card, 3)
+}
+
+/** On a busy machine the card's clock skips seconds. */
+async function untilRecorded(card: Locator, seconds: number) {
+  const recorded = async () => Number((await card.getByRole('timer').textContent())?.replace(':', ''))
+  await expect.poll(recorded).toBeGreaterThanOrEqual(seconds)
 }
 
 const uploads = async (memo: string) =>
@@ -81,7 +96,7 @@ async function expectUploadedOnce(memo: string, { card, other }: Meeting, files 
 
 describe('a meeting is never lost', () => {
   test('when the browser is killed', async () => {
-    const memo = `sample-${crypto.randomUUID()}`
+    const memo = await writeMemo()
     const meeting = await openMemo(memo)
     await record(meeting)
     const closed = new Promise(resolve => context.on('close', resolve))
@@ -93,7 +108,7 @@ describe('a meeting is never lost', () => {
   })
 
   test('when the user leaves the page', async () => {
-    const memo = `sample-${crypto.randomUUID()}`
+    const memo = await writeMemo()
     const meeting = await openMemo(memo)
     await record(meeting)
     await meeting.page.close()
@@ -101,7 +116,7 @@ describe('a meeting is never lost', () => {
   })
 
   test('when the microphone is unplugged: the user goes on with another one', async () => {
-    const memo = `sample-${crypto.randomUUID()}`
+    const memo = await writeMemo()
     const meeting = await openMemo(memo)
     await record(meeting)
     await meeting.page.frames()[1].evaluate(() => {
@@ -111,25 +126,25 @@ describe('a meeting is never lost', () => {
     })
     await meeting.card.getByText('The microphone was unplugged').waitFor()
     await meeting.card.getByRole('button', { name: 'Continue' }).click()
-    await expect.poll(() => meeting.card.getByRole('timer').textContent()).toBe('00:06')
+    await untilRecorded(meeting.card, 6)
     await meeting.card.getByRole('button', { name: 'Stop' }).click()
     await expectUploadedOnce(memo, meeting, 2)
   })
 
   test('when the transcript service is gone', async () => {
-    const memo = `sample-${crypto.randomUUID()}`
+    const memo = await writeMemo()
     const meeting = await openMemo(memo)
     await record(meeting)
     await steer(memo, 'close', { code: 4400 })
     await meeting.card.getByText('The live transcript is interrupted').waitFor()
-    await expect.poll(() => meeting.card.getByRole('timer').textContent()).toBe('00:05')
+    await untilRecorded(meeting.card, 5)
     await meeting.card.getByRole('button', { name: 'Stop' }).click()
     await expectUploadedOnce(memo, meeting)
     expect((await uploads(memo))[0].purpose).toBe('summary')
   })
 
   test('when the device is full', async () => {
-    const memo = `sample-${crypto.randomUUID()}`
+    const memo = await writeMemo()
     const meeting = await openMemo(memo)
     await record(meeting)
     const failed = meeting.page.waitForEvent('console', message => message.text().includes('写入录音失败'))
@@ -146,7 +161,7 @@ describe('a meeting is never lost', () => {
         })
       })
     await failed
-    await expect.poll(() => meeting.card.getByRole('timer').textContent()).toBe('00:06')
+    await untilRecorded(meeting.card, 6)
     await meeting.card.getByRole('button', { name: 'Stop' }).click()
     await expectUploadedOnce(memo, meeting)
     expect((await uploads(memo))[0].bytes).toBeGreaterThan(8000)
