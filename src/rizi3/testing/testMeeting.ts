@@ -124,6 +124,7 @@ export function testCard(attributes: Partial<MeetingCardAttributes> = {}) {
     write(change) {
       current = { ...current, ...change }
     },
+    isDeleted: () => false,
     isEditable: () => true,
     isOtherCardRecording: () => false,
   }

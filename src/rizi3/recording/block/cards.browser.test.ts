@@ -1,6 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
 import { afterEach, expect, test, vi } from 'vitest'
+import * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -52,6 +53,19 @@ test('pasted cards get ids of their own and never arrive recording', () => {
   expect(ids[1]).toBe('b')
   expect(new Set([...ids, 'a']).size).toBe(4)
   expect(result.content.firstChild!.attrs.recordingStatus).toBe('IDLE')
+})
+
+test('a copied card takes its transcript along', () => {
+  const { editors, copies } = openSharedMemo(1)
+  const [editor] = editors
+  editor.commands.setContent({ type: 'doc', content: [card('a')] })
+  const sentence = { code: 102, segmentId: '1', text: 'One.' }
+  copies[0].getMap('aiMeetingNotes').set('a', Y.Array.from([sentence]))
+  const { dom } = editor.view.serializeForClipboard(editor.state.doc.slice(0, 1))
+  const target = openMemo()
+  target.view.pasteHTML(dom.innerHTML)
+  const pasted = target.getJSON().content!.find(({ type }) => type === 'aiMeetingNote')!
+  expect(JSON.parse(pasted.attrs!.transcriptContent)).toEqual([sentence])
 })
 
 test.each([

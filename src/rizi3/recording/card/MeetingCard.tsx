@@ -1,5 +1,7 @@
 import { Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
+import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
+import { useNodeCardMenuHost } from '../../blocks/cards/cardMenuHooks.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -65,7 +67,16 @@ function tabsOf(phase: CardPhase, hasSummary: boolean, hasSound: boolean): reado
 }
 
 /** The block of a meeting: recorded, written down, summed up. */
-export default function MeetingCard({ editor, node, isStatic }: CardViewProps & { isStatic: boolean }) {
+export default function MeetingCard(props: CardViewProps & { isStatic: boolean }) {
+  return (
+    <BindCardTapAndPress>
+      <Card {...props} />
+    </BindCardTapAndPress>
+  )
+}
+
+function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: boolean }) {
+  const menuHost = useNodeCardMenuHost<HTMLElement>(editor, getPos, node.type.name, { enabled: !isStatic })
   const translate = useTranslate()
   const attributes = node.attrs as MeetingCardAttributes
   const cardId = attributes.cardId ?? ''
@@ -114,6 +125,7 @@ export default function MeetingCard({ editor, node, isStatic }: CardViewProps & 
   const isUnderWay = phase === 'recording' || phase === 'paused'
   return (
     <section
+      ref={menuHost}
       className="meeting-card"
       data-phase={phase}
       aria-label={translate('memo.meeting.note')}

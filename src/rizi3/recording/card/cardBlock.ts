@@ -18,6 +18,8 @@ export interface CardBlock {
   attributes(): MeetingCardAttributes
   /** Stays out of the undo history: nobody can take a meeting back. */
   write(attributes: Partial<MeetingCardAttributes>): void
+  /** Whether somebody has removed it from the memo, which is still open. */
+  isDeleted(): boolean
   isEditable(): boolean
   isOtherCardRecording(): boolean
 }
@@ -39,6 +41,7 @@ export function cardBlockIn(editor: Editor, cardId: string): CardBlock {
       })
       editor.view.dispatch(transaction.setMeta('addToHistory', false))
     },
+    isDeleted: () => !editor.isDestroyed && !findMeetingCard(editor.state.doc, cardId),
     isEditable: () => editor.isEditable,
     isOtherCardRecording: () => isOtherCardRecording(editor, cardId),
   }

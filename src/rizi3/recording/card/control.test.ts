@@ -120,23 +120,39 @@ test('a stop during the start cancels it', async () => {
   expect(card.isRecording).toBe(false)
 })
 
-test('without the file store the sound is uploaded from memory, and stays there until it has arrived', async () => {
+test('without the file store the sound is uploaded from memory, again until it has arrived', async () => {
   vi.mocked(callOpfsWorker).mockRejectedValue(new Error('refused'))
   const emit = vi.spyOn(hostBus, 'emit')
   const hear = vi.spyOn(hostBus, 'on')
+  const uploads = () =>
+    emit.mock.calls.flatMap(([event, upload]) => (event === 'editor.upload.audio' ? [upload] : []))
+  const answer = async (result: object) => {
+    const receive = hear.mock.calls.find(([event]) => event === 'editor.meeting.generate.result')![1]
+    receive({ cardId: 'card', ...result } as never)
+    await vi.advanceTimersByTimeAsync(0)
+  }
   const { card, block } = open()
   await card.handleStart()
   recorder.hear(5)
-  void card.handleStop()
-  await vi.advanceTimersByTimeAsync(2000)
-  const upload = emit.mock.calls.find(([event]) => event === 'editor.upload.audio')
-  expect(upload?.[1]).toMatchObject({ cardId: 'card', purpose: 'archive', audioBase64: ['AAAAAAA='] })
-  expect(recorder.sound).toHaveLength(1)
-  const receive = hear.mock.calls.find(([event]) => event === 'editor.meeting.generate.result')![1]
-  receive({ cardId: 'card', status: 'success', downloadUrl: ['https://a/1', '', 'https://a/1'] } as never)
+  await card.handleStop()
   await vi.advanceTimersByTimeAsync(0)
-  expect(recorder.sound).toHaveLength(0)
+  expect(uploads()).toMatchObject([{ cardId: 'card', purpose: 'archive', audioBase64: ['AAAAAAA='] }])
+  await answer({ status: 'failed' })
+  block.write({ summaryContent: 'Old' })
+  void card.summary.retrySummary()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(uploads()).toHaveLength(2)
+  expect(block.attributes().summaryContent).toBe('')
+  await answer({
+    status: 'success',
+    summaryBusinessSucceeded: false,
+    downloadUrl: ['https://a/1', '', 'https://a/1'],
+  })
   expect(block.attributes().audioFiles).toEqual([{ url: 'https://a/1', source: 'client' }])
+  expect(block.attributes().summaryContent).toBe('Old')
+  void card.summary.retrySummary()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(uploads()).toHaveLength(2)
 })
 
 test('leaving the organisation stops the recording and deletes it', async () => {

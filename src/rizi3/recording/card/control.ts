@@ -1,7 +1,8 @@
 import { randomId } from '../../../common/randomId.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
-import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
 import { i18n } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
@@ -108,6 +109,10 @@ export class MeetingCardControl {
   /** Settles when the last recording is stored. */
   private finishing: Promise<void> = Promise.resolve()
   private local: LocalRecordingSession | null = null
+  /** Recordings that have ended and aren't uploaded yet. */
+  private unsaved: { sound: Blob[]; local: LocalRecordingSession | null }[] = []
+  /** Settles when this page has uploaded what the device couldn't keep. */
+  private uploaded: Promise<void> = Promise.resolve()
   private isMicrophoneLost = false
   private pendingNotice: RecordingNoticeKind | undefined
   /** The texts of this connection so far. */
@@ -159,11 +164,16 @@ export class MeetingCardControl {
       hasLeftOrganisation: () => this.hasLeftOrganisation,
       isRecording: () => isUnderWay(this.recorder.status),
       language: () => this.language,
-      soundInMemory: () => (this.isDelegated ? [] : (this.recorder as AudioRecorder).getRecordingData()),
-      soundIsSafe: () => this.handleUploaded(),
+      soundInMemory: () => this.unsaved.flatMap(({ sound }) => sound),
+      soundIsSafe: isSafe => this.forgetSound(isSafe),
     })
     this.ends = [
       onTranscriptMessage(message => this.handleTranscript(message)),
+      subscribeHostProps((now, before) => {
+        const hasChanged = before?.orgId && now && now.orgId !== before.orgId
+        if (hasChanged && this.isActive && !this.canPreserveRecording())
+          void this.handleStop('permission_revoked')
+      }),
       listenToPage('pagehide', () => this.stopAtOnce(), true),
       listenToPage('beforeunload', event => {
         if (!this.isDelegated && isUnderWay(this.recorder.status)) event.preventDefault()
@@ -182,7 +192,8 @@ export class MeetingCardControl {
     const { cardId } = this.block
     if (openCards.get(cardId) === this) openCards.delete(cardId)
     this.starting = null
-    if (this.isActive && !this.isDelegated) void this.stopCapture('pagehide')
+    // The host goes on without this page, unless the card itself is gone.
+    if (this.isActive && (!this.isDelegated || this.block.isDeleted())) void this.stopCapture('pagehide')
     for (const end of this.ends.splice(0)) end()
     this.endRecordingSession()
     this.connection.dispose()
@@ -217,7 +228,9 @@ export class MeetingCardControl {
       return false
     }
     const { status } = this.recorder
-    if (status === RecordingStatus.RECORDING) return this.failStart('invalid_status')
+    // Somebody else records it, or did until their device went offline.
+    const isOfOthers = !this.isActive && isUnderWay(this.block.attributes().recordingStatus)
+    if (status === RecordingStatus.RECORDING || isOfOthers) return this.failStart('invalid_status')
     if (this.summary.isWritingFromFile) {
       console.log('[AIMeetingNote] 上传音频生成 summary 中，忽略本次 Start')
       return this.failStart('summary_in_progress')
@@ -358,7 +371,7 @@ export class MeetingCardControl {
     if (docLocalId) void rememberedCards.remember(docLocalId, cardId)
     this.endClaims = [
       ...(document ? [claimCard(document, cardId)] : []),
-      ...(this.isDelegated ? [] : [registerQuitHandshake(() => this.stopCapture('quit'))]),
+      ...(this.isDelegated ? [] : [registerQuitHandshake(() => this.stopForQuit())]),
     ]
   }
 
@@ -380,6 +393,13 @@ export class MeetingCardControl {
     if (!(this.recorder instanceof HostRecorder) || this.isActive || !isUnderWay(recordingStatus)) return
     this.beginRecordingSession()
     this.recorder.adopt(recordingStatus, recordStartTime)
+  }
+
+  /** Whether a recording may go on when the host shows another organisation. */
+  canPreserveRecording(): boolean {
+    const props = getHostProps()
+    const isKept = props?.preserveRecordingOnCrossOrg === true
+    return isKept && props.preserveRecordingCardId === this.block.cardId && mayEditNow()
   }
 
   handlePause() {
@@ -405,6 +425,11 @@ export class MeetingCardControl {
     await this.stopCapture(reason)
   }
 
+  private async stopForQuit() {
+    await this.stopCapture('quit')
+    await this.uploaded
+  }
+
   /** Ends the recording for whatever reason; settles when its sound is stored. */
   private stopCapture(reason: StopReason): Promise<void> {
     this.starting = null
@@ -424,16 +449,19 @@ export class MeetingCardControl {
   }
 
   private async finish(isComplete: boolean, reason: StopReason) {
-    const { local, session } = this
-    await this.recorder.stop()
-    if (this.isDelegated) return
+    const { local, recorder } = this
+    await recorder.stop()
+    if (recorder instanceof HostRecorder) return
     this.record('capture_finalized', { stopReason: reason, completeReceived: true })
+    const sound = recorder.getRecordingData()
+    recorder.clearRecordingData()
+    this.local = null
+    if (sound.length && !this.hasLeftOrganisation) this.unsaved.push({ sound, local })
     local?.markRecordingPending(isComplete, this.block.attributes().notesContentText ?? '')
     await local?.end()
     // What lies on the device whole is uploaded from there, by whichever page gets to it.
-    if (local?.isRecoverable || session !== this.session || this.hasLeftOrganisation) return
-    if (isComplete) await this.summary.uploadArchive()
-    else await this.summary.syncAndGenerate(false)
+    if (local?.isRecoverable || this.hasLeftOrganisation) return
+    this.uploaded = isComplete ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false)
   }
 
   /** The last words, and whether the live transcript can stand for the whole meeting. */
@@ -461,10 +489,10 @@ export class MeetingCardControl {
     this.endRecordingSession()
   }
 
-  private handleUploaded() {
-    if (!(this.recorder instanceof HostRecorder)) this.recorder.clearRecordingData()
-    if (this.local && !this.local.isRecoverable) void this.local.discard()
-    this.local = null
+  private forgetSound(isSafe: (sound: readonly Blob[], dir?: string) => boolean) {
+    const safe = this.unsaved.filter(({ sound, local }) => isSafe(sound, local?.dir))
+    this.unsaved = this.unsaved.filter(each => !safe.includes(each))
+    for (const { local } of safe) if (local && !local.isRecoverable) void local.discard()
   }
 
   private handleSilence(kind: RecordingNoticeKind, elapsedSeconds: number) {
@@ -550,8 +578,8 @@ export class MeetingCardControl {
 
   private async abort() {
     const { local } = this
-    const isPending = isUnderWay(this.recorder.status) || this.starting || this.summary.isUploading
-    if (!isPending && !local && !this.hasLeftOrganisation) return
+    const isPending = this.isRecording || this.summary.isUploading || this.unsaved.length > 0
+    if (!isPending && !this.hasLeftOrganisation) return
     this.hasLeftOrganisation = true
     this.starting = null
     this.summary.abandon()
@@ -563,7 +591,7 @@ export class MeetingCardControl {
       }
       await this.finishing
       await local?.discard()
-      if (this.recorder instanceof AudioRecorder) this.recorder.clearRecordingData()
+      for (const each of this.unsaved.splice(0)) await each.local?.discard()
       this.local = null
       if (!this.hasLeftOrganisation) return
       const { cardId } = this.block

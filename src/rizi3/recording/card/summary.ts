@@ -36,8 +36,8 @@ interface RecordedCard {
   language(): string
   /** What this page still holds of the recording. */
   soundInMemory(): Blob[]
-  /** The sound is uploaded: nobody needs it here any more. */
-  soundIsSafe(): void
+  /** Nobody needs the recordings any more of which this says so, by their sound or their directory. */
+  soundIsSafe(isSafe: (sound: readonly Blob[], dir?: string) => boolean): void
 }
 
 /** Gets the summary of a meeting: by uploading its sound, or by asking the server once more. */
@@ -103,7 +103,7 @@ export class CardSummary {
       if (edition !== this.edition) return
       this.record('archive_response', { status: result.status ?? 'error' })
       if (result.status !== 'success') throw new Error(result.errorMsg)
-      this.keep(result)
+      this.keep(result, sound)
     } catch (error) {
       console.warn('[AIMeetingNote] 存档上传失败，本地文件仍在', error)
       this.skip('archive', 'auto', 'process_failed')
@@ -133,7 +133,7 @@ export class CardSummary {
       const result = await this.upload(sound)
       if (edition !== this.edition) return
       this.record('sync_upload_response', { status: result.status ?? 'error' })
-      if (result.status === 'success') this.keep(result)
+      if (result.status === 'success') this.keep(result, sound)
       if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return this.show(NOTHING)
       this.restoreSummary(before)
       this.fail(
@@ -207,9 +207,9 @@ export class CardSummary {
   /** Shows how the upload of a recording from the device stands. It may run in another tab. */
   handleRecoveryStatus(report: RecoveryReport) {
     const { type, dir, purpose, retryable, summarySubmitted, summaryBusinessSucceeded } = report
-    if (this.card.hasLeftOrganisation() || this.card.isRecording() || type === 'queued') return
-    if (type === 'completed') this.card.soundIsSafe()
-    if (purpose === 'archive') return
+    if (this.card.hasLeftOrganisation() || type === 'queued') return
+    if (type === 'completed') this.card.soundIsSafe((_, each) => each === dir)
+    if (purpose === 'archive' || this.card.isRecording()) return
     if (type === 'uploading') return this.show({ ...NOTHING, request: 'sync' })
     if (type === 'completed' && summaryBusinessSucceeded !== false) return this.show(NOTHING)
     const { cardId } = this.block
@@ -247,9 +247,9 @@ export class CardSummary {
     })
   }
 
-  private keep({ downloadUrl }: MeetingGenerateResult) {
+  private keep({ downloadUrl }: MeetingGenerateResult, uploaded: readonly Blob[]) {
     addRecordings(this.block, downloadUrl)
-    this.card.soundIsSafe()
+    this.card.soundIsSafe(sound => sound.every(each => uploaded.includes(each)))
   }
 
   private fail(error: string, isFinal = false) {

@@ -1,5 +1,6 @@
 import { AudioLines, Pause, Play } from 'lucide-react'
 import { useEffect, useRef, useSyncExternalStore } from 'react'
+import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Icon } from '../../ui/Icon.tsx'
@@ -38,7 +39,11 @@ export function MeetingPlayer({ cardId, files }: { cardId: string; files: readon
     if (isGone && files[index]) replaceMeetingAudioUrl(cardId, lastUrl.current, files[index].url)
     before.current = files
   }, [cardId, files])
-  useEffect(() => () => stopMeetingPlayback(cardId), [cardId])
+  const isDeactivated = useHostProps()?._deactivated === true
+  useEffect(() => {
+    if (isDeactivated) stopMeetingPlayback(cardId)
+    return () => stopMeetingPlayback(cardId)
+  }, [cardId, isDeactivated])
 
   const isPlaying = playback !== null && playback.playStatus !== PlaybackStatus.PAUSED
   const { currentTime = 0, duration = 0 } = playback ?? {}
