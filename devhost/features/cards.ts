@@ -25,8 +25,8 @@ export const cards: HostFeature = {
       openHostPanel('The app opens', [make('pre', { textContent: JSON.stringify(object, null, 2) })])
       return undefined
     },
-    'editor.memoLink.open'({ memoId }) {
-      openHostPanel('The app opens a memo', [String(memoId)])
+    'editor.memoLink.open'({ memoId, anchor }) {
+      openHostPanel('The app opens a memo', [anchor ? `${memoId} at ${anchor}` : String(memoId)])
       return undefined
     },
     'editor.memoLink.select'() {

@@ -13,6 +13,7 @@ import { objectCards } from '../blocks/objects/feature.ts'
 import { subpageIndex } from '../blocks/subpages/feature.ts'
 import { uploads } from '../blocks/uploads/feature.ts'
 import { anchorLinks } from '../collab/anchorLinks/feature.ts'
+import { references } from '../collab/references/feature.ts'
 import { comments } from '../comments/feature.ts'
 import { diff } from '../diff/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
@@ -52,6 +53,7 @@ registerFeatures([
   recording,
   slash,
   bubbleToolbar,
+  references,
   comments,
   diff,
   anchorLinks,
