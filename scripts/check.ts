@@ -1,10 +1,10 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path/posix'
-import { type Imports, importFaults } from './floors.ts'
+import { type Imports, importFaults } from './layers.ts'
 import { keysAskedFor, LANGUAGES, type Texts, textFaults } from './texts.ts'
 
-// Tests and measurements may use what they need from any floor.
+// Tests and measurements may use what they need from any layer.
 const sources = ['src', 'devhost', 'scripts', 'bench']
   .flatMap(filesIn)
   .filter(file => /\.[cm]?tsx?$/.test(file) && !/\.(test|bench)\./.test(file))

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { importFaults } from './floors.ts'
+import { importFaults } from './layers.ts'
 import { keysAskedFor, textFaults } from './texts.ts'
 
 test.each([
-  ['a lower floor', { 'src/rizi3/app/a.ts': ['src/rizi3/shell/b.ts'] }, []],
+  ['a lower layer', { 'src/rizi3/app/a.ts': ['src/rizi3/shell/b.ts'] }, []],
   [
-    'a higher floor, which leads back',
+    'a higher layer, which leads back',
     { 'src/rizi3/shell/a.ts': ['src/rizi3/app/b.ts'], 'src/rizi3/app/b.ts': ['src/rizi3/shell/a.ts'] },
     ['imports upwards'],
   ],
@@ -20,7 +20,7 @@ test.each([
     },
     ['circle: src/common/a.ts → src/common/b.ts → src/common/c.ts → src/common/a.ts'],
   ],
-  ['a folder outside the plan', { 'src/new/a.ts': [] }, ['stands on no floor']],
+  ['a folder outside the plan', { 'src/new/a.ts': [] }, ['is in no layer']],
 ])('importing %s', (_name, imports, faults) => {
   const found = importFaults(new Map(Object.entries(imports)))
   expect(found).toEqual(faults.map(fault => expect.stringContaining(fault)))

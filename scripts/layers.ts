@@ -1,8 +1,8 @@
 /**
- * The floors of the house, lowest first. A file may import from its own floor and from those below it.
- * Folders on one line are one floor.
+ * The layers of the code, lowest first. A file may import from its own layer and from those below it.
+ * Folders on one line are one layer.
  */
-const FLOORS: readonly (readonly string[])[] = [
+const LAYERS: readonly (readonly string[])[] = [
   ['src/common'],
   ['src/bridge'],
   ['src/rizi3/texts'],
@@ -41,13 +41,13 @@ export function importFaults(imports: Imports): string[] {
 function importsPointingUp(imports: Imports): string[] {
   const faults: string[] = []
   for (const [file, targets] of imports) {
-    const from = floorOf(file)
+    const from = layerOf(file)
     if (from === undefined) {
-      faults.push(`${file} stands on no floor of scripts/floors.ts`)
+      faults.push(`${file} is in no layer of scripts/layers.ts`)
       continue
     }
     for (const target of targets) {
-      const to = floorOf(target)
+      const to = layerOf(target)
       if (to === undefined || to > from) faults.push(`${file} imports upwards: ${target}`)
       else if (leavesItsPage(file, target)) faults.push(`${file} reaches into another page: ${target}`)
     }
@@ -55,11 +55,11 @@ function importsPointingUp(imports: Imports): string[] {
   return faults
 }
 
-function floorOf(file: string): number | undefined {
+function layerOf(file: string): number | undefined {
   const isSetting = !file.includes('/')
-  if (isSetting) return FLOORS.length - 1
-  const floor = FLOORS.findIndex(folders => folders.some(folder => file.startsWith(`${folder}/`)))
-  return floor < 0 ? undefined : floor
+  if (isSetting) return LAYERS.length - 1
+  const layer = LAYERS.findIndex(folders => folders.some(folder => file.startsWith(`${folder}/`)))
+  return layer < 0 ? undefined : layer
 }
 
 function leavesItsPage(file: string, target: string): boolean {
@@ -68,7 +68,7 @@ function leavesItsPage(file: string, target: string): boolean {
   return !target.startsWith('src/common/') && !target.startsWith('src/bridge/')
 }
 
-/** The shortest circle found, file by file. Circles that lead through several floors point up somewhere: that is told. */
+/** The shortest circle found, file by file. Circles that lead through several layers also import upwards somewhere, which is reported. */
 function circle(imports: Imports): string[] {
   const found: string[][] = []
   const seen = new Set<string>()
@@ -78,7 +78,7 @@ function circle(imports: Imports): string[] {
     if (seen.has(file)) return
     seen.add(file)
     for (const target of imports.get(file) ?? []) {
-      if (floorOf(target) === floorOf(file)) follow(target, [...path, file])
+      if (layerOf(target) === layerOf(file)) follow(target, [...path, file])
     }
   }
 
