@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { guardGridTableCopy } from '../blocks/actions/gridBlocks.ts'
 import { contentAs } from '../editing/content/contentAs.ts'
 import { selectedPart } from '../editing/content/selectedPart.ts'
 import { EditorHostError, failedReply } from '../shell/editorHostError.ts'
@@ -27,6 +28,10 @@ export function buildContentCopyPayload(
   const selectionOnly = part !== null
   if (!part && useEditorStore.getState().compatBlocked) return refused('E_DEGRADED')
   try {
+    const { content } = part?.content ?? editor.state.doc
+    const check = guardGridTableCopy(editor, content)
+    if (!check.ok)
+      return { html: '', text: '', selectionOnly, errorCode: check.errorCode, error: check.messageKey }
     return {
       html: contentAs(editor, 'html', part?.content),
       text: contentAs(editor, 'text', part?.content),

@@ -96,9 +96,11 @@ export function handleHostEditorCommand(editor: Editor | undefined, { commandId,
   console.log('[OnToolbarBlockCommand] 收到命令', commandId, payload)
   // For this one the host waits, with or without a memo.
   if (isCopy)
-    whenFormatIsReady('markdown', () =>
-      hostBus.emit(commandId, buildContentCopyPayload(editor, payload.selectionOnly === true)),
-    )
+    whenFormatIsReady('markdown', () => {
+      const copy = buildContentCopyPayload(editor, payload.selectionOnly === true)
+      // A database without a table on the server can't be copied, and the host keeps what its clipboard holds.
+      if (!copy.errorCode?.startsWith('E_GRID_COPY_')) hostBus.emit(commandId, copy)
+    })
   else if (editor) command?.(editor, payload)
   return true
 }

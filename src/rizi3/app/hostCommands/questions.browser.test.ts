@@ -154,6 +154,14 @@ test('a host that waits for a copy hears when there is no memo to copy', () => {
   ])
 })
 
+test('the host keeps its clipboard when a database is not on the server yet', () => {
+  const memo = open()
+  memo.commands.setContent([{ type: 'gridTable', attrs: { localId: 'new' } }, { type: 'paragraph' }])
+  host.emitted.length = 0
+  host.send('toolbar.command.atomic', { commandId: 'editor.content.copy' })
+  expect(host.emitted).toEqual([])
+})
+
 test('half a memo is never copied as if it were whole', () => {
   const memo = open()
   useEditorStore.setState({ compatBlocked: true })

@@ -25,5 +25,6 @@ const KEYS: Readonly<Record<string, TextKey>> = {
 export function nodeTypePlainLabel(type: string): string {
   const msgType = MESSAGE_TYPES[type]
   if (msgType) return translate('chat.msg.type.upper.bracket.title', { msgType })
+  if (type === 'gridTable') return `[${translate('memo.database.label')}]`
   return KEYS[type] ? translate(KEYS[type]) : ''
 }

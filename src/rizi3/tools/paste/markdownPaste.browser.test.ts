@@ -5,7 +5,7 @@ import { samples } from '../../../../devhost/content/samples.ts'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { markdownToSlice } from './markdown/markdownToSlice.ts'
 import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
@@ -72,6 +72,14 @@ test("a database's name and summary are no text of the memo", () => {
   const slice = markdownToSlice('<!-- database:t%201 -->\n\n> Plan · 3 rows\n\n**end**', memo.schema)!
   expect(slice.content.toString()).toBe('<gridTable, paragraph(bold("end"))>')
   expect(slice.content.firstChild!.attrs.tableId).toBe('t 1')
+})
+
+test('a paste is one undo step, apart from the typing before it', () => {
+  const [shared] = openSharedMemo(1, '<p>one</p>').editors
+  shared.commands.insertContentAt(4, ' two')
+  pasteInto(shared, { 'text/plain': '\n# Title\n\n- item\n- item' })
+  shared.commands.undo()
+  expect(shared.getText()).toBe('one two')
 })
 
 test('a comment keeps the words of blocks that it has no room for', () => {

@@ -1,6 +1,7 @@
 import { type CommandProps, mergeAttributes, Node } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
+import { nodeTypePlainLabel } from '../../../blocks/cards/plainLabel.ts'
 import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'
@@ -81,6 +82,8 @@ export const GridTableNode = Node.create<GridTableOptions>({
     else element.append(Object.assign(document.createElement('p'), { textContent: tableSummary(attrs) }))
     return element
   },
+
+  renderText: () => nodeTypePlainLabel('gridTable'),
 
   renderMarkdown: node => gridTableMarkdown(node.attrs as unknown as GridTableNodeAttrs),
 
