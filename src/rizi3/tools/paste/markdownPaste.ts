@@ -3,8 +3,8 @@ import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { mayTakePaste, pasteSlice } from './pasteSlice.ts'
 
-/** Set once they have been loaded: a paste can't wait for them. */
-let converters: typeof import('./converters.ts') | undefined
+/** Undefined until they have been loaded, null when that failed. */
+let converters: typeof import('./converters.ts') | null | undefined
 
 /** Turns pasted Markdown into blocks, and HTML of other programs into what a memo can hold. */
 export const MarkdownPaste = Extension.create({
@@ -32,15 +32,29 @@ export async function loadConverters() {
   try {
     converters ??= await import('./converters.ts')
   } catch (error) {
+    converters = null
     console.warn('[MarkdownPaste]', error)
   }
+}
+
+/** Pastes again once the converters are there. By then the browser has emptied the clipboard of the event. */
+async function pasteLater({ dom }: EditorView, given: DataTransfer) {
+  const clipboardData = new DataTransfer()
+  for (const type of given.types) clipboardData.setData(type, given.getData(type))
+  await loadConverters()
+  dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
 function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
   const { clipboardData } = event
   const text = clipboardData?.getData('text/plain')
-  if (!text || !converters || !mayTakePaste(view)) return false
+  if (!text || !mayTakePaste(view)) return false
+  if (converters === undefined && event.isTrusted) {
+    void pasteLater(view, clipboardData!)
+    return true
+  }
   const html = clipboardData!.getData('text/html')
+  if (!converters) return false
   if (html && !detectIdePaste(clipboardData!) && !converters.isUnformattedHtml(html)) return false
   try {
     const slice = converters.markdownToSlice(text, view.state.schema)
