@@ -30,6 +30,10 @@ test.each([
   ['# Title\n\ntext', 'heading("Title") p("text")'],
   ['one\ntwo **bold**', 'p("one", hardBreak, "two ", bold("bold"))'],
   ['==seen== a==b a === b', 'p(highlight("seen"), " a==b a === b")'],
+  [
+    '==a **b** ~~c~~== $x$',
+    'p(highlight("a "), bold(highlight("b")), highlight(" "), strike(highlight("c")), " ", katex)',
+  ],
   ['<u>under</u> `x<br>`<br>y', 'p(underline("under"), " ", code("x<br>"), hardBreak, "y")'],
   ['- [x] done\n- [ ] open', 'taskList(taskItem(p("done")), taskItem(p("open")))'],
   ['- # Title\n- ```\n  code\n  ```', 'bulletList(listItem(p("Title")), listItem(p, codeBlock("code")))'],
@@ -55,6 +59,8 @@ test.each([
     'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p)))',
   ],
 ])('Markdown %j', (markdown, expected) => {
+  // Else Tiptap's paste rules would do half of it.
+  expect(markdownToSlice(markdown, memo.schema)).not.toBeNull()
   pasteInto(memo, { 'text/plain': markdown })
   expect(outline(memo)).toBe(expected)
   memo.state.doc.check()

@@ -70,7 +70,10 @@ function tokenizeSequence(
   }
 }
 
-/** Pairs the sequences that open and close highlighted text. Those without a partner become plain text. */
+/**
+ * Pairs the sequences that open and close highlighted text. Those without a partner become plain text. It changes the
+ * given array: micromark's subcontent reads that one, not the result.
+ */
 export function resolveHighlightSpans(events: Event[], context: TokenizeContext): Event[] {
   const isSequence = ([kind, token]: Event, wanted: Event[0]) =>
     kind === wanted && token.type === 'highlightSequenceTemporary'
@@ -90,7 +93,9 @@ export function resolveHighlightSpans(events: Event[], context: TokenizeContext)
       ...events.slice(close, close + 2),
       ['exit', span, context],
     ]
-    events = [...events.slice(0, open - 1), ...group, ...events.slice(close + 2)]
+    const after = events.splice(open - 1).slice(close - open + 3)
+    // Not spread into one call, which takes only so many arguments.
+    for (const event of [...group, ...after]) events.push(event)
     close = open + group.length - 2
   }
   for (const [, token] of events) if (token.type === 'highlightSequenceTemporary') token.type = 'data'
