@@ -32,7 +32,7 @@ export async function measureWriting(): Promise<WritingTimes> {
   // What a key defers to the next frame belongs to it, but not the wait for that frame.
   window.requestAnimationFrame = callback => Number(setTimeout(() => callback(performance.now())))
   console.log = () => {}
-  const framed = await openFramed()
+  const framed = await openFramed(longMemo())
   const bare = openBare()
   const letter = (editor: Editor) => () => editor.view.dispatch(editor.state.tr.insertText('x'))
   const times: WritingTimes = { framed: [], bare: [], slashMenu: [], mentions: [] }
@@ -67,14 +67,15 @@ const entries = (framed: Editor, bare: Editor) =>
     ['bare', bare],
   ] as ['framed' | 'bare', Editor][]
 
-async function openFramed(): Promise<Editor> {
+/** Opens a memo as a desktop user has it, with everything around the text. */
+export async function openFramed(stateBase64: string): Promise<Editor> {
   assembleEditorStore()
   updateHostProps({
     docLocalId: 'bench',
     userId: 'me',
     isPC: true,
     editMode: 'offline',
-    stateBase64: longMemo(),
+    stateBase64,
   })
   await useEditorStore.getState().initFn(getHostProps()!)
   const place = document.body.appendChild(document.createElement('div'))
@@ -113,7 +114,7 @@ async function typeAgain(editor: Editor, sign: string, word: string): Promise<nu
 }
 
 /** Until the page has done everything that follows from the action, and laid itself out. */
-async function timeOf(action: () => void): Promise<number> {
+export async function timeOf(action: () => void): Promise<number> {
   await pause(20)
   const start = performance.now()
   action()
@@ -134,4 +135,4 @@ function nextTask(): Promise<void> {
   })
 }
 
-const pause = (time: number) => new Promise(over => setTimeout(over, time))
+export const pause = (time: number) => new Promise(over => setTimeout(over, time))
