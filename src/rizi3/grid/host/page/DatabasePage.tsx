@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useRef, useState } from 'react'
 import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { viewScene } from '../../../shell/config/viewScene.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
+import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 import {
   getGridCacheKey,
   lookupTableId,
@@ -23,6 +24,8 @@ import './databasePageStyles.ts'
 import { DatabasePageContainer } from './DatabasePageContainer.tsx'
 import { markDesktopGridInit } from './desktopInit.ts'
 import { emitGridPresence } from './gridPresence.ts'
+
+const DocumentComments = lazy(() => import('../../../comments/document/DocumentComments.tsx'))
 
 interface DatabasePageProps {
   /** The database that the page's path names. */
@@ -114,7 +117,7 @@ export default function DatabasePage({ memoId, embedded = false, preview = false
     content = <p className="database-page-message">{translate(text)}</p>
   }
   return (
-    <main className="database-page">
+    <main className={`database-page ${embedded && scene !== 'web' ? 'database-page-app' : ''}`}>
       <DatabasePageContainer embedded={embedded} scene={scene} editable={!readonly}>
         {!embedded && name && <h1 className="database-page-title">{name}</h1>}
         {hasFailed && (
@@ -126,6 +129,13 @@ export default function DatabasePage({ memoId, embedded = false, preview = false
           </p>
         )}
         <div className="database-page-content">{content}</div>
+        {!preview && !unavailable && (
+          <ErrorBoundary fallback={null}>
+            <Suspense>
+              <DocumentComments />
+            </Suspense>
+          </ErrorBoundary>
+        )}
       </DatabasePageContainer>
     </main>
   )
