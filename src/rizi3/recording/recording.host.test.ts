@@ -131,6 +131,22 @@ describe('a meeting is never lost', () => {
     await expectUploadedOnce(memo, meeting, 2)
   })
 
+  test('when the card is deleted: with an undo it is back, and can be gone on with', async () => {
+    const memo = await writeMemo()
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    const frame = meeting.page.frames()[1]
+    await frame.evaluate(() => {
+      const { state, view } = window.editor!
+      const [heading, card] = state.doc.children
+      view.dispatch(state.tr.delete(heading.nodeSize, heading.nodeSize + card.nodeSize))
+    })
+    await expect.poll(() => uploads(memo), { timeout: 30_000 }).toHaveLength(1)
+    await frame.evaluate(() => window.editor!.commands.undo())
+    await expect.poll(() => meeting.card.getAttribute('data-phase')).toBe('broken')
+    await meeting.card.getByRole('tab', { name: 'Play' }).waitFor()
+  })
+
   test('when the transcript service is gone', async () => {
     const memo = await writeMemo()
     const meeting = await openMemo(memo)

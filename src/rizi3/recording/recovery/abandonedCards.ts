@@ -18,6 +18,8 @@ import { rememberedCards } from '../storage/rememberedCards.ts'
 export function followAbandonedCards(editor: Editor, docLocalId: string): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isEnded = false
+  /** Cards that were in the memo during this visit: an undo may bring a deleted one back, still recording. */
+  const seen = new Set<string>()
 
   async function look() {
     clearTimeout(timer)
@@ -29,8 +31,10 @@ export function followAbandonedCards(editor: Editor, docLocalId: string): () => 
   async function lookAfter(cardId: string) {
     const { provider } = useEditorStore.getState()
     const card = openCards.get(cardId)
-    if (isEnded || card?.isRecording || !provider?.isSynced || !mayEditNow()) return
     const block = cardBlockIn(editor, cardId)
+    if (!block.isDeleted()) seen.add(cardId)
+    else if (seen.has(cardId)) return
+    if (isEnded || card?.isRecording || !provider?.isSynced || !mayEditNow()) return
     if (!isUnderWay(block.attributes().recordingStatus)) {
       // Until the server has it, the next visit may find the card recording again.
       if (!provider.hasUnsyncedChanges) await rememberedCards.forget(docLocalId, cardId)
