@@ -1,6 +1,7 @@
 import { getFileKind } from '../../../common/getFileKind.ts'
 import { requestAttachmentPreview } from '../../blocks/files/requestMediaPreview.ts'
 import { onFileUploadProgress, onUploadResult, requestFileDrop } from '../../blocks/uploads/hostUploads.ts'
+import { getContainer } from '../../shell/container.ts'
 import { translate } from '../../shell/i18n.ts'
 import {
   ATTACHMENT_MAX_FILE_SIZE,
@@ -24,6 +25,9 @@ export const hostAttachmentServices: FileServices = {
     // The native app uploads through its own panel.
     if (isNativeHostMode()) {
       return Promise.reject(new Error(translate('memo.database.attachment.native.unavailable')))
+    }
+    if (!getContainer()?.bus) {
+      return Promise.reject(new Error(translate('memo.database.attachment.unavailable')))
     }
     const nodeId = `grid-attachment-${crypto.randomUUID()}`
     const fileId = crypto.randomUUID()

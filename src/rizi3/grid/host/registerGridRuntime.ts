@@ -23,6 +23,7 @@ import { bindTable } from './bindTable.ts'
 import { isTableSuspended, subscribeLifecycle } from './block/lifecycleSuspension.ts'
 import { createPublicGridRealtime } from './createPublicRealtime.ts'
 import { createRealtime } from './createRealtime.ts'
+import { createDemoAttachmentServices } from './demoAttachmentServices.ts'
 import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from './gridCommands.ts'
 import { dispatchInboundGridCommand, emitGridEvent, onGridCommand } from './gridEvents.ts'
 import { installGridSim } from './gridSim.ts'
@@ -89,7 +90,9 @@ export function registerGridRuntime(): void {
     mountedTableContent,
     fields: {
       USER: createPersonField({ load: loadContacts }),
-      ATTACHMENT: createAttachmentField(hostAttachmentServices),
+      ATTACHMENT: createAttachmentField(
+        isGridMockMode() ? createDemoAttachmentServices() : hostAttachmentServices,
+      ),
     },
     rowDragEnabled: !isNative,
     viewManagement: !isNative,

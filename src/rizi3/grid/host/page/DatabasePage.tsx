@@ -132,7 +132,9 @@ export default function DatabasePage({ memoId, embedded = false, preview = false
         {!preview && !unavailable && (
           <ErrorBoundary fallback={null}>
             <Suspense>
-              <DocumentComments />
+              <div className="database-page-comments">
+                <DocumentComments />
+              </div>
             </Suspense>
           </ErrorBoundary>
         )}
