@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { samples } from '../../../../devhost/content/samples.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { writeCodeDiagramSidecar } from '../../blocks/diagrams/source/sidecar.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { pasteInto } from './testing/pasteInto.ts'
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}))
@@ -41,6 +42,20 @@ test('the blocks of another memo arrive as they are, with new ids', () => {
     JSON.parse(JSON.stringify(state.doc, (key, value) => (key === 'id' ? undefined : value))).content
   expect(withoutIds(target)).toEqual(withoutIds(source))
   expect(target.state.doc.firstChild!.attrs.id).not.toBe(source.state.doc.firstChild!.attrs.id)
+})
+
+test('a diagram brings the source that it keeps beside the document', () => {
+  const { editors, copies } = openSharedMemo(1, '<p>one</p>')
+  const [source] = editors
+  source.commands.setContent([
+    { type: 'codeDiagram', attrs: { id: 'diagram', src: 'old' } },
+    { type: 'paragraph' },
+  ])
+  writeCodeDiagramSidecar(copies[0], 'diagram', { src: 'new', languageType: 'mermaid', lastEditTime: 1 })
+  source.commands.selectAll()
+  const target = openMemo()
+  pasteInto(target, copyFrom(source))
+  expect(target.state.doc.firstChild!.attrs.src).toBe('new')
 })
 
 test('a document replaces the whole memo and keeps its ids, any other block is inserted', () => {

@@ -26,10 +26,10 @@ function pasteJson(view: EditorView, event: ClipboardEvent): boolean {
     const slice = readSlice(schema, json)
     if (json.type === schema.topNodeType.name) {
       view.dispatch(tr.setSelection(new AllSelection(tr.doc)))
-      keepingBlockIds(() => pasteSlice(view, event, slice))
+      keepingBlockIds(() => pasteSlice(view, slice))
       console.log('[JsonPaste] 已用剪贴板 JSON 替换文档')
     } else {
-      pasteSlice(view, event, slice)
+      pasteSlice(view, slice)
       console.log('[JsonPaste] 已用剪贴板 JSON 插入选区')
     }
     return true

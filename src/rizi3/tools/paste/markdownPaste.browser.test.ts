@@ -43,6 +43,7 @@ test.each([
   ],
   ['i. one\nii. two', 'orderedList(listItem(p("one")), listItem(p("two")))'],
   ['```\na. one\nb. two\n```', 'p codeBlock("a. one\\nb. two") p'],
+  ['```mermaid\na --> b\n```', 'codeDiagram'],
   ['a $x$, $$y$$', 'p("a ", katex, ", ", katex)'],
   ['$$\nx\n$$', 'katexBlock'],
   ['$$ never closed\n\n**text**', 'p("$$ never closed", hardBreak, hardBreak, "**text**")'],
@@ -73,6 +74,16 @@ test.each(['5*6*7 costs $5 and $6', 'cd $HOME/$USER', '    indented\n<b>tag</b> 
     expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
   },
 )
+
+test.each([
+  ['python', 'p codeBlock("# one")'],
+  ['markdown', 'heading("one")'],
+])('%s from a code editor', (mode, expected) => {
+  const html = '<div style="font-family: Menlo"><div><span style="color: #00f"># one</span></div></div>'
+  const forms = { 'vscode-editor-data': JSON.stringify({ mode }), 'text/html': html, 'text/plain': '# one' }
+  pasteInto(memo, forms)
+  expect(outline(memo)).toContain(expected)
+})
 
 test("a database's name and summary are no text of the memo", () => {
   const slice = markdownToSlice('<!-- database:t%201 -->\n\n> Plan · 3 rows\n\n**end**', memo.schema)!

@@ -54,11 +54,12 @@ function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
     return true
   }
   const html = clipboardData!.getData('text/html')
-  if (!converters) return false
-  if (html && !detectIdePaste(clipboardData!) && !converters.isUnformattedHtml(html)) return false
+  const language = detectIdePaste(clipboardData!)
+  const isText = language ? language === 'markdown' : !html || converters?.isUnformattedHtml(html)
+  if (!converters || !isText) return false
   try {
     const slice = converters.markdownToSlice(text, view.state.schema)
-    if (slice) pasteSlice(view, event, slice)
+    if (slice) pasteSlice(view, slice)
     return slice !== null
   } catch (error) {
     console.warn('[MarkdownPaste]', error)
@@ -66,7 +67,7 @@ function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
   }
 }
 
-/** Whether Markdown comes from a code editor, whose HTML only colours it. Other code becomes a code block. */
-function detectIdePaste(clipboard: DataTransfer): boolean {
-  return /"mode"\s*:\s*"markdown"/.test(clipboard.getData('vscode-editor-data'))
+/** The language of what was copied in a code editor, whose HTML only colours it. Tiptap makes a code block of it. */
+function detectIdePaste(clipboard: DataTransfer): string | undefined {
+  return /"mode"\s*:\s*"([^"]+)"/.exec(clipboard.getData('vscode-editor-data'))?.[1]
 }

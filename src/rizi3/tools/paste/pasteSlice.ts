@@ -2,17 +2,15 @@ import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
 import { linkTarget } from '../../editing/links/openLink.ts'
 
-let isPasting = false
-
 /**
  * Whether a paste handler may take the clipboard. Where text must stay as it is, in code and when it is pasted with
- * Shift, ProseMirror inserts it. What `pasteSlice` offers to all handlers has been taken already.
+ * Shift, ProseMirror inserts it.
  */
 export function mayTakePaste(view: EditorView): boolean {
   // Reads the private EditorView.input, as ProseMirror's own paste does: check when upgrading prosemirror-view.
   const { shiftKey, lastKeyCode } = (view as unknown as { input: Record<string, unknown> }).input
   const isPlainPaste = shiftKey && lastKeyCode !== INSERT_KEY
-  return !isPasting && !isPlainPaste && !view.state.selection.$from.parent.type.spec.code
+  return !isPlainPaste && !view.state.selection.$from.parent.type.spec.code
 }
 
 const INSERT_KEY = 45
@@ -21,17 +19,14 @@ const INSERT_KEY = 45
  * Inserts what a paste handler has made of the clipboard. It passes the filters and handlers that ProseMirror puts its
  * own slices through: tables, databases and columns rely on them.
  */
-export function pasteSlice(view: EditorView, event: ClipboardEvent, given: Slice) {
+export function pasteSlice(view: EditorView, given: Slice) {
   let slice = withOpenableLinks(given)
-  isPasting = true
-  try {
-    view.someProp('transformPasted', transform => {
-      slice = transform(slice, view, false)
-    })
-    if (view.someProp('handlePaste', handle => handle(view, event, slice))) return
-  } finally {
-    isPasting = false
-  }
+  view.someProp('transformPasted', transform => {
+    slice = transform(slice, view, false)
+  })
+  // Without a clipboard: this is for handlers of slices, not for those that read it in their own way.
+  const event = new ClipboardEvent('paste')
+  if (view.someProp('handlePaste', handle => handle(view, event, slice))) return
   const { tr } = view.state
   const isOneNode = !slice.openStart && !slice.openEnd && slice.content.childCount === 1
   if (isOneNode) tr.replaceSelectionWith(slice.content.firstChild!, false)

@@ -1,14 +1,9 @@
 import type { Node, NodeType, Schema } from '@tiptap/pm/model'
 import type { Definition, FootnoteDefinition, List, Nodes, PhrasingContent, Root, Table } from 'mdast'
 import { languageOf } from '../../../blocks/code/languages.ts'
+import { diagramLanguageOf } from '../../../blocks/diagrams/source/diagramLanguages.ts'
 import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
 import { mdastInlineToNodes, textLines } from './mdastInlineToNodes.ts'
-
-const DIAGRAM_LANGUAGES: Readonly<Record<string, string>> = {
-  mermaid: 'mermaid',
-  plantuml: 'plantuml',
-  puml: 'plantuml',
-}
 
 /** The blocks of a memo for the mdast tree of `text`. What an editor has no block for becomes text there. */
 export function mdastToDocument(root: Root, text: string, schema: Schema): Node[] {
@@ -64,7 +59,7 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
   }
 
   function code(value: string, word: string): Node[] {
-    const languageType = DIAGRAM_LANGUAGES[word.toLowerCase()]
+    const languageType = diagramLanguageOf(word)
     if (languageType && nodes.codeDiagram && value.trim())
       return [nodes.codeDiagram.create({ src: value, languageType, lastEditTime: 0 })]
     if (!nodes.codeBlock) return plain(value)
