@@ -27,7 +27,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
   ]
 }
 
-/** What a screen reader calls the box of a task, in place of the framework's English. */
+/** The accessible name of a task's checkbox. Tiptap's own is English. */
 function checkboxLabel(task: Node): string {
   return task.firstChild?.textContent || translate(MEMO_ACTIONS.taskList.text)
 }

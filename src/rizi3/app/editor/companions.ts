@@ -17,7 +17,7 @@ const COMPANIONS: Record<string, (memo: OpenMemo) => () => void> = {
   selfTests: ({ editor }) => offerSelfTests(editor),
   editable: ({ editor }) => followStore(mayEditNow, may => void setEditorEditable(editor, may)),
   editGrant: ({ editor }) => followEditGrant(editor),
-  placeholder: ({ editor }) => keepInvitation(editor),
+  placeholder: ({ editor }) => syncPlaceholder(editor),
   user: ({ yDoc }) => showUser(yDoc),
   presence: ({ editor, yDoc }) => reportPresence(editor, yDoc),
   focusGrant: ({ editor }) => refuseFocus(editor),
@@ -52,8 +52,8 @@ function publish(editor: Editor) {
   }
 }
 
-/** The invitation to write comes when the memo is known to be empty. What screen readers say follows the language, too. */
-function keepInvitation(editor: Editor) {
+/** Renders the placeholder anew once the memo has loaded, and with the accessible name when the language changes. */
+function syncPlaceholder(editor: Editor) {
   const redraw = () => editor.view.updateState(editor.state)
   const speak = () => {
     editor.view.dom.ariaLabel = translate('memo.editor.main.content.hint')

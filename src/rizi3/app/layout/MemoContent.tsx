@@ -7,8 +7,8 @@ type WithBlockViews = Editor & { contentComponent: ReturnType<typeof createConte
 type MemoContentProps = ComponentProps<'div'> & { editor: Editor; ref: RefObject<HTMLDivElement | null> }
 
 /**
- * Puts the editor into the page, together with the blocks that are drawn by components. The framework's own component
- * would draw the whole memo a second time.
+ * Mounts the editor with its React node views. Tiptap's EditorContent would render the whole memo a second time. Uses the
+ * internal `contentComponent` and `isEditorContentInitialized`: check when upgrading @tiptap/react.
  */
 export function MemoContent({ editor, ref, ...props }: MemoContentProps) {
   const { contentComponent } = editor as WithBlockViews
@@ -17,7 +17,7 @@ export function MemoContent({ editor, ref, ...props }: MemoContentProps) {
 
   useLayoutEffect(() => {
     ref.current!.append(editor.view.dom)
-    // It remembers the document or shadow root around it.
+    // ProseMirror caches the document or shadow root that it is in.
     editor.view.updateRoot()
     Object.assign(editor, { isEditorContentInitialized: true })
   }, [editor, ref])

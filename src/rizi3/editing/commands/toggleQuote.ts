@@ -8,7 +8,7 @@ export function toggleQuote({ tr, state, dispatch, commands }: CommandProps): bo
   const { blockquote } = state.schema.nodes
   const { $from, $to } = tr.selection
   const inner = $from.blockRange($to)
-  // In a cell of a quoted table, the framework tries to leave that quote.
+  // In a cell of a quoted table, `toggleBlockquote` tries to lift out of that quote, and fails.
   if (!inner || !belongsToList(inner.parent)) return commands.toggleBlockquote() || commands.setBlockquote()
 
   const list = $from.blockRange($to, parent => !belongsToList(parent))!

@@ -6,7 +6,7 @@ import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
 
-/** What turns the caret's line into something else, by key. The framework's own keys for more levels of headings give way. */
+/** Shortcuts that change the type of the block at the caret. They replace Tiptap's shortcuts for headings 4 to 6. */
 export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
   'Mod-Alt-0': 'text',
   'Mod-Alt-1': 'heading1',
@@ -20,8 +20,8 @@ export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
   'Mod-Alt--': 'divider',
 }
 
-/** The framework's own keys for blocks do what the buttons do, which take care of tables and mixed selections. */
-const FRAMEWORK_SHORTCUTS: Readonly<Record<string, ActionName>> = {
+/** Tiptap's own block shortcuts run our actions, which also handle tables and mixed selections. */
+const TIPTAP_SHORTCUTS: Readonly<Record<string, ActionName>> = {
   'Mod-Shift-7': 'orderedList',
   'Mod-Shift-8': 'bulletList',
   'Mod-Shift-9': 'taskList',
@@ -39,7 +39,7 @@ const backspace: KeyboardShortcutCommand = ({ editor }) =>
 const deleteKey: KeyboardShortcutCommand = ({ editor }) =>
   handleBackspace(editor, { isDeleteKey: true }) || joinLineBelow(editor)
 
-/** Comes before the keys of the framework's lists, which come before all others. With Shift or by words is the same here. */
+/** Runs before the list keymap of Tiptap, whose priority is 101. Shift and deleting by words make no difference here. */
 const EraseKeys = Extension.create({
   name: 'eraseKeys',
   priority: 102,
@@ -52,14 +52,14 @@ const EraseKeys = Extension.create({
   }),
 })
 
-/** The keys of a memo that differ from what the editing framework makes of them. */
+/** The keys that work differently than in Tiptap. */
 export const EditorKeys = Extension.create({
   name: 'editorKeys',
 
   addExtensions: () => [EraseKeys],
 
   addKeyboardShortcuts() {
-    const shortcuts = Object.entries({ ...BLOCK_FORMAT_SHORTCUTS, ...FRAMEWORK_SHORTCUTS }).map(
+    const shortcuts = Object.entries({ ...BLOCK_FORMAT_SHORTCUTS, ...TIPTAP_SHORTCUTS }).map(
       ([keys, action]) => [keys, ({ editor }: { editor: Editor }) => runAction(editor, action)],
     )
     return {
@@ -69,7 +69,7 @@ export const EditorKeys = Extension.create({
   },
 })
 
-/** With everything selected, the framework finds no line that a new one could follow. */
+/** Enter on an AllSelection. Tiptap's commands find no textblock to split there. */
 function replaceAll({ state, commands }: Editor): boolean {
   return state.selection instanceof AllSelection && commands.deleteSelection()
 }

@@ -13,8 +13,8 @@ export function joinListAbove(editor: Editor): boolean {
 }
 
 /**
- * Delete at the end of a line: the next one joins it at once, whatever lists and quotes are around them. The framework
- * would first move it out of these, or select a whole list. Lines side by side and empty ones it joins well.
+ * Delete at the end of a textblock: joins the next one at once, whatever lists and quotes are around them. ProseMirror's
+ * own commands would first lift it out of these, or select a whole list. They do join siblings and empty textblocks.
  */
 export function joinLineBelow(editor: Editor): boolean {
   const { state } = editor

@@ -9,8 +9,8 @@ const SCRIPT = /[“”\u3001-\u30ff\u3400-\u9fff\uff01-\uff65]/
 const ADDRESS = /https?:\/\/[\w.:-]*\w([/?#][^，。、；：！？（）「」『』【】《》“”]*)?/gi
 
 /**
- * Links the addresses that were typed into Chinese or Japanese text, once a blank or Enter ends it. The framework takes
- * all from blank to blank for one word: it finds no address there, or links the rest of the sentence with it.
+ * Links URLs typed within Chinese or Japanese text, once a space or Enter ends it. Tiptap's autolink splits words at
+ * spaces only: it finds no URL there, or links the rest of the sentence with it.
  */
 export function linkAmidWords(
   transactions: readonly Transaction[],

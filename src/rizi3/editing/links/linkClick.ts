@@ -39,7 +39,7 @@ export function createLinkClickPlugin({ name, editor, options }: LinkExtension):
     key: new PluginKey('handleClickLink'),
     props: {
       handleDOMEvents: { click },
-      // With the key held, the framework would select the whole line.
+      // With the key held, ProseMirror would select the node.
       handleClick: (view, _position, event) => isOpeningKey(event) && linkAt(view, event) !== null,
     },
   })

@@ -2,11 +2,11 @@ import type { Node } from '@tiptap/pm/model'
 import { type Decoration, DecorationSet } from '@tiptap/pm/view'
 
 /**
- * Decorations of a whole memo at the cost of one block: the view asks for those inside a block only when it draws it, and
- * nothing has to be moved along with every letter. `inside` gives them by their place in the block's content; give the
- * same set for the same block, and the block isn't drawn again.
+ * A DecorationSet for a whole memo that is computed block by block, when ProseMirror renders the block. Nothing is mapped
+ * at a keystroke. `inside` returns the decorations of a block, by their positions in its content. If it returns the same
+ * set for the same block, the block isn't rendered again.
  *
- * The framework's own set is made anew at each change, and looks through all decorations for every block.
+ * This implements the internal interface of DecorationSet: check when upgrading prosemirror-view.
  */
 export function decorateByBlock(
   onBlocks: readonly Decoration[],

@@ -14,8 +14,8 @@ export interface PlaceholderOptions {
 }
 
 /**
- * Shows what an empty line is for: an invitation in an empty document, the level in an empty heading. It looks at the
- * caret's block only; the framework's own placeholder asks whether the document was empty before the change.
+ * Shows a placeholder in the empty textblock at the caret: a hint in an empty document, the level in a heading. Tiptap's
+ * own Placeholder checks whether the document was empty before the change.
  */
 export const Placeholder = Extension.create<PlaceholderOptions>({
   name: 'placeholder',

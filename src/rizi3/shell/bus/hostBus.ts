@@ -28,7 +28,7 @@ export const hostBus: HostEventBus = {
   off: (name, listener) => bus().off(name, listener),
   emitAsync(name, question) {
     const reply = bus().emitAsync(name, question)
-    return name === 'auth.token.update' ? endedAfter(isForced(question) ? 30_000 : 10_000, reply) : reply
+    return name === 'auth.token.update' ? withTimeout(isForced(question) ? 30_000 : 10_000, reply) : reply
   },
   get copyCardHTML() {
     return bus().copyCardHTML
@@ -39,8 +39,8 @@ function isForced(question: unknown): boolean {
   return (question as Asked['auth.token.update']['question']).forceRefresh === true
 }
 
-/** The host may never answer, and every later renewal waits for this one. */
-function endedAfter<Reply>(time: number, reply: Promise<Reply>): Promise<Reply> {
+/** Rejects when the host doesn't answer in time: every later token request waits for this one. */
+function withTimeout<Reply>(time: number, reply: Promise<Reply>): Promise<Reply> {
   return new Promise((answered, failed) => {
     const timer = setTimeout(() => failed(new Error('Host token request timed out')), time)
     reply.then(answered, failed).finally(() => clearTimeout(timer))
