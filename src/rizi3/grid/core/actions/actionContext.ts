@@ -1,5 +1,5 @@
 import type { GridStore } from '../store/gridStore.ts'
-import type { HistoryRecorder } from './historyRecorder.ts'
+import type { StepRecorder } from './historyRecorder.ts'
 import type { WritePath } from './writePath.ts'
 
 /** What the actions of one table share. */
@@ -9,7 +9,7 @@ export interface ActionContext {
   clientId: string
   newOpId(): string
   path: WritePath
-  recorder: Pick<HistoryRecorder, 'record'>
+  recorder: Pick<StepRecorder, 'record'>
   /** Resolves with the server's id of a new row or field; with null for other writes, and when a write is refused. */
   awaitSettled(opId: string): Promise<string | null>
   onLimitExceeded?(exceeded: { kind: 'rows' | 'fields'; limit: number; current: number }): void

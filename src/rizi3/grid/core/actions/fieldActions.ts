@@ -1,3 +1,4 @@
+import type { NewWrite } from '../journal/opJournal.ts'
 import { MAX_FIELDS } from '../model/contract.ts'
 import type { FieldConfig, GridField } from '../model/field.ts'
 import { hasSpec, initialFieldConfig, isReadonlyField, specOf } from '../model/fieldTypes.ts'
@@ -7,6 +8,7 @@ import type { Cells, CellValue } from '../model/row.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { ColumnImage } from './historyStep.ts'
 import { type InsertRequest, resolveInsertIndex } from './insertIndex.ts'
+import type { OnShown } from './writePath.ts'
 
 export interface NewField extends InsertRequest {
   fieldId?: string
@@ -42,15 +44,16 @@ export const isBlankFieldName = (name: string | undefined) => !name?.trim()
 export function createFieldActions(context: ActionContext, options: FieldActionOptions = {}) {
   const { store, tableId, clientId, newOpId, path, recorder, awaitSettled } = context
 
-  async function writeUpdate(field: GridField, changes: FieldChanges): Promise<string> {
+  async function writeUpdate(field: GridField, changes: FieldChanges, onShown?: OnShown): Promise<string> {
     const opId = newOpId()
     const { fieldId } = field
-    await path.write({
+    const write: NewWrite = {
       opId,
       step: 'field/update',
       patch: { kind: 'replaceFieldId', from: fieldId, to: fieldId, field: { ...field, ...changes } },
       request: { kind: 'field/update', body: { fieldId, opId, clientId, ...changes } },
-    })
+    }
+    await path.write(write, {}, onShown)
     return opId
   }
 
@@ -59,13 +62,14 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
     { uidt, colConfig, values }: ColumnImage,
     convertId: string,
     op: RequestOf<'field/convert'>['body']['op'],
+    onShown?: OnShown,
   ): Promise<string> {
     const opId = newOpId()
     const { fieldId } = field
     const { colConfig: _old, ...others } = field
     const config = colConfig && { colConfig }
     const cells = Object.entries(values).map(([rowId, value]) => ({ rowId, value }))
-    await path.write({
+    const write: NewWrite = {
       opId,
       step: 'field/convert',
       patch: { kind: 'convertField', fieldId, field: { ...others, uidt, ...config }, values },
@@ -73,19 +77,20 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
         kind: 'field/convert',
         body: { tableId, fieldId, targetUidt: uidt, ...config, cells, convertId, op, opId, clientId },
       },
-    })
+    }
+    await path.write(write, {}, onShown)
     return opId
   }
 
-  async function writeDeletion({ fieldId }: GridField): Promise<string> {
+  async function writeDeletion({ fieldId }: GridField, onShown?: OnShown): Promise<void> {
     const opId = newOpId()
-    await path.write({
+    const write: NewWrite = {
       opId,
       step: 'field/delete',
       patch: { kind: 'removeField', fieldId },
       request: { kind: 'field/delete', body: { fieldId, opId, clientId } },
-    })
-    return opId
+    }
+    await path.write(write, {}, onShown)
   }
 
   /** Brings a deleted column back with the cells that it held. */
@@ -134,9 +139,10 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
     }
     const target = converted(field, { uidt: targetUidt, colConfig })
     const convertId = generateObjectId()
-    const opId = await writeConversion(field, target, convertId, 'CONVERT')
     const step = { kind: 'field-type' as const, fieldId: field.fieldId, convertId, before, after: target }
-    recorder.record({ label: 'convertFieldType', opId, step })
+    const opId = await writeConversion(field, target, convertId, 'CONVERT', opId =>
+      recorder.record({ label: 'convertFieldType', opId, step }),
+    )
     return { settled: awaitSettled(opId) }
   }
 
@@ -152,8 +158,8 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
       const { settled } = await convertFieldType(store.getField(field.fieldId) ?? field, uidt, colConfig)
       return { settled }
     }
-    const opId = await writeUpdate(field, changes)
-    if (!noHistory) {
+    const opId = await writeUpdate(field, changes, opId => {
+      if (noHistory) return
       const keys = Object.keys(changes) as (keyof FieldChanges)[]
       // The server leaves alone what a request doesn't name, so an undo has to spell out what was unset.
       const unset: FieldChanges = {
@@ -163,7 +169,7 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
       const before = Object.fromEntries(keys.map(key => [key, field[key] ?? unset[key]]))
       const step = { kind: 'field-meta' as const, fieldId: field.fieldId, before, after: changes }
       recorder.record({ label: 'updateField', opId, step })
-    }
+    })
     return { settled: awaitSettled(opId) }
   }
 
@@ -183,6 +189,8 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
       const field: GridField = { fieldId, tableId, name, uidt, ...config }
       const index = resolveInsertIndex(fields, request)
       const opId = newOpId()
+      const sides = { before: 'absent', after: 'present' } as const
+      const step = { kind: 'field' as const, fieldId, field, index: index ?? fields.length, ...sides }
       await path.write(
         {
           opId,
@@ -194,17 +202,8 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
           },
         },
         { localFieldId: fieldId },
+        () => recorder.record({ label: 'addField', opId, step }),
       )
-      const place = index ?? fields.length
-      const step = {
-        kind: 'field' as const,
-        fieldId,
-        field,
-        index: place,
-        before: 'absent',
-        after: 'present',
-      } as const
-      recorder.record({ label: 'addField', opId, step })
       return { fieldId, settled: awaitSettled(opId) }
     },
 
@@ -218,10 +217,9 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
       }
       const { fieldId } = field
       const values = cellsOf(fieldId)
-      const opId = await writeDeletion(field)
       const sides = { before: 'present', after: 'absent' } as const
       const step = { kind: 'field' as const, fieldId, field, index, ...sides, values }
-      recorder.record({ label: 'deleteField', opId, step })
+      await writeDeletion(field, opId => recorder.record({ label: 'deleteField', opId, step }))
     },
 
     converted,

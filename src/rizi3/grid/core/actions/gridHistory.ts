@@ -1,31 +1,18 @@
 import { createSerialQueue } from '../serialQueue.ts'
 import type { HistoryGroup, HistoryRecorder } from './historyRecorder.ts'
-import type { HistoryStep } from './historyStep.ts'
-
-export interface ReplayResult {
-  /** So many changes were made. */
-  applied: number
-  /** So many weren't, because somebody has changed the same thing since. */
-  skipped: number
-}
-
-/** "before" takes a step back, "after" does it again. */
-export type ReplayDirection = 'before' | 'after'
+import type { ReplayDirection, ReplayResult } from './historyStep.ts'
+import type { WriteActions } from './writeActions.ts'
 
 export type GridHistory = ReturnType<typeof createGridHistory>
 
-type Replay = (step: HistoryStep, direction: ReplayDirection) => Promise<ReplayResult>
-
 export interface GridHistoryOptions {
   recorder: HistoryRecorder
-  replay: Replay
-  /** Stores the writes of all steps of a group together, so that a paste is taken back as fast as it was made. */
-  batch?(label: string, work: (actions: { replay: Replay }) => Promise<void>): Promise<void>
+  /** They leave no trace in the history. */
+  unrecorded: WriteActions
 }
 
 /** Undo and redo. Each step becomes an ordinary new write, so it merges with what others do meanwhile. */
-export function createGridHistory(options: GridHistoryOptions) {
-  const { recorder, batch = (_label, work) => work(options) } = options
+export function createGridHistory({ recorder, unrecorded }: GridHistoryOptions) {
   // A held key asks for the next group while the last one is still being stored.
   const turns = createSerialQueue()
 
@@ -39,15 +26,14 @@ export function createGridHistory(options: GridHistoryOptions) {
     if (!group) return sum
     const steps = recorder.materialize(group)
     try {
-      await recorder.suspend(() =>
-        batch(group.label, async ({ replay }) => {
-          for (const step of direction === 'before' ? steps.reverse() : steps) {
-            const { applied, skipped } = await replay(step, direction)
-            sum.applied += applied
-            sum.skipped += skipped
-          }
-        }),
-      )
+      // All writes of the group are stored together, so that a paste is taken back as fast as it was made.
+      await unrecorded.batch(group.label, async ({ replay }) => {
+        for (const step of direction === 'before' ? steps.reverse() : steps) {
+          const { applied, skipped } = await replay(step, direction)
+          sum.applied += applied
+          sum.skipped += skipped
+        }
+      })
     } catch (error) {
       putBack(group)
       throw error
@@ -61,7 +47,8 @@ export function createGridHistory(options: GridHistoryOptions) {
     canRedo: recorder.canRedo,
     undo: () => turns.run(() => run(recorder.popUndo(), 'before', recorder.pushRedo, recorder.pushUndo)),
     redo: () => turns.run(() => run(recorder.popRedo(), 'after', recorder.pushUndo, recorder.pushRedo)),
-    withoutRecording: recorder.suspend,
+    /** What is done with these actions isn't undone. Whatever the user does meanwhile is. */
+    withoutRecording: <Result>(work: (actions: WriteActions) => Promise<Result>) => work(unrecorded),
     peekLabels: recorder.labels,
     subscribe: recorder.subscribe,
     clear: recorder.clear,

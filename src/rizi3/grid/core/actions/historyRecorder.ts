@@ -16,14 +16,22 @@ export interface HistoryEntry {
   step: HistoryStep
 }
 
+/** What the write actions need of the history. */
+export interface StepRecorder {
+  record(entry: HistoryEntry): void
+  /** What is recorded with the recorder that `work` gets is one group. Whatever else happens meanwhile stays out of it. */
+  batch<Result>(label: string, work: (own: StepRecorder) => Promise<Result>): Promise<Result>
+}
+
+/** Leaves no trace. */
+export const NO_HISTORY: StepRecorder = { record() {}, batch: (_label, work) => work(NO_HISTORY) }
+
 export type HistoryRecorder = ReturnType<typeof createHistoryRecorder>
 
 /** Remembers what people did to one table, for undo and redo. */
 export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) {
   let undo: HistoryGroup[] = []
   let redo: HistoryGroup[] = []
-  let suspended = 0
-  let batch: { label: string; entries: HistoryEntry[] } | undefined
   const rows = new Map<string, string>()
   const fields = new Map<string, string>()
   const changes = createEmitter()
@@ -41,33 +49,25 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
     return group
   }
 
+  const steps: StepRecorder = {
+    record: entry => push(entry.label, [entry]),
+    async batch(label, work) {
+      const entries: HistoryEntry[] = []
+      // An inner batch joins the outer one.
+      const own: StepRecorder = {
+        record: entry => void entries.push(entry),
+        batch: (_label, inner) => inner(own),
+      }
+      try {
+        return await work(own)
+      } finally {
+        if (entries.length) push(label, entries)
+      }
+    },
+  }
+
   return {
-    record(entry: HistoryEntry) {
-      if (suspended) return
-      if (batch) batch.entries.push(entry)
-      else push(entry.label, [entry])
-    },
-    /** What is recorded while the function runs is one group. An inner batch joins the outer one. */
-    async batch<Result>(label: string, work: () => Promise<Result> | Result): Promise<Result> {
-      if (suspended || batch) return work()
-      const own = { label, entries: [] as HistoryEntry[] }
-      batch = own
-      try {
-        return await work()
-      } finally {
-        batch = undefined
-        if (own.entries.length) push(label, own.entries)
-      }
-    },
-    /** Nothing is recorded while the function runs. */
-    async suspend<Result>(work: () => Promise<Result>): Promise<Result> {
-      suspended++
-      try {
-        return await work()
-      } finally {
-        suspended--
-      }
-    },
+    ...steps,
     /** A write never happened after all: nothing is undone around it. */
     forget(opId: string) {
       const isKept = (group: HistoryGroup) => !group.opIds.includes(opId)

@@ -2,6 +2,16 @@ import type { FieldConfig, GridField } from '../model/field.ts'
 import type { FieldChanges } from '../model/request.ts'
 import type { Cells } from '../model/row.ts'
 
+export interface ReplayResult {
+  /** So many changes were made. */
+  applied: number
+  /** So many weren't, because somebody has changed the same thing since. */
+  skipped: number
+}
+
+/** "before" takes a step back, "after" does it again. */
+export type ReplayDirection = 'before' | 'after'
+
 /** A row as it was, so that it can be made again. */
 export interface RowImage {
   rowId: string

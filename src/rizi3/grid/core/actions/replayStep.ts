@@ -3,8 +3,7 @@ import type { GridField } from '../model/field.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { FieldActions } from './fieldActions.ts'
-import type { ReplayDirection, ReplayResult } from './gridHistory.ts'
-import type { ColumnImage, HistoryStep } from './historyStep.ts'
+import type { ColumnImage, HistoryStep, ReplayDirection, ReplayResult } from './historyStep.ts'
 import type { RowActions } from './rowActions.ts'
 
 const APPLIED: ReplayResult = { applied: 1, skipped: 0 }

@@ -1,3 +1,4 @@
+import type { NewWrite } from '../journal/opJournal.ts'
 import { ATTACHMENT_MAX_FILES, attachmentOnline, isAttachmentValue } from '../model/attachments.ts'
 import { MAX_TOTAL_ROWS } from '../model/contract.ts'
 import { generateObjectId } from '../model/ids.ts'
@@ -7,6 +8,7 @@ import { append, between, compareRows } from '../model/sortKeys.ts'
 import { findRow } from '../store/rowList.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { RowImage } from './historyStep.ts'
+import type { OnShown } from './writePath.ts'
 
 export interface AddedRow {
   /** Empty when the row was refused. */
@@ -32,18 +34,17 @@ export function createRowActions(context: ActionContext) {
     }
   }
 
-  /** Writes cells of one row; gives the write's id. */
-  async function writeCells(rowId: string, given: Cells): Promise<string> {
+  async function writeCells(rowId: string, given: Cells, onShown?: OnShown): Promise<void> {
     const values = storable(given)
     const opId = newOpId()
-    await path.write({
+    const write: NewWrite = {
       opId,
       step: 'row/updateCells',
       patch: { kind: 'setCells', rowId, values },
       request: { kind: 'row/update-cells', body: { tableId, changes: [{ rowId, values }], opId, clientId } },
       baseRev: store.getRecord(rowId)?.rev,
-    })
-    return opId
+    }
+    await path.write(write, {}, onShown)
   }
 
   async function editCells(label: string, rowId: string, values: Cells) {
@@ -51,11 +52,17 @@ export function createRowActions(context: ActionContext) {
     const before = Object.fromEntries(
       Object.keys(values).map(fieldId => [fieldId, record?.[fieldId] ?? null]),
     )
-    const opId = await writeCells(rowId, values)
-    recorder.record({ label, opId, step: { kind: 'cells', rowId, before, after: storable(values) } })
+    await writeCells(rowId, values, opId =>
+      recorder.record({ label, opId, step: { kind: 'cells', rowId, before, after: storable(values) } }),
+    )
   }
 
-  async function createRow({ rowId, data, sortKey }: RowImage, index?: number): Promise<string> {
+  /** Gives the write's id. */
+  async function createRow(
+    { rowId, data, sortKey }: RowImage,
+    index?: number,
+    onShown?: OnShown,
+  ): Promise<string> {
     const opId = newOpId()
     const record: GridRecord = { rowId, rev: 0, ...data, ...(sortKey && { sortKey }) }
     await path.write(
@@ -66,35 +73,37 @@ export function createRowActions(context: ActionContext) {
         request: { kind: 'row/create', body: { tableId, rowId, data, opId, clientId } },
       },
       { localRowId: rowId },
+      onShown,
     )
     return opId
   }
 
-  async function removeRow(rowId: string): Promise<string> {
+  async function removeRow(rowId: string, onShown?: OnShown): Promise<void> {
     const opId = newOpId()
-    await path.write({
+    const write: NewWrite = {
       opId,
       step: 'row/delete',
       patch: { kind: 'removeRows', rowIds: [rowId] },
       request: { kind: 'row/delete', body: { tableId, rowIds: [rowId], opId, clientId } },
-    })
-    return opId
+    }
+    await path.write(write, {}, onShown)
   }
 
   async function reorder(
     place: { rowId: string; toIndex: number; sortKey?: string },
     neighbours: Pick<RequestOf<'row/reorder'>['body'], 'beforeRowId' | 'afterRowId'> = {},
-  ): Promise<string> {
+    onShown?: OnShown,
+  ): Promise<void> {
     const opId = newOpId()
     const { rowId, sortKey } = place
     const key = sortKey === undefined ? {} : { sortKey }
-    await path.write({
+    const write: NewWrite = {
       opId,
       step: 'row/reorder',
       patch: { kind: 'moveRow', ...place },
       request: { kind: 'row/reorder', body: { tableId, rowId, opId, clientId, ...key, ...neighbours } },
-    })
-    return opId
+    }
+    await path.write(write, {}, onShown)
   }
 
   /** Where a row with this sort key stands among all others. */
@@ -149,8 +158,8 @@ export function createRowActions(context: ActionContext) {
         data: storable(values),
         sortKey: append(lastKey(allRecords)) ?? undefined,
       }
-      const opId = await createRow(image)
-      recorder.record({ label: 'addRow', opId, step: { kind: 'row', rowId, before: null, after: image } })
+      const step = { kind: 'row' as const, rowId, before: null, after: image }
+      const opId = await createRow(image, undefined, opId => recorder.record({ label: 'addRow', opId, step }))
       return { rowId, settled: context.awaitSettled(opId) }
     },
 
@@ -162,10 +171,15 @@ export function createRowActions(context: ActionContext) {
       }
       const before = imageOf(record)
       const { records, allRecords } = store.snapshot()
-      const opId = await removeRow(rowId)
-      const counts = { 队列待发: store.pendingCount(), 显示行数: records.length, 全量行数: allRecords.length }
-      context.onTrace?.('row:删除:发起', { 行: rowId, 表: tableId, opId, ...counts })
-      recorder.record({ label: 'deleteRow', opId, step: { kind: 'row', rowId, before, after: null } })
+      await removeRow(rowId, opId => {
+        const counts = {
+          队列待发: store.pendingCount(),
+          显示行数: records.length,
+          全量行数: allRecords.length,
+        }
+        context.onTrace?.('row:删除:发起', { 行: rowId, 表: tableId, opId, ...counts })
+        recorder.record({ label: 'deleteRow', opId, step: { kind: 'row', rowId, before, after: null } })
+      })
     },
 
     /** Moves a row to a place among the rows that are shown. */
@@ -183,12 +197,12 @@ export function createRowActions(context: ActionContext) {
       const [low, high] = [all[index - 1], all[index]] as (GridRecord | undefined)[]
       const isKeyed = [low, high].every(neighbour => !neighbour || neighbour.sortKey)
       const sortKey = (isKeyed && between(low?.sortKey ?? null, high?.sortKey ?? null)) || undefined
-      const opId = await reorder(
+      const step = { kind: 'rank' as const, rowId, before: record.sortKey, after: sortKey }
+      await reorder(
         { rowId, toIndex: index, sortKey },
         { ...(before && { beforeRowId: before.rowId }), ...(after && { afterRowId: after.rowId }) },
+        opId => recorder.record({ label: 'moveRow', opId, step }),
       )
-      const step = { kind: 'rank' as const, rowId, before: record.sortKey, after: sortKey }
-      recorder.record({ label: 'moveRow', opId, step })
     },
 
     writeCells,

@@ -66,6 +66,9 @@ export function wrapFieldActions(
       actions.batch(label, together =>
         work(wrapFieldActions({ actions: together, persistence, tableId }, view, saveColumns)),
       ),
+    get unrecorded() {
+      return wrapFieldActions({ actions: actions.unrecorded, persistence, tableId }, view, saveColumns)
+    },
 
     async deleteField(field, index) {
       await actions.deleteField(field, index)

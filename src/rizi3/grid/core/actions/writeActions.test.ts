@@ -48,11 +48,11 @@ function open(records: readonly GridRecord[] = [row('a', 'i1'), row('b', 'i2'), 
     requestFlush: () => {},
     track: () => {},
     stored: () => {},
-    untrack: () => {},
+    untrack: recorder.forget,
     awaitSettled: async () => null,
     onLimitExceeded,
   })
-  const history = createGridHistory({ recorder, replay: actions.replay })
+  const history = createGridHistory({ recorder, unrecorded: actions.unrecorded })
   const requests = async () => (await journal.listAll()).map(entry => entry.request)
   const order = () =>
     store
@@ -219,6 +219,33 @@ describe('undo', () => {
     expect(history.canRedo()).toBe(false)
     while (history.canUndo()) await history.undo()
     expect(store.getRecord('c')!.x).toBe(0)
+  })
+
+  test('what somebody types while the table is set up, or a batch runs, is a step of its own', async () => {
+    const { actions, history } = table
+    const typed = (value: string) => actions.updateCell({ rowId: 'c', fieldId: 'x', value })
+    await history.withoutRecording(async quiet => {
+      await quiet.updateCell({ rowId: 'a', fieldId: 'x', value: 'set up' })
+      await typed('one')
+    })
+    await actions.batch('paste', async together => {
+      await typed('two')
+      await together.updateCell({ rowId: 'a', fieldId: 'y', value: 'pasted' })
+    })
+    const undone: unknown[] = []
+    while (history.canUndo()) {
+      undone.push(history.peekLabels().undo)
+      await history.undo()
+    }
+    expect(undone).toEqual(['paste', 'updateCell', 'updateCell'])
+  })
+
+  test('undo takes back what shows, also before it is stored', async () => {
+    const { actions, history, store } = table
+    const writes = ['one', 'two'].map(value => actions.updateCell({ rowId: 'c', fieldId: 'x', value }))
+    await history.undo()
+    expect(store.getRecord('c')!.x).toBe('one')
+    await Promise.all(writes)
   })
 })
 

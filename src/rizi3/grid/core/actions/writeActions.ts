@@ -5,9 +5,8 @@ import type { ManageView } from '../views/manageView.ts'
 import { ViewCommandError } from '../views/viewErrors.ts'
 import type { ActionContext } from './actionContext.ts'
 import { createFieldActions, type FieldActionOptions } from './fieldActions.ts'
-import type { ReplayDirection } from './gridHistory.ts'
-import type { HistoryRecorder } from './historyRecorder.ts'
-import type { HistoryStep } from './historyStep.ts'
+import { NO_HISTORY, type StepRecorder } from './historyRecorder.ts'
+import type { HistoryStep, ReplayDirection } from './historyStep.ts'
 import { replayStep } from './replayStep.ts'
 import { createRowActions } from './rowActions.ts'
 import { createWritePath, type WritePath, type WritePathOptions, writeTogether } from './writePath.ts'
@@ -18,7 +17,7 @@ export interface WriteActionOptions
     FieldActionOptions {
   journal: OpJournal
   newOpId?(): string
-  recorder: HistoryRecorder
+  recorder: StepRecorder
   /** False while the view's configuration can't be saved. */
   canSaveView?(viewId: string): boolean
   manageView?: ManageView
@@ -30,6 +29,8 @@ export interface WriteActions extends ReturnType<typeof singleActions> {
    * of their writes are stored together, and the batch resolves once they have lasted.
    */
   batch<Result>(label: string, work: (actions: WriteActions) => Promise<Result> | Result): Promise<Result>
+  /** The same actions for what nobody did: undo passes over it. */
+  readonly unrecorded: WriteActions
 }
 
 /** Everything that people can do to a table. Each change shows at once and returns once it has lasted on this device. */
@@ -40,10 +41,17 @@ export function createWriteActions(options: WriteActionOptions): WriteActions {
 function actionsOver(options: WriteActionOptions, path: WritePath): WriteActions {
   return {
     ...singleActions(options, path),
-    batch: (label, work) =>
-      options.recorder.batch(label, () =>
-        writeTogether(path, together => work(actionsOver(options, together))),
-      ),
+    async batch(label, work) {
+      // The step is in the history as soon as it shows: somebody may undo it before it is stored.
+      const { result, stored } = await options.recorder.batch(label, recorder =>
+        writeTogether(path, together => work(actionsOver({ ...options, recorder }, together))),
+      )
+      await stored
+      return result
+    },
+    get unrecorded() {
+      return actionsOver({ ...options, recorder: NO_HISTORY }, path)
+    },
   }
 }
 

@@ -24,19 +24,23 @@ export interface WritePathOptions {
   canWrite?(): boolean
 }
 
+/** Gets the write's id. */
+export type OnShown = (opId: string) => void
+
 export interface WritePath {
-  /** Resolves once the write has lasted. It shows before. */
-  write(write: NewWrite, tracked?: Omit<TrackedWrite, 'seq'>): Promise<void>
+  /** Resolves once the write has lasted. It shows before, and `onShown` is called then. */
+  write(write: NewWrite, tracked?: Omit<TrackedWrite, 'seq'>, onShown?: OnShown): Promise<void>
 }
 
 /** The one road of every change: shown at once, then stored for good, then sent. */
 export function createWritePath(options: WritePathOptions): WritePath {
   const { store, journal, requestFlush, track, untrack } = options
   return {
-    async write(write, tracked = {}) {
+    async write(write, tracked = {}, onShown = () => {}) {
       if (options.canWrite?.() === false) throw new Error('DATABASE_SUSPENDED')
       const seq = store.optimistic(write.step, write.patch)
       track(write.opId, { seq, ...tracked })
+      onShown(write.opId)
       try {
         options.stored(await journal.append(write))
       } catch (error) {
@@ -52,21 +56,20 @@ export function createWritePath(options: WritePathOptions): WritePath {
 }
 
 /**
- * Lets a function write without waiting for the storage each time, so that everything is stored together. Resolves once all
- * of it has lasted.
+ * Lets a function write without waiting for the storage each time, so that everything is stored together. `stored` resolves
+ * once all of it has lasted.
  */
 export async function writeTogether<Result>(
   path: WritePath,
   work: (path: WritePath) => Promise<Result> | Result,
-): Promise<Result> {
+): Promise<{ result: Result; stored: Promise<unknown> }> {
   const writes: Promise<void>[] = []
   const result = await work({
-    async write(write, tracked) {
-      const stored = path.write(write, tracked)
+    async write(...write) {
+      const stored = path.write(...write)
       stored.catch(() => {})
       writes.push(stored)
     },
   })
-  await Promise.all(writes)
-  return result
+  return { result, stored: Promise.all(writes) }
 }

@@ -131,7 +131,7 @@ export function createGridSession(options: GridSessionOptions) {
     awaitSettled: tracked.awaitSettled,
     manageView: (...command) => manageView(...command),
   })
-  const history = createGridHistory({ recorder, replay: actions.replay, batch: actions.batch })
+  const history = createGridHistory({ recorder, unrecorded: actions.unrecorded })
   const views = createViewCatalog({
     persistence,
     tableId,

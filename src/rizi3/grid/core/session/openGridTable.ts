@@ -1,3 +1,4 @@
+import type { WriteActions } from '../actions/writeActions.ts'
 import { getGridTable } from '../flush/gridApi.ts'
 import { CODE } from '../model/contract.ts'
 import { seedLocalSkeleton } from '../reconcile/localSkeleton.ts'
@@ -50,7 +51,7 @@ async function open(session: GridSession, options: OpenOptions): Promise<boolean
     if (!session.wireTableId()) await seedLocalSkeleton(session)
     else if ((await session.reconcile()).kind === 'failed') return await explainFailure(session, options)
     if (session.isActive() && !options.isReadonly?.())
-      await session.history.withoutRecording(() => begin(session))
+      await session.history.withoutRecording(actions => begin(session, actions))
   } finally {
     store.setBase({ kind: 'setMeta', loading: false })
   }
@@ -60,8 +61,8 @@ async function open(session: GridSession, options: OpenOptions): Promise<boolean
 }
 
 /** Gives a new table its first rows, and its first column a name that people can read. Both happen once. */
-async function begin(session: GridSession) {
-  const { tableId, store, actions } = session
+async function begin(session: GridSession, actions: WriteActions) {
+  const { tableId, store } = session
   const { rowInitialization } = getRuntime()
   const mode = rowInitialization?.(tableId) ?? (session.wireTableId() ? undefined : 'local')
   if (!rowInitialization || !mode) return

@@ -118,10 +118,16 @@ async function add(story: Story, by: number) {
 async function travel(story: Story, by: number, way: 'undo' | 'redo') {
   const { session, person } = anyTab(story, by)
   const before = session.store.snapshot()
+  const began = story.tried.length
   // What fails halfway has changed something, too.
   await session.history[way]().catch(() => {})
   const after = session.store.snapshot()
   const left = new Map(after.allRecords.map(record => [record.rowId, record]))
+  // Somebody may have typed before it began, and it may have taken just that back.
+  for (const { rowId, fieldId, value, person: by } of story.tried.slice(began)) {
+    if (by === person && left.get(rowId)?.[fieldId] !== value)
+      story.tried.push({ value: `v${++story.count}`, person, rowId, fieldId })
+  }
   for (const { fieldId } of before.fields) {
     if (!session.store.getField(fieldId)) story.deleted.add(`${person} ${fieldId}`)
   }

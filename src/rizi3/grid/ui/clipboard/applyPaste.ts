@@ -9,13 +9,12 @@ export async function applyPastePlan(
   { updates, appends, newFields, newOptions, unparsedCells }: PastePlan,
 ): Promise<void> {
   const { actions, store } = view
-  await session.history.withoutRecording(async () => {
-    for (const { fieldId, options } of newOptions) {
-      await writeOptions({ session, view }, fieldId, known => [...known, ...options]).catch(error =>
-        console.warn('[grid] 粘贴自动建选项失败', fieldId, error),
-      )
-    }
-  })
+  const unrecorded = { session, view: { store, actions: actions.unrecorded } }
+  for (const { fieldId, options } of newOptions) {
+    await writeOptions(unrecorded, fieldId, known => [...known, ...options]).catch(error =>
+      console.warn('[grid] 粘贴自动建选项失败', fieldId, error),
+    )
+  }
   const refused = new Set<string>()
   const withoutRefused = (values: object) =>
     Object.fromEntries(Object.entries(values).filter(([fieldId]) => !refused.has(fieldId)))

@@ -58,8 +58,16 @@ export function GridPopover({ anchor, label, className = '', onClose, children }
       if (!isPressInside.current) close.current()
       isPressInside.current = false
     }
+    /** What had the focus may be gone since it was used. */
+    function onKey(event: KeyboardEvent) {
+      if (event.key === 'Escape' && event.target === document.body) close.current()
+    }
     document.addEventListener('pointerdown', onPress)
-    return () => document.removeEventListener('pointerdown', onPress)
+    document.addEventListener('keydown', onKey)
+    return () => {
+      document.removeEventListener('pointerdown', onPress)
+      document.removeEventListener('keydown', onKey)
+    }
   }, [])
 
   const box = (

@@ -6,6 +6,7 @@ import {
   getRuntime,
   gridSessions,
   openGridTable,
+  presetFromAddress,
   reportError,
   subscribeTableIds,
   t,
@@ -32,6 +33,9 @@ export interface OpenTable {
 /** One for each page: others tell our own edits apart by it. */
 const clientId = crypto.randomUUID()
 
+/** Shown in place of every table, and sent nowhere. */
+const preset = presetFromAddress()
+
 const sessionKey = () => JSON.stringify([getRuntime().cacheKey ?? '', getRuntime().recoverySessionKey ?? ''])
 
 /** Opens a table for as long as a component shows it. Another account, or a new owner of its writes, opens it anew. */
@@ -46,12 +50,16 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the owner isn't read, but a new one needs a new session
   useEffect(() => {
-    const held = acquireGridSession({
-      tableId,
-      clientId,
-      wireTableId: latest.current.wireTableId && (() => latest.current.wireTableId?.()),
-      presenceOnSelection: presence === 'on-selection',
-    })
+    const held = acquireGridSession(
+      preset
+        ? { tableId: preset.tableId, clientId, isolated: true, wireTableId: () => undefined }
+        : {
+            tableId,
+            clientId,
+            wireTableId: latest.current.wireTableId && (() => latest.current.wireTableId?.()),
+            presenceOnSelection: presence === 'on-selection',
+          },
+    )
     const { session, key } = held
     const canWrite = () => !latest.current.readonly
     const view = createTableView(session, { viewId, canWrite })
@@ -61,11 +69,14 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
     async function load() {
       if (isLeft || isOpened) return
       try {
-        isOpened = await openGridTable(held, {
-          formerTableId: latest.current.adoptFrom,
-          isReadonly: () => latest.current.readonly,
-          onUnavailable: reason => !isLeft && latest.current.onUnavailable?.(reason),
-        })
+        if (preset) await session.setPresetData(preset.fields, preset.rows)
+        isOpened =
+          preset !== undefined ||
+          (await openGridTable(held, {
+            formerTableId: latest.current.adoptFrom,
+            isReadonly: () => latest.current.readonly,
+            onUnavailable: reason => !isLeft && latest.current.onUnavailable?.(reason),
+          }))
       } catch (error) {
         if (isLeft || !session.isActive()) return
         const message = t('memo.database.load.failed')

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { browserForTests } from '../../../../../devhost/testing/browser.ts'
+import { openMemoWindow, textIn, writeInto } from '../../../../../devhost/testing/memoWindow.ts'
+
+const browser = browserForTests()
+
+test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view => {
+  const { page, frames } = await openMemoWindow(browser(), view, 'anna')
+  const [frame] = frames
+  const { keyboard } = page
+  await writeInto(frame, 'above')
+  await frame.evaluate(() => window.editor!.commands.insertGridTable())
+  const memo = await textIn(frame)
+  const rows = () =>
+    frame.evaluate(() => {
+      const { orvikGridSim } = window as unknown as { orvikGridSim: { getContent(format: string): string } }
+      return orvikGridSim.getContent('text').split('\n').slice(1)
+    })
+  await frame.locator('.grid-canvas canvas').waitFor()
+  await expect.poll(rows).toEqual(['', '', ''])
+
+  await frame.locator('.grid-canvas').click({ position: { x: 60, y: 54 } })
+  await keyboard.type('one\ntwo\n')
+  await expect.poll(rows).toEqual(['one', 'two', ''])
+  await keyboard.press('ArrowUp')
+  await keyboard.press('Backspace')
+  await expect.poll(rows).toEqual(['one', '', ''])
+  // Once more than there is something to undo.
+  for (let press = 0; press < 4; press++) await keyboard.press('Control+z')
+  await expect.poll(rows).toEqual(['', '', ''])
+  await keyboard.press('Control+Shift+z')
+  await expect.poll(rows).toEqual(['one', '', ''])
+  await keyboard.press('Control+a')
+  await keyboard.press('Delete')
+  await expect.poll(rows).toEqual(['', '', ''])
+
+  expect(await textIn(frame)).toBe(memo)
+  expect(await frame.locator('.grid-canvas').count()).toBe(1)
+  await page.close()
+})
