@@ -49,12 +49,12 @@ function openSource(
     place.remove()
     return undefined
   }
+  const done = () => page.send('editor.codeDiagram.done', { id: diagram.id })
   place.append(
-    make('button', { textContent: 'Cancel', onclick: close }),
-    make('button', {
-      textContent: 'Done',
-      onclick: () => page.send('editor.codeDiagram.done', { id: diagram.id }),
-    }),
+    make('div', { className: 'host-panel-buttons' }, [
+      make('button', { textContent: 'Cancel', onclick: close }),
+      make('button', { textContent: 'Done', onclick: done }),
+    ]),
   )
   document.body.append(place)
   let isThere = false

@@ -54,7 +54,7 @@ export function columnDrops(editor: Editor): Plugin {
           }
           show(target.line)
           event.preventDefault()
-          if (event.dataTransfer) event.dataTransfer.dropEffect = 'move'
+          if (event.dataTransfer) event.dataTransfer.dropEffect = view.dragging?.move ? 'move' : 'copy'
           return true
         },
         drop(view, event) {

@@ -38,7 +38,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   const isEditing = useInlineDiagram(state => state.id === id && id !== '') && isEditable && isSupported
 
   const diagram = useCodeDiagramData(editor, node, { alignAttrs: !isEditing })
-  const { data, persistAttrsSnapshot } = diagram
+  const { data, readData, persistAttrsSnapshot } = diagram
   const askHost = useCodeDiagramHostSync({ enabled: isApp, nodeId: id, ...diagram })
   const field = useRef<HTMLDivElement>(null)
   const { draft, setSource, start, status, flush } = useDiagramDraft({
@@ -76,7 +76,8 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   }
 
   function saveAndExit() {
-    persistAttrsSnapshot(flush() ?? data)
+    flush()
+    persistAttrsSnapshot(readData())
     if (draftPicture.svg) svgCache.set(draftPicture.svgSrc, draftPicture.svg)
     useInlineDiagram.setState({ id: null })
   }

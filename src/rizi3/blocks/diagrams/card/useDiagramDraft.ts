@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { type RefObject, useEffect, useReducer, useRef } from 'react'
 import { mergeText } from '../source/mergeText.ts'
 import type { CodeDiagramData } from '../source/sidecar.ts'
-import type { SharedDiagram } from '../source/useCodeDiagramData.ts'
+import { isSameData, type SharedDiagram } from '../source/useCodeDiagramData.ts'
 import { useDiagramAutosave } from './useDiagramAutosave.ts'
 
 interface DraftOptions extends SharedDiagram {
@@ -13,7 +13,7 @@ interface DraftOptions extends SharedDiagram {
 }
 
 /** What is being written in the source of a diagram. It takes in what others write meanwhile, and saves itself. */
-export function useDiagramDraft({ editor, enabled, element, data, saveData }: DraftOptions) {
+export function useDiagramDraft({ editor, enabled, element, data, readData, saveData }: DraftOptions) {
   /** `seen` is what the draft was made of. */
   const edit = useRef({ draft: data, seen: data })
   const [, redraw] = useReducer((count: number) => count + 1, 0)
@@ -38,8 +38,10 @@ export function useDiagramDraft({ editor, enabled, element, data, saveData }: Dr
   const isComposing = useRef(false)
   const takeIn = () => {
     const { draft, seen } = edit.current
-    if (isComposing.current || seen === data) return
-    change({ seen: data, draft: merge(seen, draft, data) })
+    // Not what was drawn last: a draft that was saved since then would lose what it had gained.
+    const now = readData()
+    if (isComposing.current || isSameData(seen, now)) return
+    change({ seen: now, draft: merge(seen, draft, now) })
   }
   const latest = useRef(takeIn)
   latest.current = takeIn
@@ -73,7 +75,10 @@ export function useDiagramDraft({ editor, enabled, element, data, saveData }: Dr
     draft,
     setSource: (src: string) => change({ draft: { ...edit.current.draft, src } }),
     /** Begins with what is shared now. */
-    start: () => change({ draft: data, seen: data }),
+    start() {
+      const now = readData()
+      change({ draft: now, seen: now })
+    },
   }
 }
 

@@ -46,10 +46,8 @@ export function DiagramCodeField({ src, setSrc, languageType }: DiagramCodeField
     const [start, end] = selection
     field.setSelectionRange(start, end)
     // Otherwise undoing what was typed here would take back what the others wrote, too.
-    const { session } = editor.current!
-    session.history = {
-      stack: [{ value: src, selectionStart: start, selectionEnd: end, timestamp: 0 }],
-      offset: 0,
+    editor.current!.session = {
+      history: { stack: [{ value: src, selectionStart: start, selectionEnd: end, timestamp: 0 }], offset: 0 },
     }
   })
 

@@ -25,6 +25,8 @@ export const isSameData = (one: CodeDiagramData, other: CodeDiagramData) =>
 
 export interface SharedDiagram {
   data: CodeDiagramData
+  /** The data at this moment, which may be ahead of what is drawn. */
+  readData(): CodeDiagramData
   /** Writes a source that was made of `seen`. What others wrote since then stays. */
   saveData(next: CodeDiagramData, seen?: CodeDiagramData): void
   /** Writes the data into the block's attributes, which undo leaves alone. */
@@ -49,8 +51,11 @@ export function useCodeDiagramData(
   const data = shared ?? attributes
   /** What was written before the server's version was here. */
   const unsynced = useRef<{ seen: CodeDiagramData; next: CodeDiagramData }>(undefined)
-  const latest = useRef(data)
-  latest.current = data
+
+  const readData = useCallback(() => {
+    const stored = yDoc && id ? readCodeDiagramSidecar(yDoc, id) : null
+    return stored ?? dataOf(findBlock(editor.state.doc, id)?.node.attrs ?? {})
+  }, [editor, yDoc, id])
 
   const persistAttrsSnapshot = useCallback(
     (next: CodeDiagramData) => {
@@ -64,7 +69,7 @@ export function useCodeDiagramData(
   )
 
   const saveData = useCallback(
-    (next: CodeDiagramData, seen = latest.current) => {
+    (next: CodeDiagramData, seen = readData()) => {
       if (!editor.isEditable || useEditorStore.getState().compatBlocked) {
         console.warn('[CodeDiagram] 只读或降级态，未保存', id)
         return
@@ -78,7 +83,7 @@ export function useCodeDiagramData(
       unsynced.current = { seen: unsynced.current?.seen ?? seen, next }
       persistAttrsSnapshot(next)
     },
-    [editor, yDoc, id, persistAttrsSnapshot],
+    [editor, yDoc, id, readData, persistAttrsSnapshot],
   )
 
   // The source moves out of the attributes once it is certain that nobody has done that already.
@@ -108,7 +113,7 @@ export function useCodeDiagramData(
     return () => clearTimeout(timer)
   }, [alignAttrs, isEditable, shared, attributes, yDoc, persistAttrsSnapshot])
 
-  return { data, saveData, persistAttrsSnapshot }
+  return { data, readData, saveData, persistAttrsSnapshot }
 }
 
 function isSynced(): boolean {

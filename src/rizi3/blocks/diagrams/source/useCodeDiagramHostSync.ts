@@ -23,18 +23,19 @@ export function useCodeDiagramHostSync({ enabled, nodeId, ...diagram }: HostSync
     if (!enabled || !nodeId) return undefined
     return hostBus.on('editor.codeDiagram.done', ({ id, src, languageType }) => {
       if (id !== nodeId || typeof src !== 'string') return
-      const { data, saveData, persistAttrsSnapshot } = latest.current
+      const { readData, saveData, persistAttrsSnapshot } = latest.current
+      const data = readData()
       const seen = sent.current ?? data
       sent.current = undefined
       const next = { src, languageType: languageType || data.languageType, lastEditTime: Date.now() }
       if (src === seen.src && next.languageType === data.languageType) return
       saveData(next, seen)
-      persistAttrsSnapshot(latest.current.data)
+      persistAttrsSnapshot(readData())
     })
   }, [enabled, nodeId])
 
   return () => {
-    const { data } = latest.current
+    const data = latest.current.readData()
     sent.current = data
     hostBus.emit('editor.codeDiagram.edit', {
       id: nodeId,
