@@ -49,8 +49,15 @@ export const grid: HostService = host => {
   const actions = createTableActions(server, join(host.storageFolder, 'tablesInTrash.json'))
   for (const path of TABLE_ACTION_PATHS) {
     host.route(path, async (request, response) => {
-      if (!personOf(request.headers.authorization)) return answer(response, EXPIRED)
-      answer(response, actions.carryOut(request.url!, (await json(request)) as TableActionBody))
+      const person = personOf(request.headers.authorization)
+      if (!person) return answer(response, EXPIRED)
+      const body = (await json(request)) as TableActionBody
+      if (body.sourceTableId?.startsWith('sample')) {
+        // A sample table is made for the first who opens it, and may be copied before.
+        const open = { url: '/note/auth/grid/table/get', body: { tableId: body.sourceTableId } }
+        server.request(open, { userId: person.userId, rightTo: () => 'edit' }, { seedsTables: true })
+      }
+      answer(response, actions.carryOut(request.url!, body))
     })
   }
 
