@@ -20,7 +20,9 @@ async function openWindow(tableId: string, person: string): Promise<Visitor> {
   device ??= await browser().newContext({ viewport: { width: 1280, height: 800 } })
   const window = await device.newPage()
   await window.goto(`${inject('hostUrl')}devhost/#table/${tableId}/${person}`)
-  return { window, table: window.frameLocator('iframe') }
+  const table = window.frameLocator('iframe')
+  await table.locator('.grid-canvas').waitFor()
+  return { window, table }
 }
 
 const press = (place: Page | FrameLocator | Locator, name: string) =>

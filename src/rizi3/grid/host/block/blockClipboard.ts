@@ -15,7 +15,7 @@ import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
 import { tableIdentityStatus } from '../../core/identity/tableIdentity.ts'
 import type { GridBlockController } from './blockController.ts'
 import { keepRange, type Range } from './keepRange.ts'
-import { copyTable, type TableCopy } from './tableServer.ts'
+import { copyTable, runGridClipboardAction, type TableCopy } from './tableServer.ts'
 
 /** A copy that the server is making: where it will go, as long as nobody changes that place. */
 type PendingPaste = () => Range | null
@@ -89,11 +89,16 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
     setPending(rangeNow)
     try {
       const copy = readCopy(await copyTable(source.attrs.tableId, memoId), source)
-      if (editor.isDestroyed) return
-      const range = rangeNow()
-      if (!copy || !range) throw new Error('The copy of the database has no place')
+      if (!copy) throw new Error('The server names no copy')
+      const action = { action: 'PASTE', tableIds: [copy.tableId] } as const
+      const range = editor.isDestroyed ? null : rangeNow()
+      if (!range) {
+        // Nobody would ever see it.
+        await runGridClipboardAction('undo', action)
+        throw new Error('The copy of the database has no place')
+      }
       controller.dispatchStep(() => insertAt(range, withCopy(slice, copy)).setMeta(key, null))
-      controller.remember({ action: 'PASTE', tableIds: [copy.tableId] })
+      controller.remember(action)
     } catch (error) {
       console.warn('[grid] paste', error)
       setPending(null)

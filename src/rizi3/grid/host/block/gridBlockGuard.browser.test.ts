@@ -125,6 +125,21 @@ test('a database goes once the server has deleted its table, also where somebody
   for (const editor of editors) editor.destroy()
 })
 
+test('a copy whose place is gone by the time the server has made it is taken back', async () => {
+  const server = serveTables('t1', 't2')
+  const { editors } = openSharedMemo(1, MEMO)
+  const [ada] = editors
+  ada.commands.setTextSelection({ from: 2, to: 4 })
+  ada.view.pasteHTML('<div data-type="gridTable" data-grid-table-id="t1" data-grid-local-id="l1"></div>')
+  ada.commands.deleteRange({ from: 1, to: 4 })
+  await server.answer(ada)
+  expect(server.tables.get('copy1')).toBe('live')
+  await server.answer(ada)
+  expect(server.tables.get('copy1')).toBe('gone')
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
+  ada.destroy()
+})
+
 test('whatever happens, no table is gone that the memo still shows', async () => {
   const step = fc.record({
     what: fc.constantFrom(...Object.keys(DOINGS), 'answer', 'answer', 'answer', 'sync', 'sync', 'colleague'),

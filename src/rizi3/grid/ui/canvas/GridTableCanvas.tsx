@@ -96,11 +96,11 @@ export function GridTableCanvas({
   const [hovered, setHovered] = useState<string | null>(null)
   const [layout] = useState(createLayoutCounter)
   const snapshot = useSyncExternalStore(store.subscribe, store.snapshot)
-  const { fields, records, loading } = snapshot
+  const { fields, allFields, records, loading } = snapshot
   const { rowHeights } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
   const isEditable = !readonly && !staticView
-  /** With rows from this device, nobody has to wait for the server. */
-  const isWaiting = loading === true && !records.length
+  /** With rows from this device, nobody has to wait for the server. Every table has a column, though a view may hide it. */
+  const isWaiting = !records.length && (loading === true || !(allFields ?? fields).length)
   const columns = store.getColumns()
   const isSearching = store.getSearch() !== ''
 
