@@ -67,7 +67,7 @@ function openWithThread(people: number, from: number, to: number) {
   }
   const threads = memo.editors.map(() => thread)
   let onServer = thread
-  const ends = memo.editors.map((editor, person) =>
+  const anchors = memo.editors.map((editor, person) =>
     remapAnchors(editor, {
       threads: () => [threads[person]],
       reanchor([{ anchor, anchorText }]: AnchorUpdate[]) {
@@ -92,9 +92,10 @@ function openWithThread(people: number, from: number, to: number) {
     synchronise() {
       memo.synchronise()
       threads.fill(onServer)
+      for (const { locate } of anchors) locate()
     },
     end() {
-      for (const { end } of ends) end()
+      for (const { end } of anchors) end()
       for (const editor of memo.editors) editor.destroy()
       document.body.replaceChildren()
     },

@@ -33,8 +33,17 @@ interface Options {
   threads(): readonly AnchoredThread[]
   /** Gives threads new anchors, at once here and later on the server. */
   reanchor(updates: AnchorUpdate[]): void
-  /** Told after each change of the memo where the content of each thread is, and whether a colleague made the change. */
-  onPlaces?(places: ReadonlyMap<string, readonly ResolvedRange[]>, isRemote: boolean): void
+  /** Told after each change of the memo. */
+  onPlaces?(places: ThreadPlaces): void
+}
+
+export interface ThreadPlaces {
+  /** Where the content of each thread is. */
+  ranges: ReadonlyMap<string, readonly ResolvedRange[]>
+  /** The threads whose content may have changed. All others have only moved with the text before them. */
+  changed: ReadonlySet<string>
+  /** Whether a colleague made the change. */
+  isRemote: boolean
 }
 
 /** Where a thread's content is: the ranges of each part of its anchor. */
@@ -51,6 +60,8 @@ interface Place {
  */
 export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Options) {
   let places = new Map<string, Place>()
+  /** The document in which the places are. */
+  let placesDoc = editor.state.doc
   /** Anchors of threads near the coming change, refreshed just before it. */
   let restorable = new Map<string, CommentAnchor>()
   /** Threads that had lost all content before the undo or redo step that is being applied. */
@@ -64,9 +75,20 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   }
   function locate(isRemote = false) {
     if (editor.isDestroyed) return
-    places = new Map(threads().map(({ id, anchor }) => [id, { anchor, parts: resolveParts(editor, anchor) }]))
+    const { doc } = editor.state
+    const shift = shiftUnchanged(placesDoc, doc)
+    const changed = new Set<string>()
+    const next = threads().map<[string, Place]>(({ id, anchor }) => {
+      const known = places.get(id)
+      const parts = known?.anchor === anchor ? shiftParts(known.parts, shift) : null
+      if (!parts) changed.add(id)
+      return [id, { anchor, parts: parts ?? resolveParts(editor, anchor) }]
+    })
+    places = new Map(next)
+    placesDoc = doc
     recoverLateThreads()
-    onPlaces?.(new Map([...places].map(([id, { parts }]) => [id, parts.flat()])), isRemote)
+    const ranges = new Map([...places].map(([id, { parts }]) => [id, parts.flat()]))
+    onPlaces?.({ ranges, changed, isRemote })
   }
 
   /** A colleague may have commented on words that this user was splitting or moving. */
@@ -84,14 +106,20 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
 
   function beforeTransaction({ transaction, nextState }: EditorEvents['beforeTransaction']) {
     if (nextState.doc === editor.state.doc) return
-    places = new Map(threads().map(thread => [thread.id, placeOf(thread)]))
-    if (isUndoOrRedo(transaction)) {
-      const isLost = ({ id }: AnchoredThread) => places.get(id)!.parts.every(ranges => !ranges.length)
-      orphans = threads().filter(isLost)
+    if (comesFromSharedDocument(transaction)) {
+      // The Y.Doc has changed already: nothing can be resolved to a place in the old document any more.
+      const isLost = ({ id }: AnchoredThread) => !places.get(id)?.parts.some(ranges => ranges.length)
+      if (isUndoOrRedo(transaction)) orphans = threads().filter(isLost)
+      return
     }
-    if (comesFromSharedDocument(transaction)) return
-    const isTouched = changedBlocks(editor.state.doc, nextState.doc)
-    const touched = threads().filter(({ id }) => places.get(id)!.parts.flat().some(isTouched))
+    places = new Map(threads().map(thread => [thread.id, placeOf(thread)]))
+    const shift = shiftUnchanged(editor.state.doc, nextState.doc)
+    const touched = threads().filter(({ id }) =>
+      places
+        .get(id)!
+        .parts.flat()
+        .some(range => !shift(range)),
+    )
     restorable = new Map(touched.map(({ id, anchor }) => [id, refreshAnchorPositions(editor, anchor)]))
   }
 
@@ -141,12 +169,15 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     orphans = []
     const updates = [...restored, ...recovered]
     if (updates.length) reanchor(updates)
+    // What the step brought back resolves again, in a document that looks the same.
+    places.clear()
     locate()
   }
 
   editor.on('beforeTransaction', beforeTransaction)
   editor.on('transaction', afterTransaction)
   undoManager?.on('stack-item-popped', afterStep)
+  locate()
   return {
     locate: () => locate(),
     end() {
@@ -174,16 +205,38 @@ function resolvePart(editor: Editor, anchor: CommentAnchor, part: AnchorPart): R
 const partsOf = (anchor: CommentAnchor): AnchorPart[] => anchor.parts ?? [anchor]
 
 /**
- * Tests whether a range touches a top-level block that differs between the two documents, or the block before or after:
- * of two equal halves of a split block, y-tiptap may write either anew.
+ * Where a range of one document is in the next. Null when it touches a top-level block that differs between them, or the
+ * block before or after: of two equal halves of a split block, y-tiptap may write either anew.
  */
-function changedBlocks(before: Node, after: Node): (range: ResolvedRange) => boolean {
-  const start = before.content.findDiffStart(after.content)
-  const end = before.content.findDiffEnd(after.content)
-  if (start === null || !end) return () => false
-  const first = before.resolve(Math.min(start, end.a)).index(0) - 1
-  const last = before.resolve(Math.max(start, end.a)).index(0) + 1
-  return ({ from, to }) => before.resolve(to).index(0) >= first && before.resolve(from).index(0) <= last
+function shiftUnchanged(before: Node, after: Node): (range: ResolvedRange) => ResolvedRange | null {
+  const start = before === after ? null : before.content.findDiffStart(after.content)
+  const end = before === after ? null : before.content.findDiffEnd(after.content)
+  if (start === null || !end) return range => range
+  const first = blockEdge(before, Math.min(start, end.a), -1)
+  const last = blockEdge(before, Math.max(start, end.a), 1)
+  const distance = after.content.size - before.content.size
+  return range => {
+    if (range.to < first) return range
+    return range.from > last ? { from: range.from + distance, to: range.to + distance } : null
+  }
+}
+
+/** The outer edge of the block before or after the one at the position. */
+function blockEdge(doc: Node, position: number, side: 1 | -1): number {
+  const $position = doc.resolve(position)
+  const edge = $position.depth ? (side < 0 ? $position.before(1) : $position.after(1)) : position
+  const beside = side < 0 ? doc.resolve(edge).nodeBefore : doc.resolve(edge).nodeAfter
+  return edge + side * (beside?.nodeSize ?? 0)
+}
+
+/** Null when a part has no content, which may come back, or content that has changed. */
+function shiftParts(
+  parts: readonly ResolvedRange[][],
+  shift: (range: ResolvedRange) => ResolvedRange | null,
+): ResolvedRange[][] | null {
+  const shifted = parts.map(ranges => ranges.map(shift))
+  const isKnown = shifted.every(ranges => ranges.length > 0 && ranges.every(Boolean))
+  return isKnown ? (shifted as ResolvedRange[][]) : null
 }
 
 /** The new anchor after the user's own edit; null while the old one still covers the same content. */

@@ -5,6 +5,7 @@ import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { decorateByBlock } from '../../editing/view/decorateByBlock.ts'
+import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import styles from './commentHighlights.css?inline'
 
@@ -58,15 +59,26 @@ export const CommentHighlights = Extension.create<{ onClick(commentId: string | 
   },
 })
 
-/** The highlights after `showHighlights` was told of the new places: until then, these are close enough. */
-function follow({ highlights }: HighlightState, { mapping }: Transaction): CommentHighlight[] {
+/** Where the highlights are after a change. `showHighlights` is told of their places right after, mostly of the same ones. */
+function follow({ highlights }: HighlightState, transaction: Transaction): CommentHighlight[] {
+  const map = comesFromSharedDocument(transaction)
+    ? mapThroughDifference(transaction.before, transaction.doc)
+    : (position: number, side: 1 | -1) => transaction.mapping.map(position, side)
   return highlights
-    .map(highlight => ({
-      ...highlight,
-      from: mapping.map(highlight.from, 1),
-      to: mapping.map(highlight.to, -1),
-    }))
+    .map(highlight => ({ ...highlight, from: map(highlight.from, 1), to: map(highlight.to, -1) }))
     .filter(({ from, to }) => from < to)
+}
+
+/** y-tiptap replaces the whole document with each remote change, so `mapping` loses every position. */
+function mapThroughDifference(before: Node, after: Node): (position: number, side: 1 | -1) => number {
+  const start = before.content.findDiffStart(after.content)
+  const end = before.content.findDiffEnd(after.content)
+  if (start === null || !end) return position => position
+  const distance = after.content.size - before.content.size
+  return (position, side) => {
+    if (position < start || (position === start && side < 0)) return position
+    return Math.max(start, position + distance)
+  }
 }
 
 /** Shows these stretches of commented content, in document order. */

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { visiblePosForFolded } from '../../editing/headings/visiblePosForFolded.ts'
-import { extentOf } from '../threads/liveThreads.ts'
+import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
 
 /**
  * How far below the top of the container the content of each comment stands, by id. Measured anew when the comments
@@ -51,11 +51,18 @@ export function useCommentSlotPositions(
     }
   }, [editor, container, measure])
 
+  // A block that is dragged elsewhere keeps its size, and gives its comments new anchors.
+  const anchors = useRef<readonly unknown[]>([])
+  const current = useLiveThreads(state => state.live).map(({ thread }) => thread.anchor)
+  if (!isSameList(current, anchors.current)) anchors.current = current
   const key = ids.join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ids are read through the ref
   useEffect(() => {
     const frame = requestAnimationFrame(measure)
     return () => cancelAnimationFrame(frame)
-  }, [key, measure])
+  }, [key, anchors.current, measure])
   return tops
 }
+
+const isSameList = (one: readonly unknown[], other: readonly unknown[]): boolean =>
+  one.length === other.length && one.every((each, at) => each === other[at])

@@ -1,10 +1,10 @@
 import type { Editor } from '@tiptap/core'
-import { createCommentAnchor, type ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
+import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
-import { remapAnchors } from '../anchoring/remapAnchors.ts'
+import { remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { answerAnchorRequests } from '../phone/answerAnchorRequests.ts'
 import { LOST_GRACE, PENDING_COMMENT_ID, publishLiveThreads } from './liveThreads.ts'
 import { getPendingComment, pendingCommentStore, setPendingComment } from './pendingComment.ts'
@@ -33,11 +33,11 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   let lastPending = 0
   let regrace: ReturnType<typeof setTimeout> | undefined
 
-  function publish(places: ReadonlyMap<string, readonly ResolvedRange[]>, isRemote: boolean) {
-    const [range] = places.get(PENDING_COMMENT_ID) ?? []
+  function publish(places: ThreadPlaces) {
+    const [range] = places.ranges.get(PENDING_COMMENT_ID) ?? []
     if (range) lastPending = range.from
     else if (getPendingComment() && renewPending()) return
-    const hasLost = publishLiveThreads(editor, places, isRemote)
+    const hasLost = publishLiveThreads(editor, places)
     if (!hasLost || regrace) return
     // A colleague has changed their blocks, and gives them new anchors in a moment.
     void loadThreads()

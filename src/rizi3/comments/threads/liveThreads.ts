@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { getAnchorText } from '../../collab/anchors/anchorText.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
+import type { ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { type CommentHighlight, showHighlights } from '../highlights/commentHighlights.ts'
 import type { CommentThread } from './commentRecords.ts'
 import { getPendingComment } from './pendingComment.ts'
@@ -47,8 +48,7 @@ export function extentOf(commentId: string): ResolvedRange | null {
  */
 export function publishLiveThreads(
   editor: Editor,
-  places: ReadonlyMap<string, readonly ResolvedRange[]>,
-  isRemote: boolean,
+  { ranges: places, changed, isRemote }: ThreadPlaces,
 ): boolean {
   const { threads } = useSelectComments.getState()
   const before = useLiveThreads.getState()
@@ -63,10 +63,12 @@ export function publishLiveThreads(
   // They stay where they were.
   ranges = new Map([...places, ...lost.map(({ id }) => [id, ranges.get(id) ?? []] as const)])
 
-  const quoteOf = (thread: CommentThread) =>
-    isFound(thread)
-      ? getAnchorText(editor.state.doc, places.get(thread.id)!, ' ', thread.anchor)
-      : before.live.find(({ thread: { id } }) => id === thread.id)!.text
+  const texts = new Map(before.live.map(({ thread, text }) => [thread.id, text]))
+  const quoteOf = (thread: CommentThread) => {
+    const text = texts.get(thread.id)
+    const isKnown = text !== undefined && (!isFound(thread) || !changed.has(thread.id))
+    return isKnown ? text : getAnchorText(editor.state.doc, places.get(thread.id)!, ' ', thread.anchor)
+  }
   const live = threads
     .filter(thread => isFound(thread) || lost.includes(thread))
     .sort((one, other) => (extentOf(one.id)?.from ?? 0) - (extentOf(other.id)?.from ?? 0))
