@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { NewWrite } from '../journal/opJournal.ts'
+import { maySend, sendableEntries } from '../journal/order.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
+import type { RequestOf } from '../model/request.ts'
 import {
   cells,
   created,
@@ -130,4 +132,17 @@ test.each<[string, NewWrite[], Record<string, Partial<JournalEntry>>, string[], 
   const compacted = compactForFlush(entries(writes, changes), { newOpId: () => 'new' })
   expect(compacted.units.map(summary)).toEqual(units)
   expect(compacted.cancelled.sort()).toEqual(cancelled.sort())
+})
+
+test('edits on both sides of a deleted column never wait for each other', () => {
+  const writes = [cells('a', 'r', { x: 1 }), removedField('b', 'x'), cells('c', 'r', { y: 1 })]
+  const [a, b, c] = entries(writes, {})
+  const { units } = compactForFlush([a, c], { newOpId: () => 'new', waiting: [b] })
+  expect(units.map(({ covers }) => covers)).toEqual([['a'], ['c']])
+
+  // Pages of older builds have merged them.
+  const mergedAttempt = cells('new', 'r', { x: 1, y: 1 }).request as RequestOf<'row/update-cells'>
+  const merged = entries(writes, { a: { mergedAttempt }, c: { mergedAttempt } })
+  expect(sendableEntries(merged, 0)).toEqual(merged)
+  expect(maySend(merged, [merged[0], merged[2]], 0)).toBe(true)
 })

@@ -47,11 +47,11 @@ interface Compacted {
 
 /**
  * The fewest requests that do the same as the entries. Each entry is either covered by one request or cancelled. A request
- * that stands for several entries is a new write with an opId of its own.
+ * that stands for several entries is a new write with an opId of its own. `waiting` are entries that can't be sent yet.
  */
 export function compactForFlush(
   entries: readonly JournalEntry[],
-  { newOpId }: { newOpId(): string },
+  { newOpId, waiting = [] }: { newOpId(): string; waiting?: readonly JournalEntry[] },
 ): Compacted {
   const inOrder = [...entries].sort((a, b) => a.seq - b.seq)
   const isFieldWrite = (entry: JournalEntry) => entry.request.kind.startsWith('field/')
@@ -60,7 +60,7 @@ export function compactForFlush(
 
   const fields = compactFields(inOrder.filter(isFieldWrite), viewWrites, newOpId)
   const wide = rowWrites.filter(entry => new Set(rowsWritten(entry.request)).size > 1)
-  const borders = [...fields.units, ...wide].map(each => each.seq)
+  const borders = [...fields.units, ...wide, ...waiting.filter(isFieldWrite)].map(each => each.seq)
   const rows = groupBy(
     rowWrites.filter(entry => !wide.includes(entry)),
     // Nothing is merged across a change of columns or a write to several rows.

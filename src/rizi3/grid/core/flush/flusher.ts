@@ -141,13 +141,13 @@ export function createFlusher(options: FlusherOptions) {
     for (const record of frozen) {
       if (!record.covers.some(opId => waiting.has(opId))) await ledger.finish(record)
     }
+    const byOpId = new Map(due.map(entry => [entry.opId, entry]))
     const covered = new Set(frozen.flatMap(record => record.covers))
     const fresh = due.filter(entry => canSend(entry.request) && !covered.has(entry.opId))
     const { units, cancelled } = merge
-      ? compactForFlush(fresh, { newOpId })
+      ? compactForFlush(fresh, { newOpId, waiting: ops.filter(entry => !byOpId.has(entry.opId)) })
       : { units: separateUnits(fresh), cancelled: [] }
 
-    const byOpId = new Map(due.map(entry => [entry.opId, entry]))
     const entriesOf = (opIds: readonly string[]) => opIds.flatMap(opId => byOpId.get(opId) ?? [])
     const planned = (unit: DispatchUnit, isFrozen: boolean): Planned | [] => {
       const entries = entriesOf(unit.covers)

@@ -10,6 +10,8 @@ export type UnitOutcome = { unit: DispatchUnit } & (
       data: unknown
       /** Nothing had to be sent. */
       skipped?: boolean
+      /** The answer may be that of an earlier attempt, and others may have changed the table since. */
+      isRepeated?: boolean
     }
   /** The server has the write, but its answer doesn't say what came of it. */
   | { kind: 'ok-needs-resync'; reason: string; data: unknown }
@@ -36,7 +38,9 @@ export function outcomeOf(
   const error = msg || `code=${code}`
   if (code === CODE.ok) {
     const reason = missingIn(unit.request, data, isRepeated)
-    return reason ? { kind: 'ok-needs-resync', unit, reason, data } : { kind: 'ok', unit, data }
+    return reason
+      ? { kind: 'ok-needs-resync', unit, reason, data }
+      : { kind: 'ok', unit, data, ...(isRepeated && { isRepeated }) }
   }
   if (kind === 'field/delete' && code === CODE.notFound) return { kind: 'ok', unit, data: null }
   if (kind === 'view/config' && isWriteConflict(msg)) return { kind: 'transient', unit, error }

@@ -5,7 +5,7 @@ import type { GridRequest } from '../model/request.ts'
 import type { PartialViewWrite } from '../model/view.ts'
 import { partialViewWrite } from '../query/viewWrites.ts'
 import { isOpen } from './blocked.ts'
-import { requestToSend } from './cellWrites.ts'
+import { boundAttempt, requestToSend } from './cellWrites.ts'
 import { fieldIdsOfViewWrite } from './remapRequest.ts'
 
 /** How long a request may be under way before another page takes it over. */
@@ -57,10 +57,11 @@ export class OpenRequests {
 /** The entries that may be sent now: due, and none of them ahead of an earlier one that it depends on. */
 export function sendableEntries(ops: readonly JournalEntry[], time: number): JournalEntry[] {
   const open = new OpenRequests()
+  const merged = new Set<string>()
   return ops.filter(entry => {
     if (!isOpen(entry)) return false
     const request = requestToSend(entry)
-    if (isDue(entry, time) && !open.holdBack(request)) return true
+    if (isDue(entry, time) && (leavesWith(entry, merged) || !open.holdBack(request))) return true
     open.add(request)
     return false
   })
@@ -74,15 +75,29 @@ export function maySend(
 ): boolean {
   const wanted = new Map(entries.map(entry => [entry.opId, entry]))
   const open = new OpenRequests()
+  const merged = new Set<string>()
   for (const entry of ops) {
     const before = wanted.get(entry.opId)
     if (before) {
-      if (!isSame(entry, before) || !isDue(entry, time) || open.holdBack(requestToSend(entry))) return false
+      if (!isSame(entry, before) || !isDue(entry, time)) return false
+      if (!leavesWith(entry, merged) && open.holdBack(requestToSend(entry))) return false
       wanted.delete(entry.opId)
       if (!wanted.size) return true
     } else if (isOpen(entry)) open.add(requestToSend(entry))
   }
   return false
+}
+
+/**
+ * Whether an earlier entry shares the attempt of this one. A merged attempt has the place of its first entry: what came
+ * between its entries waits for it, and must not hold it back.
+ */
+function leavesWith(entry: JournalEntry, merged: Set<string>): boolean {
+  const opId = boundAttempt(entry)?.body.opId
+  if (opId === undefined) return false
+  const isShared = merged.has(opId)
+  merged.add(opId)
+  return isShared
 }
 
 /** An entry in flight is due again once the page that sent it must be gone. */

@@ -259,3 +259,14 @@ test('a repeated answer doesn’t bring back a column that is gone since', async
   await coordinator.patchMeta({ fields: [] })
   expect((await answered()).meta.fields).toEqual([])
 })
+
+test('a repeated answer doesn’t bring back a row that a newer snapshot lacks', async () => {
+  const { coordinator, journal, add } = await openRows()
+  const create = created('a', 'new', { x: 1 })
+  await add(create)
+  const data = { rowId: 'new', rev: 1, sortKey: 'z' }
+  const answered = await coordinator.acknowledge(create.request, ['a'], { ...ok(data), isRepeated: true })
+  expect(shown(answered)).toEqual({ r: { rev: 1 } })
+  await coordinator.complete(answered)
+  expect(await journal.listAll()).toEqual([])
+})

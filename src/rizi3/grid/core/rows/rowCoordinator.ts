@@ -88,7 +88,7 @@ export interface MadeTable {
 
 /** How a row write ended, besides being applied with a full answer. */
 export type WriteEnd =
-  | { kind: 'ok'; data: unknown }
+  | { kind: 'ok'; data: unknown; isRepeated?: boolean }
   /** The server has it, but didn't say what came of it. `data` is an empty list when it stored nothing. */
   | { kind: 'ok-needs-resync'; data?: unknown }
   | { kind: 'terminal'; error: string }
@@ -347,9 +347,13 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             hasSettled: false,
           }
           const made = madeIn(end.data)
+          const isUnclear = mayBeDeleted(request, end, rows)
+          if (isUnclear)
+            settled.ops = ops.map(entry => (isCovered(entry) ? blocked(entry, CONFIRMED) : entry))
           if (request.kind === 'row/create' && made.rowId) {
             renameMade(settled, 'row', request.body.rowId, made.rowId, naming())
           }
+          if (isUnclear) return settled
           if (!request.kind.startsWith('field/')) {
             return { ...settled, rows: acknowledgedRows(rows, request, end.data) }
           }
@@ -410,6 +414,15 @@ function lostPart(entry: JournalEntry, { kind }: GridRequest, data: unknown): Jo
   const stored = new Set((data as { rowId: string }[]).map(receipt => receipt.rowId))
   const left = withoutStoredRows(entry, rowId => stored.has(rowId))
   return left ? blocked(left, TARGET_REMOVED) : []
+}
+
+/** A repeated creation answers as the first time, also when somebody has deleted the row since. */
+function mayBeDeleted(
+  { kind, body }: GridRequest,
+  { data, isRepeated }: Extract<WriteEnd, { kind: 'ok' }>,
+  rows: ReadonlyMap<string, GridRow>,
+): boolean {
+  return kind === 'row/create' && isRepeated === true && !rows.has(madeIn(data).rowId ?? body.rowId)
 }
 
 const madeIn = (data: unknown) => (data ?? {}) as { rowId?: string; fieldId?: string }
