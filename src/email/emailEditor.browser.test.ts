@@ -76,13 +76,21 @@ test.each([
   expect(root.scrollWidth).toBe(375)
 })
 
-test('a picture beside text in a table keeps the width that it states', async () => {
+test.each([
+  [
+    'beside text',
+    '',
+    100,
+    `<td width="100%">${'Words that would like to have all of the room. '.repeat(4)}</td>`,
+  ],
+  ['in a wide newsletter', 'width="1200"', 1200, ''],
+])('a picture in a table keeps the width that it states: %s', async (_name, table, width, beside) => {
   const { editor, root } = openEditor()
-  const words = 'Words that would like to have all of the room. '.repeat(4)
+  const picture = `<td><img width="${width}" height="20"></td>`
   await editor.setHtmlContent(
-    `<table><tbody><tr><td><img width="100" height="20"></td><td width="100%">${words}</td></tr></tbody></table>`,
+    `<table ${table} cellpadding="0" cellspacing="0"><tbody><tr>${picture}${beside}</tr></tbody></table>`,
   )
-  expect(root.querySelector('img')!.offsetWidth).toBe(100)
+  expect(root.querySelector('img')!.offsetWidth).toBe(width)
 })
 
 test('the style sheet of an answered mail changes nothing in the reply, and is sent as it came', () => {
