@@ -1,17 +1,12 @@
 import { useEffect, useState } from 'react'
 import { overlayLayer } from '../../../ui/overlays/overlayLayer.ts'
 import { styleRoot } from '../../../ui/styleRoot.ts'
+import themeStyles from '../../../ui/theme.css?inline'
 
 /** An element over the whole window, in the outermost page that this one may reach. It goes with the component. */
 export function useTopLayerPortal(): HTMLElement {
   const [{ container, place }] = useState(createLayer)
-  useEffect(() => {
-    place()
-    return () =>
-      (container.getRootNode() as ShadowRoot).host?.matches('.diagram-viewer-host')
-        ? ((container.getRootNode() as ShadowRoot).host as HTMLElement).remove()
-        : container.remove()
-  }, [container, place])
+  useEffect(place, [place])
   return container
 }
 
@@ -19,17 +14,25 @@ function createLayer() {
   const outer = outermostDocument()
   const container = outer.createElement('div')
   container.className = 'diagram-viewer-layer'
-  // The ground is white in both themes.
+  // The ground is white in both themes. The theme's own sheet stands in the page and reaches into no shadow root.
   container.dataset.richkitTheme = 'light'
+  const theme = outer.createElement('style')
+  theme.textContent = themeStyles
+  container.append(theme)
+
+  /** Puts it into its page, and returns what takes it away. */
   const place = () => {
-    if (outer === document) overlayLayer().append(container)
-    else placeOutside(outer, container)
+    const isHere = outer === document
+    const layer = isHere ? container : withOwnStyles(outer, container)
+    const parent = isHere ? overlayLayer() : outer.body
+    parent.append(layer)
+    return () => layer.remove()
   }
   return { container, place }
 }
 
-/** In a shadow root, the page's styles reach the viewer and leave the other document alone. */
-function placeOutside(outer: Document, container: HTMLElement) {
+/** In a shadow root, this page's styles reach the viewer and leave the other document alone. */
+function withOwnStyles(outer: Document, container: HTMLElement): HTMLElement {
   const host = outer.createElement('div')
   host.className = 'diagram-viewer-host'
   host.style.cssText = 'position: fixed; inset: 0; z-index: 2147483647'
@@ -42,7 +45,7 @@ function placeOutside(outer: Document, container: HTMLElement) {
     }
   }
   root.append(container)
-  outer.body.append(host)
+  return host
 }
 
 function outermostDocument(): Document {
