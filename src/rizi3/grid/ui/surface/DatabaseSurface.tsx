@@ -1,4 +1,6 @@
 import { type RefObject, useEffect, useRef, useSyncExternalStore } from 'react'
+import { useTranslate } from '../../../shell/i18n.ts'
+import { Button } from '../../../ui/controls/Button.tsx'
 import { createTableHandle, DEFAULT_ROW_COUNT, getRuntime, type ViewQuery } from '../../core/index.ts'
 import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
 import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
@@ -63,8 +65,9 @@ interface OpenSurfaceProps extends DatabaseSurfaceProps, OpenTable {
   surface: RefObject<HTMLElement | null>
 }
 
-function OpenSurface({ session, view, readonly, surface, ...props }: OpenSurfaceProps) {
+function OpenSurface({ session, view, retry, readonly, surface, ...props }: OpenSurfaceProps) {
   const { onStatsChange, onConfigApi } = props
+  const translate = useTranslate()
   const newRow = useRef<() => void>(null)
   const isReadonly = useRef(readonly)
   isReadonly.current = readonly
@@ -118,6 +121,16 @@ function OpenSurface({ session, view, readonly, surface, ...props }: OpenSurface
   /** Where every group is closed, no table is there to select the row in. */
   const addRow = () => (newRow.current ? newRow.current() : void view.actions.addRow().catch(() => {}))
 
+  if (retry && !fieldCount) {
+    return (
+      <p className="grid-load-failed">
+        {translate('memo.database.load.failed')}
+        <Button data-size="small" onClick={retry}>
+          {translate('memo.database.retry')}
+        </Button>
+      </p>
+    )
+  }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: undo and redo belong to everything in it
     <div onKeyDown={historyKeys(session)}>

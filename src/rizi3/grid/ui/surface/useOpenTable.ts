@@ -28,6 +28,8 @@ export interface OpenTableOptions {
 export interface OpenTable {
   session: GridSession
   view: TableView
+  /** Tries again to load the table, after that has failed. */
+  retry?(): void
 }
 
 /** One for each page: others tell our own edits apart by it. */
@@ -68,6 +70,7 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
 
     async function load() {
       if (isLeft || isOpened) return
+      setOpen({ session, view })
       try {
         if (preset) await session.setPresetData(preset.fields, preset.rows)
         isOpened =
@@ -82,7 +85,9 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
         const message = t('memo.database.load.failed')
         reportError({ kind: 'loadFailed', step: 'load', message, detail: error })
       }
-      if (!isLeft) await view.read().catch(() => {})
+      if (isLeft) return
+      if (!isOpened) setOpen({ session, view, retry })
+      await view.read().catch(() => {})
     }
     const retry = () => void load()
     window.addEventListener('online', retry)
@@ -97,7 +102,6 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
     })
     const endRevoked = session.subscribeRevoked(() => latest.current.onUnavailable?.('forbidden'))
     retry()
-    setOpen({ session, view })
     return () => {
       isLeft = true
       endRevoked()
