@@ -67,13 +67,14 @@ test.each([
   memo.state.doc.check()
 })
 
-test.each(['5*6*7 costs $5 and $6', 'cd $HOME/$USER', '    indented\n<b>tag</b> https://a.com'])(
-  '%j is no Markdown',
-  text => {
-    pasteInto(memo, { 'text/plain': text })
-    expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
-  },
-)
+test.each([
+  '5*6*7 costs $5 and $6',
+  'cd $HOME/$USER if x==1 and y==2',
+  '    indented\n<b>tag</b> https://a.com',
+])('%j is no Markdown', text => {
+  pasteInto(memo, { 'text/plain': text })
+  expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
+})
 
 test.each([
   ['python', 'p codeBlock("# one")'],

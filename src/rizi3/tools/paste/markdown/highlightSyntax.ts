@@ -38,6 +38,7 @@ export const highlightFromMarkdown: MdastExtension = {
 }
 
 const isBlank = (code: Code) => code === null || code < 0 || /\s/.test(String.fromCharCode(code))
+const isWord = (code: Code) => code !== null && code > 0 && /\w/.test(String.fromCharCode(code))
 const isPunctuation = (code: Code) => code !== null && /[\p{P}\p{S}]/u.test(String.fromCodePoint(code))
 
 function tokenizeSequence(
@@ -64,8 +65,15 @@ function tokenizeSequence(
     }
     if (size !== 2) return nok(code)
     const token = effects.exit('highlightSequenceTemporary')
-    token._open = !isBlank(code) && (!isPunctuation(code) || isBlank(previous) || isPunctuation(previous))
-    token._close = !isBlank(previous) && (!isPunctuation(previous) || isBlank(code) || isPunctuation(code))
+    // Amid a word it compares two values, as in code.
+    token._open =
+      !isWord(previous) &&
+      !isBlank(code) &&
+      (!isPunctuation(code) || isBlank(previous) || isPunctuation(previous))
+    token._close =
+      !isWord(code) &&
+      !isBlank(previous) &&
+      (!isPunctuation(previous) || isBlank(code) || isPunctuation(code))
     return ok(code)
   }
 }
@@ -75,30 +83,30 @@ function tokenizeSequence(
  * given array: micromark's subcontent reads that one, not the result.
  */
 export function resolveHighlightSpans(events: Event[], context: TokenizeContext): Event[] {
-  const isSequence = ([kind, token]: Event, wanted: Event[0]) =>
-    kind === wanted && token.type === 'highlightSequenceTemporary'
-  for (let close = 0; close < events.length; close++) {
-    const closer = events[close][1]
-    if (!isSequence(events[close], 'enter') || !closer._close) continue
-    let open = close - 1
-    while (open >= 0 && !(isSequence(events[open], 'exit') && events[open][1]._open)) open--
-    if (open < 0) continue
-    const opener = events[open][1]
-    opener.type = closer.type = 'highlightSequence'
-    const span: Token = { type: 'highlight', start: { ...opener.start }, end: { ...closer.end } }
-    const group: Event[] = [
-      ['enter', span, context],
-      ...events.slice(open - 1, open + 1),
-      ...resolveInside(events.slice(open + 1, close), context),
-      ...events.slice(close, close + 2),
-      ['exit', span, context],
-    ]
-    const after = events.splice(open - 1).slice(close - open + 3)
-    // Not spread into one call, which takes only so many arguments.
-    for (const event of [...group, ...after]) events.push(event)
-    close = open + group.length - 2
+  const resolved: Event[] = []
+  /** Where the sequences that may still open a span end in `resolved`. */
+  const openers: number[] = []
+  for (let index = 0; index < events.length; index++) {
+    const [kind, token] = events[index]
+    const isSequence = token.type === 'highlightSequenceTemporary'
+    const open = isSequence && kind === 'enter' && token._close ? openers.pop() : undefined
+    if (open === undefined) {
+      resolved.push(events[index])
+      if (isSequence && kind === 'exit' && token._open) openers.push(resolved.length - 1)
+      continue
+    }
+    const opener = resolved[open][1]
+    opener.type = token.type = 'highlightSequence'
+    const span: Token = { type: 'highlight', start: { ...opener.start }, end: { ...token.end } }
+    const inside = resolveInside(resolved.splice(open + 1), context)
+    resolved.splice(open - 1, 0, ['enter', span, context])
+    for (const event of inside) resolved.push(event)
+    index++
+    resolved.push(events[index - 1], events[index], ['exit', span, context])
   }
-  for (const [, token] of events) if (token.type === 'highlightSequenceTemporary') token.type = 'data'
+  for (const [, token] of resolved) if (token.type === 'highlightSequenceTemporary') token.type = 'data'
+  events.length = 0
+  for (const event of resolved) events.push(event)
   return events
 }
 

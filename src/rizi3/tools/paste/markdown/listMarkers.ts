@@ -12,11 +12,15 @@ interface Line {
 /** Numbers the lists that count with letters or roman numerals: Markdown knows only digits. */
 export function normalizeAlphaRomanLists(text: string): string {
   const lines = readLines(text)
+  const counts = new Map<string, number>()
+  for (const { indent, kind } of lines)
+    counts.set(`${kind} ${indent}`, (counts.get(`${kind} ${indent}`) ?? 0) + 1)
+  const numericIndent = lines.reduce(
+    (least, { indent, kind }) => (kind === 'numeric' ? Math.min(least, indent) : least),
+    Number.POSITIVE_INFINITY,
+  )
   const isRewritten = ({ indent, kind }: Line) =>
-    kind !== undefined &&
-    kind !== 'numeric' &&
-    (lines.filter(line => line.indent === indent && line.kind === kind).length > 1 ||
-      lines.some(line => line.indent < indent && line.kind === 'numeric'))
+    (kind === 'alpha' || kind === 'roman') && (counts.get(`${kind} ${indent}`)! > 1 || numericIndent < indent)
   if (!lines.some(({ kind }) => kind === 'alpha' || kind === 'roman')) return text
   return lines
     .map(line => (isRewritten(line) ? line.text.replace(/^(\s*)[a-z]+\.\s+/, '$11. ') : line.text))
