@@ -20,7 +20,15 @@ const outline = () =>
 const note = (text: string, size: number, weight = 400, font = 'Helvetica') =>
   `<p style="margin: 0px; font: ${size}px ${font}; -webkit-text-stroke: #000"><span style="font-kerning: none; font-weight: ${weight}">${text}</span></p>`
 
+const wordItem = (text: string, level: number, marker: string) =>
+  `<p class=MsoListParagraph style='text-indent:-18pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span><span style='mso-list:Ignore'>${marker}<span>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
+
 test.each([
+  [
+    'lists of Word are lists',
+    `<p>a</p>${wordItem('one', 1, '1.')}${wordItem('sub', 2, 'o')}${wordItem('two', 1, '2.')}<p>b</p>${wordItem('new', 1, '·')}`,
+    'p("a") orderedList(listItem(p("one"), bulletList(listItem(p("sub")))), listItem(p("two"))) p("b") bulletList(listItem(p("new")))',
+  ],
   [
     'notes get their headings and code back',
     [

@@ -1,5 +1,6 @@
 import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
 import { convertTexInHtml } from './convertTexInHtml.ts'
+import { convertWordLists } from './convertWordLists.ts'
 import { normalizePastedColor } from './normalizePastedColor.ts'
 
 /** Makes HTML of web pages, notes and office programs say what a memo can hold. What a memo wrote stays as it is. */
@@ -8,6 +9,7 @@ export function convertPastedHtml(html: string): string {
   // An inert document: it runs nothing and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   convertAppleRichHtml(html, body)
+  convertWordLists(body)
   convertTexInHtml(body)
   normalizePastedColor(body)
   return body.innerHTML
@@ -15,7 +17,7 @@ export function convertPastedHtml(html: string): string {
 
 /** Whether HTML only wraps text, as what is copied from a chat or a page of plain text does. */
 export function isUnformattedHtml(html: string): boolean {
-  if (html.includes('data-pm-slice')) return false
+  if (/data-pm-slice|mso-list/.test(html)) return false
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   return [...body.querySelectorAll<HTMLElement>('*')].every(
     ({ localName, style }) =>
