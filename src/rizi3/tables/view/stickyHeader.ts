@@ -21,7 +21,9 @@ export function followStickyHeader(frame: HTMLElement, wrapper: HTMLElement, tab
     let distance = 0
     if (canStick && header) {
       const { top, bottom } = wrapper.getBoundingClientRect()
-      distance = Math.min(Math.max(0, visibleTop(frame) - top), bottom - top - header.offsetHeight)
+      // The cells begin below the table's collapsed border, and text would show in that gap.
+      const hidden = visibleTop(frame) - top - 1
+      distance = Math.min(Math.max(0, hidden), bottom - top - header.offsetHeight)
     }
     frame.classList.toggle('table-sticky-shifted', distance > 0)
     frame.style.setProperty('--sticky-shift', `${distance}px`)
