@@ -212,7 +212,8 @@ export function openRowDetail(
     getFields: fieldsNow,
     currentId: store.currentId,
     canEdit: () => canEdit() && (rowId === undefined || recordNow() !== undefined),
-    values: (rowId !== undefined && handle.rowValues(store.currentId(rowId))) || {},
+    // With what formulas give, as the table shows it.
+    values: Object.fromEntries(fieldsNow().map(({ fieldId }) => [fieldId, record?.[fieldId]])),
     canPrev: place > 0,
     canNext: place >= 0 && place < records.length - 1,
     onSubmit: values => submit(values).catch(ignore),
