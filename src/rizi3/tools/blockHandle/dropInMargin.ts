@@ -8,8 +8,8 @@ import { blockAtPoint } from './blockAtPoint.ts'
  */
 export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => void {
   function forward(event: DragEvent) {
-    const target = event.composedPath()[0] as Node
-    if (!heldBlocks(view) || view.dom.contains(target)) return
+    // Not `contains`: the editor's own drop may have replaced the element under the pointer.
+    if (!heldBlocks(view) || event.composedPath().includes(view.dom)) return
     event.preventDefault()
     const { left, right } = view.dom.getBoundingClientRect()
     const block = blockAtPoint(view, event.clientX, event.clientY)
