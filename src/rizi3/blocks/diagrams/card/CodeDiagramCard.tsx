@@ -163,7 +163,7 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
         ) : (
           <>
             {picture.svg && <DiagramSvgView svg={picture.svg} maxHeight={MOST_HEIGHT} />}
-            {!picture.svg && !error && <i className="diagram-spinner is-large" />}
+            {!picture.svg && !error && <i className="diagram-spinner is-large" aria-busy="true" />}
             {error && (
               <span className="diagram-error" title={picture.errorMsg}>
                 <Icon icon={CircleAlert} />
