@@ -76,13 +76,18 @@ export function CommentInput(props: CommentInputProps) {
   const isUploading = files.attachments.some(({ status }) => status === 'uploading')
   const canSend = (hasContent || uploaded.length > 0) && !isUploading
 
+  const isUnderway = useRef(false)
   async function send() {
-    if (!canSend || isSending) return
     const content = editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
+    // Not `canSend`: Mod-Enter may come before React has drawn the last letter.
+    const isEmpty = !hasCommentContent(content) && !uploaded.length
+    if (isEmpty || isUploading || isUnderway.current) return
+    isUnderway.current = true
     setSending(true)
     try {
       await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
     } finally {
+      isUnderway.current = false
       setSending(false)
     }
   }
