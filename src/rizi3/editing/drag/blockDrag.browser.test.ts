@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
-import { openSharedMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { dragBlock } from './blockDrag.ts'
 import { draggedRange } from './heldBlocks.ts'
 
@@ -69,6 +69,16 @@ test('the handle decides whether a block moves or is copied, not the keys', () =
   expect(lines(anna)).toBe('one two three four two')
   const ids = anna.state.doc.content.content.map(block => block.attrs.id)
   expect(ids.filter(id => id === 'two')).toHaveLength(1)
+})
+
+test('an item of a list that is dropped outside of lists becomes a list there, and tears no text apart', () => {
+  const memo = openMemo('<p>one</p><ol><li><p>two</p></li><li><p>three</p></li></ol>')
+  dragBlock(memo.view, 6)
+  expect(memo.state.doc.nodeAt(6)!.type.name).toBe('listItem')
+  dropAtEndOf(memo, 'one')
+  expect(memo.getHTML().replace(/ data-id="[^"]*"/g, '')).toBe(
+    '<p>one</p><ol><li><p>two</p></li></ol><ol><li><p>three</p></li></ol>',
+  )
 })
 
 test('a block that a colleague deletes meanwhile stays deleted', () => {

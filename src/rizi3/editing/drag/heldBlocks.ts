@@ -1,6 +1,6 @@
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
-import type { Mappable } from '@tiptap/pm/transform'
+import { dropPoint, type Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { isListItem } from '../commands/listItemAround.ts'
 
@@ -41,6 +41,8 @@ export function holdBlocks(view: EditorView, held: HeldBlocks) {
   drags.set(view, { ...held, end })
   // On the window, ahead of everybody who takes the drop.
   window.addEventListener('drop', event => renewDragging(view, event), options)
+  // For the line that shows where the blocks will stand.
+  window.addEventListener('dragover', event => fitSlice(view, event), options)
   document.addEventListener('dragend', end, options)
   // No dragend comes when a remote edit has replaced the element that the drag began on.
   document.addEventListener('mousedown', end, options)
@@ -75,6 +77,23 @@ function renewDragging(view: EditorView, event: DragEvent) {
   const node = selectionOf(view.state.doc, range)
   const slice = drag.hasOwnSlice ? view.dragging.slice : sliceOf(view.state.doc, range)
   view.dragging = Object.assign({ slice, move: view.dragging.move }, { node })
+  fitSlice(view, event)
+}
+
+/**
+ * Drops items of a list as a list of their own where there is none: `dropPoint` finds no place for an open slice there,
+ * and ProseMirror would tear the text under the pointer apart.
+ */
+function fitSlice(view: EditorView, { clientX, clientY }: DragEvent) {
+  const { dragging, state } = view
+  const range = draggedRange(view)
+  const item = range && state.doc.nodeAt(range.from)
+  if (!dragging || !item || !isListItem(item.type.name) || drags.get(view)?.hasOwnSlice) return
+  const at = view.posAtCoords({ left: clientX, top: clientY })
+  if (!at) return
+  const open = new Slice(dragging.slice.content, 1, 1)
+  const isBesideItems = dropPoint(state.doc, at.pos, open) !== null
+  Object.assign(dragging, { slice: isBesideItems ? open : new Slice(open.content, 0, 0) })
 }
 
 /** What is dropped. An item takes its kind of list along, for a place outside of any list. */

@@ -10,6 +10,7 @@ import type { FoundBlock } from './blockAtPoint.ts'
 import { blockIcon } from './blockIcon.ts'
 import { dropInMargin } from './dropInMargin.ts'
 import { firstLineRect } from './firstLineRect.ts'
+import { offeredActions } from './offeredActions.ts'
 import { endBlockDrag, startBlockDrag } from './startBlockDrag.ts'
 import { useHoveredBlock } from './useHoveredBlock.ts'
 
@@ -34,6 +35,23 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
   useEffect(() => {
     if (!block) setMenuOpen(false)
   }, [block])
+
+  useEffect(() => {
+    if (!isDragging) return
+    // No dragend reaches the handle when the drop has taken it away.
+    const end = ({ type, buttons }: MouseEvent) => {
+      if (type === 'mousemove' && buttons) return
+      setDragging(false)
+      scroller.current?.classList.remove('bab-dragging')
+      endBlockDrag(editor)
+    }
+    document.addEventListener('dragend', end)
+    document.addEventListener('mousemove', end)
+    return () => {
+      document.removeEventListener('dragend', end)
+      document.removeEventListener('mousemove', end)
+    }
+  }, [isDragging, editor, scroller])
 
   function place(element: HTMLElement, area: HTMLElement, { position }: FoundBlock) {
     const target = editor.view.nodeDOM(position)
@@ -65,22 +83,19 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
         setDragging(true)
         scroller.current?.classList.add('bab-dragging')
       }}
-      onDragEnd={() => {
-        setDragging(false)
-        scroller.current?.classList.remove('bab-dragging')
-        endBlockDrag(editor)
-      }}
     >
-      <button
-        ref={kind}
-        type="button"
-        aria-label={translate('memo.editor.block.actions')}
-        aria-haspopup="menu"
-        aria-expanded={isMenuOpen}
-        onClick={() => setMenuOpen(!isMenuOpen)}
-      >
-        <Icon icon={blockIcon(block.node, list)} />
-      </button>
+      {offeredActions(editor, block.node).size > 0 && (
+        <button
+          ref={kind}
+          type="button"
+          aria-label={translate('memo.editor.block.actions')}
+          aria-haspopup="menu"
+          aria-expanded={isMenuOpen}
+          onClick={() => setMenuOpen(!isMenuOpen)}
+        >
+          <Icon icon={blockIcon(block.node, list)} />
+        </button>
+      )}
       <span className="bab-grip" title={translate('memo.editor.drag.block')}>
         <Icon icon={GripVertical} size={14} />
       </span>

@@ -11,18 +11,16 @@ import {
   Scissors,
   Trash2,
 } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { deleteBlockAt, getBlockRange } from '../../blocks/actions/blockRange.ts'
 import { getCardId } from '../../blocks/actions/blockTypes.ts'
 import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
-import { type BlockAction, getBlockActions } from '../../blocks/actions/getBlockActions.ts'
+import type { BlockAction } from '../../blocks/actions/getBlockActions.ts'
 import { copyLink } from '../../collab/anchorLinks/copyLink.ts'
-import { isAnchorLinkEnabled } from '../../collab/anchorLinks/isAnchorLinkEnabled.ts'
-import { isCommentAvailable, openBlockComment } from '../../collab/anchors/commentServices.ts'
+import { openBlockComment } from '../../collab/anchors/commentServices.ts'
 import { type ActionName, memoAction, runAction } from '../../editing/actions.ts'
 import { selectEnclosingBlockText } from '../../editing/selection/selectEnclosingBlockText.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { useEditorStore } from '../../shell/editorStore.ts'
 import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
@@ -37,6 +35,7 @@ import { TEXT_BLOCK_TYPES } from '../actionMenu/textBlockTypes.ts'
 import { getInsertItems } from '../slashMenu/slashItems.ts'
 import type { FoundBlock } from './blockAtPoint.ts'
 import { blockKind } from './blockIcon.ts'
+import { mayWrite, offeredActions } from './offeredActions.ts'
 import { SizeGrid } from './SizeGrid.tsx'
 
 interface BlockMenuProps {
@@ -51,12 +50,7 @@ interface BlockMenuProps {
 export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuProps) {
   const translate = useTranslate()
   const { node, position } = block
-  const [isLinkable] = useState(isAnchorLinkEnabled)
-  const offered = getBlockActions(node.type.name, node.attrs, {
-    editable: mayWrite(editor),
-    commentAvailable: isCommentAvailable(editor),
-    anchorSupported: isLinkable,
-  })
+  const offered = offeredActions(editor, node)
   const kind = blockKind(node, editor.state.doc.resolve(position).parent)
   const act = (name: ActionName, value?: unknown) => {
     if (moveCaretInto(editor, block)) runAction(editor, name, value as never)
@@ -209,8 +203,6 @@ function Submenu({ icon, text, className, children }: SubmenuProps) {
     </Menu>
   )
 }
-
-const mayWrite = (editor: Editor) => editor.isEditable && !useEditorStore.getState().compatBlocked
 
 /** Puts the caret at the end of the block's own text, wherever the block is by now. */
 function moveCaretInto(editor: Editor, { node, position }: FoundBlock): boolean {

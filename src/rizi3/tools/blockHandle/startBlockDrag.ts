@@ -26,10 +26,10 @@ export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, posi
   return true
 }
 
-/** Leaves a caret where the block was selected for the drag. */
-export function endBlockDrag({ view }: Editor) {
+/** Leaves a caret in the block, which ProseMirror selects when it is dropped. */
+export function endBlockDrag({ isDestroyed, view }: Editor) {
+  if (isDestroyed || view.state.selection.empty) return
   const { selection, tr: transaction } = view.state
-  if (!(selection instanceof NodeSelection)) return
   view.dispatch(transaction.setSelection(Selection.near(selection.$from)).setMeta('addToHistory', false))
 }
 
