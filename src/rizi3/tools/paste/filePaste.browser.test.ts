@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Platform } from '../../shell/platform.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { loadConverters } from './markdownPaste.ts'
@@ -35,6 +36,15 @@ test('pasted files take the place of the selection, with a line below to write o
   memo.commands.insertContent('next')
   expect(blocks(memo)).toEqual(['imageUpload', 'next'])
   expect(memo.state.doc.firstChild!.attrs).toMatchObject({ limit: 2, nodeId: requests()[0].nodeId })
+})
+
+test('in the native app, the host takes the files from its own clipboard', () => {
+  const isApp = vi.spyOn(Platform, 'isApp').mockReturnValue(true)
+  const memo = openMemo('<p>one</p>')
+  pasteInto(memo, {}, [PICTURE])
+  isApp.mockRestore()
+  expect(host.emitted.map(({ event }) => event)).toEqual(['editor.paste.file'])
+  expect(blocks(memo)).toEqual(['one'])
 })
 
 test('a picture that an office program adds to its text is left out', () => {
