@@ -6,7 +6,11 @@ import { pageConfig } from '../vite.config.ts'
 /** How much script a plain memo loads before it shows, libraries and polyfills included, in kB as it travels. */
 async function firstLoad(): Promise<number> {
   const config = pageConfig('index')
+  // The development host has set it to "development", which would bring the development build of React.
+  const { NODE_ENV } = process.env
+  process.env.NODE_ENV = 'production'
   const built = await build({ ...config, build: { ...config.build, write: false } })
+  process.env.NODE_ENV = NODE_ENV
   const chunks = ([built].flat() as Rollup.RollupOutput[])
     .flatMap(({ output }) => output)
     .filter(file => file.type === 'chunk')
