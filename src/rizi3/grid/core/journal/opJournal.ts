@@ -275,6 +275,8 @@ export function createOpJournal(options: JournalOptions) {
     /** Schedules a retry. `rolledBack` says that the server did not apply the attempt. */
     async settleTransient(opIds: readonly string[], error?: string, rolledBack = false): Promise<void> {
       const removed = await changeEntries(opIds, entry => {
+        // Another tab has had an answer to the same request.
+        if (entry.status === 'blocked') return entry
         const next = failed(entry, error)
         if (!isCellWrite(entry)) return next
         const cellRolledBack = rolledBack && (entry.attempts === 0 || entry.cellRolledBack === true)
