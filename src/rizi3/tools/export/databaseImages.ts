@@ -8,18 +8,21 @@ const MOST_TIME = 45_000
 const MOST_SNAPSHOT_TEXT = 16 * 1024 * 1024
 const MOST_IMAGE_TEXT = 64 * 1024 * 1024
 
-/** Reads what all databases of a memo show, in their order. */
-export async function captureGridSnapshotsForExport(source: Element): Promise<GridExportSnapshot[]> {
-  const blocks = [...source.querySelectorAll(GRID_BLOCK_SELECTOR)]
-  if (!blocks.length) return []
+/** Reads what all databases of a memo show, in their order; null for one that can't be loaded. */
+export async function captureGridSnapshotsForExport(source: Element): Promise<(GridExportSnapshot | null)[]> {
+  const tables = [...source.querySelectorAll(GRID_BLOCK_SELECTOR)]
+  if (!tables.length) return []
+  const blocks = tables.map(table => table.closest('[data-type="gridTable"]') ?? table)
   const { captureGridExportSnapshot } = await import('../../grid/ui/export/captureGridSnapshot.ts')
   let timer: ReturnType<typeof setTimeout> | undefined
   const tooLate = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error('Database 导出超时')), MOST_TIME)
   })
-  const captured = Promise.all(blocks.map(captureGridExportSnapshot))
-  const snapshots = await Promise.race([captured, tooLate]).finally(() => clearTimeout(timer))
+  const captured = Promise.all(tables.map(captureGridExportSnapshot))
+  const all = await Promise.race([captured, tooLate]).finally(() => clearTimeout(timer))
   if (!blocks.every(block => source.contains(block))) throw new Error('Database 视图已变化，请重新导出')
+  // A table that turns out to be deleted or refused gives way to a notice, which is exported like text.
+  const snapshots = all.filter((_, at) => source.contains(tables[at]))
   if (JSON.stringify(snapshots).length > MOST_SNAPSHOT_TEXT) throw new Error('Database 导出内容过大')
   return snapshots
 }
@@ -27,7 +30,7 @@ export async function captureGridSnapshotsForExport(source: Element): Promise<Gr
 /** Puts pictures of whole tables in the place of the databases of a clone. */
 export async function renderGridSnapshotsIntoExport(
   clone: Element,
-  snapshots: readonly GridExportSnapshot[],
+  snapshots: readonly (GridExportSnapshot | null)[],
   availableWidth: number,
   availableHeight: number,
 ): Promise<void> {
@@ -40,16 +43,18 @@ export async function renderGridSnapshotsIntoExport(
   let textLength = 0
   try {
     for (const [at, block] of blocks.entries()) {
+      const snapshot = snapshots[at]
+      if (!snapshot) continue
       const options = {
         availableWidth: widthFor(block, availableWidth),
         availableHeight,
         signal: cancel.signal,
       }
-      const tiles = await renderGridExportImages(snapshots[at], options)
+      const tiles = await renderGridExportImages(snapshot, options)
       textLength += tiles.reduce((length, { dataUrl }) => length + dataUrl.length, 0)
       if (textLength > MOST_IMAGE_TEXT) throw new Error('Database 导出内容过大')
       block.style.cssText = 'overflow:visible;width:100%;min-width:0;height:auto;max-height:none'
-      block.replaceChildren(...tiles.map(tile => tileElement(tile, snapshots[at].name)))
+      block.replaceChildren(...tiles.map(tile => tileElement(tile, snapshot.name)))
     }
   } finally {
     clearTimeout(timer)

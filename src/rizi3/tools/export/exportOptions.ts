@@ -29,7 +29,7 @@ export interface MemoExportOptions {
   /** Is exported in place of the open memo. */
   sourceSnapshot?: HTMLElement
   /** What the databases show, when that was read before. */
-  gridSnapshots?: readonly GridExportSnapshot[]
+  gridSnapshots?: readonly (GridExportSnapshot | null)[]
   /** How long a PNG waits for further requests, in ms. */
   debounceMs?: number
 }

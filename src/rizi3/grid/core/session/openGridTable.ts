@@ -42,12 +42,12 @@ export async function openGridTable(
 
 async function open(session: GridSession, options: OpenOptions): Promise<boolean> {
   const { store } = session
-  await session.adoptFrom(options.formerTableId)
-  const { pendingCount } = await session.openFromCache()
-  if (!session.isActive()) return false
-  if (!store.snapshot().fields.length) store.setBase({ kind: 'setMeta', loading: true })
-  if (pendingCount) session.requestFlush()
   try {
+    await session.adoptFrom(options.formerTableId)
+    const { pendingCount } = await session.openFromCache()
+    if (!session.isActive()) return false
+    if (!store.snapshot().fields.length) store.setBase({ kind: 'setMeta', loading: true })
+    if (pendingCount) session.requestFlush()
     if (!session.wireTableId()) await seedLocalSkeleton(session)
     else if ((await session.reconcile()).kind === 'failed') return await explainFailure(session, options)
     if (session.isActive() && !options.isReadonly?.())

@@ -16,9 +16,13 @@ export interface GridExportSnapshot {
   groups: readonly { label: string; rows: readonly GridRecord[] }[]
 }
 
-/** Reads what a database shows, once it is loaded. `surface` is its element with the attribute `data-grid-export-surface`. */
-export async function captureGridExportSnapshot(surface: Element): Promise<GridExportSnapshot> {
+/**
+ * Reads what a database shows, once it is loaded; null when it can't be. `surface` is its element with the attribute
+ * `data-grid-export-surface`.
+ */
+export async function captureGridExportSnapshot(surface: Element): Promise<GridExportSnapshot | null> {
   const view = await loadedTable(surface)
+  if (!view) return null
   const { fields, records, name = '' } = view.store.snapshot()
   const widths = new Map(view.store.getColumns()?.map(column => [column.fieldId, column.width]))
   const field = groupingField(view)
@@ -45,7 +49,9 @@ async function loadedTable(surface: Element) {
     const view = tableShownIn(surface)
     const { loading, fields } = view?.store.snapshot() ?? {}
     if (view && !loading && fields?.length) return view
+    // It is undefined until the table has been opened for the first time.
+    if (loading === false) return null
     await new Promise(resolve => setTimeout(resolve, 50))
   }
-  throw new Error('Database 视图已变化，请重新导出')
+  return null
 }

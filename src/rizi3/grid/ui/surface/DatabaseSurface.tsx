@@ -125,7 +125,7 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     return (
       <p className="grid-load-failed">
         {translate('memo.database.load.failed')}
-        <Button data-size="small" onClick={retry}>
+        <Button data-size="small" data-export-exclude="" onClick={retry}>
           {translate('memo.database.retry')}
         </Button>
       </p>
