@@ -24,6 +24,7 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
   const [draft, setDraft] = useState<Cells>({})
   const [tab, setTab] = useState<'details' | 'history'>('details')
   const isSettled = useRef(false)
+  const list = useRef<HTMLDListElement>(null)
   const readonly = canEdit?.() === false
 
   const commit = useRef(() => {})
@@ -44,15 +45,25 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
   const isTitleTyped = title && specOf(title.uidt).input === 'text' && !isReadonlyField(title) && !readonly
   const untitled = translate('memo.database.row.untitled')
 
+  /** Text that its column can't hold would be lost, so the person corrects it first. */
+  function leave(run: () => void) {
+    const invalid = list.current?.querySelector<HTMLElement>('[aria-invalid="true"]')
+    if (invalid) invalid.focus()
+    else run()
+  }
+  const close = () => leave(onClose)
+
   function navigate(direction: 'prev' | 'next') {
-    commit.current()
-    onNavigate?.(direction)
+    leave(() => {
+      commit.current()
+      onNavigate?.(direction)
+    })
   }
 
   return (
-    <Drawer label={titleText || untitled} onClose={onClose}>
+    <Drawer label={titleText || untitled} onClose={close}>
       <div className="grid-detail-bar">
-        <IconButton icon={X} label={translate('common.close.label')} onClick={onClose} />
+        <IconButton icon={X} label={translate('common.close.label')} onClick={close} />
         {rowId && onDelete && !readonly && (
           <>
             <Separator />
@@ -106,7 +117,7 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
               type="button"
               role="tab"
               aria-selected={tab === each}
-              onClick={() => setTab(each)}
+              onClick={() => leave(() => setTab(each))}
             >
               {translate(each === 'details' ? 'common.details.label' : 'common.history.label')}
             </button>
@@ -116,7 +127,7 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
       {tab === 'history' && loadHistory ? (
         <RowHistoryList fields={fields} loadHistory={loadHistory} />
       ) : (
-        <dl className="grid-detail-fields">
+        <dl ref={list} className="grid-detail-fields">
           {fields.map(field => (
             <div key={field.fieldId}>
               <dt title={field.name}>

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Avatar } from '../../../ui/controls/Avatar.tsx'
 import {
@@ -110,24 +110,34 @@ function TextValue({
   empty,
   onChange,
 }: Pick<RowValueEditorProps, 'field' | 'value' | 'onChange'> & { empty: string }) {
+  const translate = useTranslate()
+  const errorId = useId()
   const [text, setText] = useState(() => typedText(value, field))
-  const parsed = parseTyped(text, field)
+  const isInvalid = parseTyped(text, field) === undefined
   return (
-    <textarea
-      className="grid-value"
-      rows={1}
-      aria-label={field.name}
-      aria-invalid={parsed === undefined}
-      inputMode={specOf(field.uidt).input === 'number' ? 'decimal' : undefined}
-      placeholder={empty}
-      value={text}
-      onChange={event => {
-        setText(event.target.value)
-        const next = parseTyped(event.target.value, field)
-        // What the field can't hold stays in sight and isn't stored.
-        if (next !== undefined) onChange(next)
-      }}
-    />
+    <>
+      <textarea
+        className="grid-value"
+        rows={1}
+        aria-label={field.name}
+        aria-invalid={isInvalid}
+        aria-describedby={isInvalid ? errorId : undefined}
+        inputMode={specOf(field.uidt).input === 'number' ? 'decimal' : undefined}
+        placeholder={empty}
+        value={text}
+        onChange={event => {
+          setText(event.target.value)
+          const next = parseTyped(event.target.value, field)
+          // What the field can't hold stays in sight and isn't stored.
+          if (next !== undefined) onChange(next)
+        }}
+      />
+      {isInvalid && (
+        <p id={errorId} className="grid-value-error">
+          {translate('memo.database.value.notnumber')}
+        </p>
+      )}
+    </>
   )
 }
 
