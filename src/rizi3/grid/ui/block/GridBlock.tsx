@@ -39,6 +39,7 @@ import {
   type TableStats,
 } from '../surface/DatabaseSurface.tsx'
 import blockStyles from './GridBlock.css?inline'
+import { useReturnedAccess } from './useReturnedAccess.ts'
 
 addStyles(blockStyles, 'blocks')
 
@@ -60,6 +61,8 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   const readonly = isStatic || isQuick || !hasEditRight(props) || !isEditable || mayEdit === false
 
   const [unavailable, setUnavailable] = useState<{ tableId: string; reason: Unavailable }>()
+  const isUnavailable = tableId !== '' && unavailable?.tableId === tableId
+  useReturnedAccess(isUnavailable ? tableId : undefined, () => setUnavailable(undefined))
   const [hasFailed, setHasFailed] = useState(false)
   const configApi = useRef<ConfigApi>(null)
   const exportFile = useRef<() => void>(null)
@@ -77,7 +80,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   const isBegunHere =
     !tableId && (isGridCreatedHere(localId) || readRowInitMode(getGridCacheKey(), localId) === 'local')
   const isProvisional = isBegunHere && readRowInitMode(getGridCacheKey(), localId) !== 'server'
-  const isShown = tableId ? unavailable?.tableId !== tableId : isProvisional && !hasFailed
+  const isShown = tableId ? !isUnavailable : isProvisional && !hasFailed
 
   const requestTable = useCallback(() => {
     setHasFailed(false)
@@ -167,7 +170,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
         </div>
       </>
     )
-  } else if (unavailable?.tableId === tableId && tableId) {
+  } else if (isUnavailable) {
     const isDeleted = unavailable.reason === 'deleted'
     content = (
       <p className="grid-block-notice">
@@ -178,7 +181,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
     content = (
       <p className="grid-block-notice">
         {translate('memo.database.create.failed')}
-        <Button data-size="small" onClick={requestTable}>
+        <Button data-size="small" data-export-exclude="" onClick={requestTable}>
           {translate('memo.database.retry')}
         </Button>
       </p>

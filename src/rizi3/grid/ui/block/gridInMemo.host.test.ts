@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../../../devhost/testing/browser.ts'
 import { openMemoWindow, textIn, writeInto } from '../../../../../devhost/testing/memoWindow.ts'
 
@@ -36,5 +36,35 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
 
   expect(await textIn(frame)).toBe(memo)
   expect(await frame.locator('.grid-canvas').count()).toBe(1)
+  await page.close()
+})
+
+test('a table that is refused for a while says so, also in an export, and comes back by itself', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  const [frame] = frames
+  await writeInto(frame, 'above')
+  await frame.evaluate(() => window.editor!.commands.insertGridTable())
+  const tableId = () =>
+    frame.evaluate(() => {
+      const { content } = window.editor!.getJSON()
+      return content?.find(({ type }) => type === 'gridTable')?.attrs?.tableId ?? ''
+    })
+  const table = frame.locator('.grid-canvas canvas')
+  await table.waitFor()
+  await expect.poll(tableId).not.toBe('')
+  const setStrangers = async (strangers: string[]) => {
+    const data = JSON.stringify({ strangers })
+    await page.request.post(`${inject('hostUrl')}grid/${await tableId()}/conditions`, { data })
+  }
+
+  await setStrangers(['anna'])
+  const notice = "You don't have access to this table"
+  await frame.getByText(notice).waitFor()
+  await page.getByRole('button', { name: 'As HTML' }).click()
+  await page.frameLocator('iframe.exported').getByText(notice).waitFor()
+
+  await setStrangers([])
+  await frame.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await table.waitFor()
   await page.close()
 })
