@@ -20,6 +20,8 @@ export interface ViewEntry {
   /** A configuration of the view is known here. */
   configLoaded: boolean
   syncState: 'synced' | 'pending' | 'failed'
+  /** Every table keeps its default view. */
+  isDefault: boolean
   canDeleteOffline: boolean
   canDuplicate: boolean
 }
@@ -104,6 +106,9 @@ export async function readViewEntry(
       : live.length || isConfigQueued
         ? 'pending'
         : 'synced',
+    isDefault:
+      listed !== undefined &&
+      (listed.isDefault === true || viewId === defaultViewId(meta!.views, meta!.defaultViewId)),
     canDeleteOffline: canDeleteOffline(context, state, draft?.target ?? target, meta),
     canDuplicate:
       viewId !== undefined &&

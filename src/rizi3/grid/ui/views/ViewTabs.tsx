@@ -1,4 +1,14 @@
-import { ChevronDown, Copy, Ellipsis, Pencil, Plus, Table2, Trash2 } from 'lucide-react'
+import {
+  ArrowLeft,
+  ArrowRight,
+  ChevronDown,
+  Copy,
+  Ellipsis,
+  Pencil,
+  Plus,
+  Table2,
+  Trash2,
+} from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
@@ -36,6 +46,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   const strip = useRef<HTMLElement>(null)
   const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean; isNarrow: boolean }>()
   const [dialog, setDialog] = useState<{ kind: 'rename' | 'delete'; entry: ViewEntry }>()
+  const [dragged, setDragged] = useState<ViewEntry | null>(null)
   const activeKey = shown && viewKey(shown.target)
   const keys = entries.map(entry => viewKey(entry.target))
   const measured = [...keys, ...entries.map(entry => entry.name), activeKey].join('\n')
@@ -76,6 +87,13 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
 
   const select = (entry: ViewEntry) => void view.select(entry.target).catch(() => {})
   const add = () => void run({ kind: 'create', name: freeName() }, true).catch(() => {})
+
+  function move(entry: ViewEntry, place: number) {
+    const others = entries.filter(each => each !== entry)
+    const targets = others.toSpliced(place, 0, entry).map(({ target }) => target)
+    void run({ kind: 'reorder', targets }).catch(() => {})
+  }
+
   const actionsOn = (entry: ViewEntry) => (
     <>
       <MenuEntry onClick={() => setDialog({ kind: 'rename', entry })}>
@@ -91,7 +109,17 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
         <Icon icon={Copy} />
         {translate('memo.database.view.duplicate')}
       </MenuEntry>
-      {entries.length > 1 && (
+      {([-1, 1] as const).map(step => {
+        const place = entries.indexOf(entry) + step
+        if (!entries[place]) return null
+        return (
+          <MenuEntry key={step} onClick={() => move(entry, place)}>
+            <Icon icon={step < 0 ? ArrowLeft : ArrowRight} />
+            {translate(step < 0 ? 'memo.database.view.moveleft' : 'memo.database.view.moveright')}
+          </MenuEntry>
+        )
+      })}
+      {!entry.isDefault && (
         <>
           <Separator orientation="horizontal" />
           <MenuEntry className="is-destructive" onClick={() => setDialog({ kind: 'delete', entry })}>
@@ -165,15 +193,31 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   const isShown = (entry: ViewEntry) => !fitting || fitting.ids.includes(viewKey(entry.target))
   return (
     <nav ref={strip} className="grid-views" aria-label={translate('memo.database.view.list')}>
-      {entries.map(entry => {
+      {entries.map((entry, place) => {
         const isActive = viewKey(entry.target) === activeKey
         return (
+          // biome-ignore lint/a11y/noStaticElementInteractions: dragging is a short way for the mouse
           <span
             key={viewKey(entry.target)}
             className="grid-view-tab"
             data-tab-measure=""
             data-active={isActive}
             data-hidden={!isShown(entry)}
+            data-dragging={entry === dragged}
+            draggable={!readonly}
+            onDragStart={event => {
+              // The block around it cancels other drags.
+              event.stopPropagation()
+              setDragged(entry)
+            }}
+            onDragEnd={() => setDragged(null)}
+            onDragOver={event => dragged && event.preventDefault()}
+            onDrop={event => {
+              if (!dragged) return
+              event.preventDefault()
+              if (dragged !== entry) move(dragged, place)
+              setDragged(null)
+            }}
           >
             <button
               type="button"
