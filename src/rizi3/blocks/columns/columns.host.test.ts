@@ -51,6 +51,13 @@ test('a block dropped beside another makes columns, their divider moves, and dro
   await drag(page, grab, { x: grab.x - 120, y: grab.y })
   await expect.poll(() => drawn(memo)).toMatch(/^\{one.* [23]\d\/two [67]\d\}\|three/)
 
+  // Also beside a single line, where the handle of that line is.
+  await gripOf(page, memo, 'two')
+  const moved = (await memo.locator('[data-column-tool]').first().boundingBox())!
+  const top = { x: moved.x + moved.width / 2, y: moved.y + 14 }
+  await drag(page, top, { x: top.x + 120, y: top.y })
+  await expect.poll(() => drawn(memo)).toMatch(/^\{one.* [45]\d\/two [45]\d\}\|three/)
+
   const left = (await memo.getByText('one').boundingBox())!
   await drag(page, await gripOf(page, memo, 'two'), {
     x: left.x + left.width / 2,

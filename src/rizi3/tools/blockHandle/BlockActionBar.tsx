@@ -16,6 +16,9 @@ import { useHoveredBlock } from './useHoveredBlock.ts'
 
 addStyles(barStyles)
 
+/** Between the handle and its block, in px, as in the style sheet. */
+const MARGIN = 8
+
 const BlockMenu = lazy(() => import('./BlockMenu.tsx'))
 
 /** The handle left of the block under the pointer: its kind opens the menu of the block, the grip moves it. */
@@ -60,7 +63,15 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
     const box = area.getBoundingClientRect()
     const item = target.matches('li') ? target.parentElement! : target
     element.style.top = `${line.top + line.height / 2 - box.top + area.scrollTop}px`
-    element.style.left = `${item.getBoundingClientRect().left - box.left + area.scrollLeft}px`
+    const left = besideDivider(item, element.offsetWidth) ?? item.getBoundingClientRect().left
+    element.style.left = `${left - box.left + area.scrollLeft}px`
+  }
+
+  /** Where the handle would cover the divider before its column, it stands on the divider's other side. */
+  function besideDivider(item: Element, width: number): number | null {
+    const divider = item.closest('[data-type="column"]')?.previousElementSibling?.getBoundingClientRect()
+    if (!divider?.width || item.getBoundingClientRect().left - MARGIN - width >= divider.right) return null
+    return divider.left + MARGIN
   }
 
   /** Beside a table's first row are the handles of its rows. */

@@ -50,7 +50,7 @@ export function useHoveredBlock(
       const handle = shown.current?.node.type.name === 'table' && area!.querySelector('.bab-root')
       if (handle && isNear(handle.getBoundingClientRect(), clientX, clientY)) return
       const divider = (target as Element).closest('[data-column-tool]')
-      // Handles in a column stand over the top of the divider beside it. Below, they make way for it.
+      // On the way to the handle of a block in a column, the pointer crosses the divider.
       if (divider) {
         if (clientY > divider.getBoundingClientRect().top + HANDLE_ROW) show(null)
         return
