@@ -5,6 +5,7 @@ import { canInsertCodeDiagram } from '../../tables/operations/resolveTable.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CodeDiagram } from './codeDiagram.ts'
 import diagramStyles from './diagrams.css?inline'
+import { DiagramsAsCode } from './diagramsAsCode.ts'
 
 declare module '../../editing/features.ts' {
   interface FeatureActions {
@@ -15,7 +16,11 @@ declare module '../../editing/features.ts' {
 addStyles(diagramStyles, 'blocks')
 
 export const diagrams: Feature = {
-  extensions: { document: () => [CodeDiagram], display: () => [CodeDiagram] },
+  extensions: {
+    document: () => [CodeDiagram],
+    display: () => [CodeDiagram],
+    comment: () => [DiagramsAsCode],
+  },
   blocksWithId: ['codeDiagram'],
   readHtml: {
     attributes: ['data-diagram-src', 'data-diagram-lang', 'data-diagram-last-edit', 'data-desc'],

@@ -108,6 +108,9 @@ test('a comment keeps the words of blocks that it has no room for', () => {
   })
   for (const word of ['Title', 'Plan', 'a', 'b']) expect(comment.getText()).toContain(word)
   comment.state.doc.check()
+  const diagram = '<div data-type="codeDiagram" data-diagram-lang="mermaid" data-diagram-src="graph TD">'
+  pasteInto(comment, { 'text/html': `<p>See</p>${diagram}</div>`, 'text/plain': 'See [Mermaid]' })
+  expect(comment.getText()).toContain('graph TD')
 })
 
 test("every word of the sample memo's Markdown is there when that is pasted back", async () => {

@@ -1,0 +1,24 @@
+import { Extension } from '@tiptap/core'
+import { diagramLanguageName } from './source/diagramLanguages.ts'
+
+/** Pastes diagrams as their source where there are none, as in comments. */
+export const DiagramsAsCode = Extension.create({
+  name: 'diagramsAsCode',
+  // Ahead of the paste handlers that look at what kind of HTML there is.
+  priority: 5000,
+
+  transformPastedHTML(html) {
+    if (!html.includes('codeDiagram')) return html
+    const { body } = new DOMParser().parseFromString(html, 'text/html')
+    for (const diagram of body.querySelectorAll<HTMLElement>('div[data-type="codeDiagram"]')) {
+      const { diagramSrc, diagramLang = '' } = diagram.dataset
+      const block = document.createElement(diagramSrc ? 'pre' : 'p')
+      const text = document.createElement(diagramSrc ? 'code' : 'span')
+      text.className = `language-${diagramLang}`
+      text.textContent = diagramSrc || `[${diagramLanguageName(diagramLang)}]`
+      block.append(text)
+      diagram.replaceWith(block)
+    }
+    return body.innerHTML
+  },
+})
