@@ -4,6 +4,7 @@ import { type DragEvent, lazy, type ReactNode, Suspense, useState } from 'react'
 import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { needsReupload } from '../image/isOwnHostImage.ts'
 import { useFileUpload } from './fileUpload.ts'
 import {
   chooseFiles,
@@ -43,6 +44,8 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
             ))}
           </Suspense>
         </div>
+      ) : needsReupload(attributes.url) ? (
+        <img src={attributes.url} alt="" />
       ) : isEditable ? (
         <UploadDragArea onFile={files => void uploadFiles(files)}>
           <button type="button" onClick={() => chooseFiles(editor, attributes, upload)}>

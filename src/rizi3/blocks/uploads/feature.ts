@@ -43,7 +43,9 @@ export const uploads: Feature = {
     display: () => [ImageUpload],
   },
   blocksWithId: ['imageUpload'],
-  readHtml: { attributes: ['data-accept', 'data-limit', 'data-max-size', 'data-file-id', 'data-node-id'] },
+  readHtml: {
+    attributes: ['data-accept', 'data-limit', 'data-max-size', 'data-file-id', 'data-node-id', 'data-url'],
+  },
   actions: {
     file: {
       text: 'common.file.label',

@@ -1,6 +1,7 @@
 import { Node } from '@tiptap/core'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { randomId } from '../../../common/randomId.ts'
+import { bringBackPictures } from './bringBackPictures.ts'
 import type { FileUploadOptions } from './fileUpload.ts'
 import { MAX_UPLOAD_SIZE } from './maxUploadSize.ts'
 import {
@@ -55,6 +56,7 @@ export const ImageUpload = Node.create<ImageUploadOptions>({
     maxSize: { ...data('maxSize', 'data-max-size', Number), default: 0 },
     fileId: data('fileId', 'data-file-id'),
     nodeId: data('nodeId', 'data-node-id'),
+    url: data('url', 'data-url'),
   }),
 
   parseHTML: () => [{ tag: 'div[data-type="image-upload"]' }],
@@ -70,6 +72,7 @@ export const ImageUpload = Node.create<ImageUploadOptions>({
             accept: '',
             limit: 1,
             fileId: null,
+            url: null,
             ...given,
             // Hosts write 0 for what they leave open.
             maxSize: given.maxSize || MAX_UPLOAD_SIZE,
@@ -94,6 +97,6 @@ export const ImageUpload = Node.create<ImageUploadOptions>({
   },
 
   addProseMirrorPlugins() {
-    return this.options.isPlaced ? [placeUploads(this.editor)] : []
+    return this.options.isPlaced ? [placeUploads(this.editor), bringBackPictures()] : []
   },
 })

@@ -23,6 +23,8 @@ export interface PlaceholderAttributes {
   fileId: string | null
   /** The host reports its uploads under it. */
   nodeId: string | null
+  /** Where the host fetches the picture from. */
+  url: string | null
 }
 
 /** The uploads of this page by node id. They wait here while their placeholder is out of reach. */
@@ -34,11 +36,16 @@ const dismissed = new Set<string>()
 const changes = createEmitter()
 /** What to ask the host for once a placeholder is in the page, by node id. */
 const requests = new Map<string, () => void>()
+/** The node ids for which this page has asked the host by itself. */
+const requested = new Set<string>()
 
 /** Calls `request` when the placeholder has come into the page and hears of the host's uploads. */
 export function requestForPlaceholder(nodeId: string, request: () => void) {
   requests.set(nodeId, request)
+  requested.add(nodeId)
 }
+
+export const isRequestedHere = (nodeId: string): boolean => requested.has(nodeId)
 
 /** The upload that a placeholder stands for. */
 export function placeholderUpload(

@@ -102,6 +102,16 @@ test('pictures from elsewhere in the web are stored by the host, and keep their 
   expect(requests()).toHaveLength(2)
 })
 
+test('a picture whose page was closed during the upload comes back from its address', async () => {
+  const memo = openMemo()
+  pasteInto(memo, { 'text/html': '<p>text<img src="https://a.com/5.png"></p>' })
+  const left = memo.getHTML().replace(/data-node-id="[^"]+"/, 'data-node-id="of-another-page"')
+  const reopened = openMemo(left)
+  expect(blocks(reopened)).toContain('imageUpload')
+  await vi.waitFor(() => expect(blocks(reopened)).toEqual(['text', 'image']), 5000)
+  expect(reopened.state.doc.lastChild!.attrs.src).toBe('https://a.com/5.png')
+})
+
 test('pictures of Markdown go the same way', async () => {
   await loadConverters()
   const memo = openMemo()

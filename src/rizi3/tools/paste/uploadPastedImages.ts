@@ -17,7 +17,8 @@ export function uploadPastedImages(editor: Editor, slice: Slice): Slice {
   function placeholderFor(picture: Node): Node {
     const nodeId = randomId()
     requestForPlaceholder(nodeId, () => requestUrlImageUpload(editor, nodeId, picture))
-    return imageUpload.create({ accept: '', limit: 1, maxSize: MAX_UPLOAD_SIZE, nodeId })
+    const { src: url } = picture.attrs
+    return imageUpload.create({ accept: '', limit: 1, maxSize: MAX_UPLOAD_SIZE, nodeId, url })
   }
 
   const replaced = (content: Fragment): Fragment => {
