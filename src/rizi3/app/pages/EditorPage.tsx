@@ -8,9 +8,6 @@ import { listenToHost } from '../hostCommands/listenToHost.ts'
 import { EditorLayout } from '../layout/EditorLayout.tsx'
 import { DisplayEditor } from './DisplayEditor.tsx'
 
-/** Pages for one purpose each, which open no memo. */
-const OTHER_PAGES: readonly string[] = ['comment', 'selectComment', 'codeDiagram']
-
 /** The page of one memo, in the form that the host asks for. */
 export function EditorPage() {
   const hostProps = useHostProps()
@@ -26,7 +23,6 @@ export function EditorPage() {
       </Suspense>
     )
   }
-  if (OTHER_PAGES.includes(displayEditor)) return null
   if (displayEditor === 'display') return <DisplayEditor html={hostProps.displayHtml} />
   return <MemoPage props={hostProps} />
 }

@@ -27,7 +27,7 @@ export function useOutlineLayout(
 ): OutlineLayout {
   const isActive = useLayoutStore(state => state.hostSyncsOutline) && enabled
   const layout = useMeasuredLayout(container, isActive, flags) ?? START
-  useLayoutReports(layout, isActive)
+  useLayoutReports(layout, enabled)
   return layout
 }
 
@@ -59,13 +59,17 @@ export function useMeasuredLayout(
   return layout
 }
 
-/** Tells the host of the layout: at once, after each change, whenever it asks, and that nothing is reserved at the end. */
-export function useLayoutReports(layout: OutlineLayout, isActive: boolean) {
+/**
+ * Tells a host that takes part in the outline of the layout: at once, after each change, whenever it asks, and that
+ * nothing is reserved at the end.
+ */
+export function useLayoutReports(layout: OutlineLayout | null, enabled: boolean) {
+  const isActive = useLayoutStore(state => state.hostSyncsOutline) && enabled
   const props = useHostProps()
   const documentId = props?.documentId ?? ''
   const docLocalId = props?.docLocalId ?? ''
   useEffect(() => {
-    if (!isActive) return
+    if (!isActive || !layout) return
     const report = () => hostBus.emit('editor.layout.outline.change', { ...layout, documentId, docLocalId })
     report()
     return hostBus.on('toolbar.command.atomic', ({ commandId }) => {
