@@ -139,8 +139,14 @@ function findShown(
   node: Node,
   binding: ProsemirrorBinding,
 ): ShownChild | undefined {
-  const known = shownByNode.get(node)?.get(type)
-  if (known) return known
+  const known = shownByNode.get(node)
+  if (known?.has(type)) return known.get(type)
+  // After most edits only one child is looked for, the changed one.
+  if (!known) {
+    const found = first(shownChildren(shared, node, binding), ({ child }) => child === type)
+    shownByNode.set(node, new Map(found && [[type, found]]))
+    return found
+  }
   // An unchanged node may have got other Yjs children, as when undo restores a block.
   const children = new Map<unknown, ShownChild>()
   for (const shown of shownChildren(shared, node, binding)) children.set(shown.child, shown)
@@ -158,7 +164,9 @@ function* shownChildren(
   let from = 0
   let next = 0
   let nextFrom = 0
-  for (const [index, child] of shared.toArray().entries()) {
+  const children = shared.toArray()
+  for (let index = 0; index < children.length; index++) {
+    const child = children[index]
     if (child instanceof Y.XmlText) {
       if (hidesSome && !isTextOf(child, node, from)) continue
       const to = from + child.length
