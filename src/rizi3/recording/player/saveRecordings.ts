@@ -1,16 +1,31 @@
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { getContainer } from '../../shell/container.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { type MeetingAudioFile, readSound } from './audioFiles.ts'
 import { detectDownloadExtension } from './audioFormat.ts'
 
+declare module '../../shell/bus/hostEvents.ts' {
+  interface Asked {
+    /** Has the user of the desktop app choose one folder for all recordings of a card. */
+    'memo:meeting-audio:choose-directory': {
+      question: { cardId: string }
+      /** `status` is "selected" or "cancelled". The addresses of the downloads end in `#downloadId=…`. */
+      reply: { status?: string; downloadId?: string }
+    }
+  }
+}
+
 /** Saves all recordings of a card as files. One that can't be read doesn't keep back the others. */
 export async function saveRecordings(cardId: string, files: readonly MeetingAudioFile[]): Promise<void> {
+  const mark = getContainer()?.props?.supportsMeetingAudioBatchFolderPicker ? await chooseFolder(cardId) : ''
+  if (mark === null) return
   const failures: unknown[] = []
   for (const [index, file] of files.entries()) {
     try {
       const sound = await readSound(file)
       const name = `meeting-${cardId.slice(0, 8)}-${index + 1}.${await detectDownloadExtension(sound, file.url)}`
       const url = URL.createObjectURL(sound)
-      follow(url, { download: name })
+      follow(url + mark, { download: name })
       setTimeout(() => URL.revokeObjectURL(url), 60_000)
     } catch (error) {
       failures.push(error)
@@ -29,6 +44,26 @@ export async function saveRecordings(cardId: string, files: readonly MeetingAudi
     segmentCount: files.length - failures.length,
     ...(failures.length && { failedCount: failures.length }),
   })
+}
+
+/** What tells the desktop app where a download belongs; null when no folder was chosen. */
+async function chooseFolder(cardId: string): Promise<string | null> {
+  let result = 'failed'
+  try {
+    const reply = await hostBus.emitAsync('memo:meeting-audio:choose-directory', { cardId })
+    if (reply?.status === 'selected' && reply.downloadId)
+      return `#downloadId=${encodeURIComponent(reply.downloadId)}`
+    if (reply?.status === 'cancelled') result = 'cancelled'
+  } catch (error) {
+    console.warn('[AIMeetingNote] 选择录音保存目录失败', error)
+  }
+  emitRecordingDiagnostic('local_audio_download', cardId, {
+    phase: 'picker',
+    result,
+    segmentCount: 0,
+    ...(result === 'failed' && { reason: 'picker_failed' }),
+  })
+  return null
 }
 
 function follow(href: string, options: Partial<HTMLAnchorElement>) {
