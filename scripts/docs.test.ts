@@ -26,6 +26,13 @@ test('the reference names every command of the host', () => {
   expect(commands.filter(command => !reference.includes(`\`${command}\``))).toEqual([])
 })
 
+test('the reference of panels names every event of databases', () => {
+  const names = new Set(read(EVENTS_DOCUMENT).match(/editor\.grid\.[\w.]+/g))
+  expect(names.size).toBeGreaterThan(20)
+  const reference = read('docs/database-panels.md')
+  expect([...names].filter(name => !reference.includes(`\`${name}\``))).toEqual([])
+})
+
 test('the reference names every command of older memos', () => {
   const table = read('docs/small-pages.md')
   const named = [...table.matchAll(/^\| (3\d{3}(?:(?:, | to )3\d{3})*) \|/gm)].flatMap(([, numbers]) => {

@@ -1,9 +1,6 @@
 import { hostBus } from '../../../shell/bus/hostBus.ts'
 import { getRuntime } from '../../core/index.ts'
-
-type Format = 'markdown' | 'html' | 'text'
-
-const FORMATS: readonly unknown[] = ['markdown', 'html', 'text'] satisfies Format[]
+import { isSupportedContentFormat } from '../../ui/content/buildContent.ts'
 
 const NOT_READY = { errorCode: 'E_EDITOR_NOT_READY', error: 'E_EDITOR_NOT_READY: 表格尚未挂载' }
 
@@ -11,10 +8,8 @@ const NOT_READY = { errorCode: 'E_EDITOR_NOT_READY', error: 'E_EDITOR_NOT_READY:
 export function bindGridContentRequest(tableId: () => string): () => void {
   return hostBus.on('editor.content.get.request', (question, messageId) => {
     const { format = 'html', requestId = messageId } = question ?? {}
-    if (!FORMATS.includes(format)) return
-    const content = getRuntime()
-      .mountedTableContent?.(tableId())
-      ?.contentAs(format as Format)
+    if (!isSupportedContentFormat(format)) return
+    const content = getRuntime().mountedTableContent?.(tableId())?.contentAs(format)
     const answer = content ? { content } : { content: '', ...NOT_READY }
     hostBus.emit('editor.content.get.response', { requestId, format, selectionOnly: false, ...answer })
   })

@@ -28,12 +28,18 @@ export const hostPanels: GridPanels = {
   },
   filter: request => openHostQuery(GRID_OUT_EVENTS.filterPanel, request, () => true),
   sort: request => openHostQuery(GRID_OUT_EVENTS.sortPanel, request, field => field.sort !== null),
-  group: request => openHostQuery(GRID_OUT_EVENTS.groupPanel, request, field => field.group !== null),
+  group: ({ value, ...request }) =>
+    openHostQuery(
+      GRID_OUT_EVENTS.groupPanel,
+      // The host sends one group back, too.
+      { ...request, value: value[0] ?? null },
+      field => field.group !== null,
+    ),
 }
 
 function openHostQuery<Value>(
   name: GridOutEvent,
-  { tableId, fields, value }: ViewPanelRequest<Value>,
+  { tableId, fields, value }: Omit<ViewPanelRequest<Value>, 'onChange'>,
   isOffered: (field: ReturnType<typeof describeFieldForHost>) => boolean,
 ) {
   const described = fields.map(field => describeFieldForHost(field, true)).filter(isOffered)
