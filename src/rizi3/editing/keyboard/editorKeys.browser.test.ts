@@ -186,3 +186,11 @@ test('every key can be undone by itself, and Backspace takes back what typing wa
   memo.commands.undo()
   expect(withCaret(memo)).toBe('<p># y|</p>')
 })
+
+test('the keypress that WebKit sends for Escape replaces no selected block', () => {
+  const memo = openMemo('<p>a</p><hr><p>b</p>')
+  const before = memo.getHTML()
+  memo.commands.setNodeSelection(3)
+  memo.view.dom.dispatchEvent(new KeyboardEvent('keypress', { charCode: 27, keyCode: 27, bubbles: true }))
+  expect(memo.getHTML()).toBe(before)
+})

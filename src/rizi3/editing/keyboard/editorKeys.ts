@@ -1,5 +1,5 @@
 import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
-import { AllSelection } from '@tiptap/pm/state'
+import { AllSelection, Plugin, PluginKey } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
@@ -28,6 +28,8 @@ const TIPTAP_SHORTCUTS: Readonly<Record<string, ActionName>> = {
   'Mod-Shift-b': 'blockquote',
   'Mod-Alt-c': 'codeBlock',
 }
+
+const ESCAPE = 27
 
 const backspace: KeyboardShortcutCommand = ({ editor }) =>
   // What typing turned into something else comes back as it was typed.
@@ -67,6 +69,16 @@ export const EditorKeys = Extension.create({
       Enter: ({ editor }) => replaceAll(editor) || handleIndentedEnter(editor),
     }
   },
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      key: new PluginKey('escapeIsNoText'),
+      props: {
+        // WebKit sends a keypress for Escape, and ProseMirror would replace a selected block with that character.
+        handleKeyPress: (_view, event) => event.charCode === ESCAPE,
+      },
+    }),
+  ],
 })
 
 /** Enter on an AllSelection. Tiptap's commands find no textblock to split there. */
