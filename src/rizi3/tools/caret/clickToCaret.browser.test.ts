@@ -1,5 +1,5 @@
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { openMemo } from '../../testing/testMemo.ts'
 import { placeCaretBetweenBlocks } from './clickToCaret.ts'
 
@@ -37,4 +37,33 @@ test.each<[string, string, (blocks: DOMRect[]) => number]>([
   const { isPlaced, memo } = clickAt(content, place)
   expect(isPlaced).toBe(false)
   expect(memo.state.selection).not.toBeInstanceOf(GapCursor)
+})
+
+test('a finger between two blocks puts the caret there, and the block that the browser gives it to hears nothing', () => {
+  const { view, state } = openMemo('<hr><hr>')
+  const [first, second] = view.dom.children as unknown as HTMLElement[]
+  first.style.marginBottom = '20px'
+  const heard = vi.fn()
+  first.addEventListener('touchend', heard)
+  const touch = (type: string, clientY: number) => {
+    const touches = [new Touch({ identifier: 1, target: first, clientX: 50, clientY })]
+    const event = new TouchEvent(type, {
+      bubbles: true,
+      cancelable: true,
+      touches: type === 'touchend' ? [] : touches,
+      changedTouches: touches,
+    })
+    first.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  const between = (first.getBoundingClientRect().bottom + second.getBoundingClientRect().top) / 2
+  touch('touchstart', between)
+  expect(touch('touchend', between + 100)).toBe(false)
+  expect(view.state.selection.eq(state.selection)).toBe(true)
+
+  touch('touchstart', between)
+  expect(touch('touchend', between)).toBe(true)
+  expect(view.state.selection).toBeInstanceOf(GapCursor)
+  expect(view.state.selection.from).toBe(1)
+  expect(heard).not.toHaveBeenCalled()
 })

@@ -4,6 +4,9 @@ import { Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGapCursorValid, placeGapCursor } from '../../editing/keyboard/gapCursor.ts'
 
+/** A touch that moves further than so many px or lasts longer than so many ms is no tap. */
+const TAP = { distance: 8, duration: 500 }
+
 /**
  * A click or tap between two cards, or above or below all of them, goes on writing there. ProseMirror calls
  * `handleClick` only for clean clicks, so drags, scrolling and cell selections go their own way.
@@ -20,9 +23,46 @@ export const ClickToCaret = Extension.create({
           return isPlain && placeCaretBetweenBlocks(view, event.clientX, event.clientY)
         },
       },
+      view: view => ({ destroy: followTaps(view) }),
     }),
   ],
 })
+
+/**
+ * Browsers give a finger between two cards to the nearest card, which would open. Its touches are taken before the card
+ * gets them. Returns what ends it.
+ */
+function followTaps(view: EditorView): () => void {
+  const listening = new AbortController()
+  let start: { x: number; y: number; time: number } | null = null
+
+  function begin(event: TouchEvent) {
+    const { clientX: x, clientY: y } = event.touches[0]
+    // While the page scrolls, a touch stops it.
+    const isFree = view.dom.isContentEditable && !view.dom.classList.contains('is-content-scrolling')
+    const isBetween = isFree && event.touches.length === 1 && gapAt(view, x, y) !== null
+    start = isBetween ? { x, y, time: event.timeStamp } : null
+    if (isBetween) event.stopPropagation()
+  }
+  function end(event: TouchEvent) {
+    if (!start) return
+    const { x, y, time } = start
+    start = null
+    event.stopPropagation()
+    const { clientX, clientY } = event.changedTouches[0]
+    const isTap =
+      event.cancelable &&
+      !event.defaultPrevented &&
+      event.timeStamp - time < TAP.duration &&
+      Math.hypot(clientX - x, clientY - y) < TAP.distance
+    // No mousedown follows, with which ProseMirror would select the card.
+    if (isTap && placeCaretBetweenBlocks(view, x, y)) event.preventDefault()
+  }
+  const options = { capture: true, signal: listening.signal }
+  view.dom.addEventListener('touchstart', begin, { ...options, passive: true })
+  view.dom.addEventListener('touchend', end, { ...options, passive: false })
+  return () => listening.abort()
+}
 
 /** Puts the caret between the blocks at a point. Answers false where there is a block, or a line that takes the caret. */
 export function placeCaretBetweenBlocks(view: EditorView, x: number, y: number): boolean {
