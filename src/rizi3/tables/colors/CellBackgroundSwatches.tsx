@@ -7,7 +7,8 @@ import { CELL_BACKGROUND_COLORS, type PaletteColor, sameColor } from './palettes
 addStyles(colorStyles)
 
 interface CellBackgroundSwatchesProps {
-  currentColor: string | null
+  /** Undefined when several are selected. */
+  currentColor: string | null | undefined
   onPick(value: string | null): void
 }
 

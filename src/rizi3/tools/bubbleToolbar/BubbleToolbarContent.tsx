@@ -1,5 +1,7 @@
 import type { Editor } from '@tiptap/core'
-import { CellSelection } from '@tiptap/pm/tables'
+import type { Node } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
+import { CellSelection, isInTable, selectionCell } from '@tiptap/pm/tables'
 import { useEditorState } from '@tiptap/react'
 import { PaintBucket } from 'lucide-react'
 import { useMemo } from 'react'
@@ -11,7 +13,6 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { CellBackgroundSwatches } from '../../tables/colors/CellBackgroundSwatches.tsx'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
-import { isOnMergedCell } from '../../tables/operations/lineCells.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
 import { Swatch } from '../../ui/controls/Swatch.tsx'
@@ -119,12 +120,10 @@ function ColorMenu({ editor }: { editor: Editor }) {
   )
 }
 
-/** For selected cells of a table: merging or splitting them, and their ground. */
+/** In a table: merging or splitting the selected cells, and their background. */
 function CellTools({ editor }: { editor: Editor }) {
   const translate = useTranslate()
-  const { selection } = editor.state
-  if (!(selection instanceof CellSelection) && !isOnMergedCell(editor.state)) return null
-  const { backgroundColor = null } = cellAttributes(editor)
+  if (!isInTable(editor.state)) return null
   return (
     <>
       <ActionButton editor={editor} name="mergeCells" />
@@ -136,7 +135,7 @@ function CellTools({ editor }: { editor: Editor }) {
         placement="top-start"
       >
         <CellBackgroundSwatches
-          currentColor={backgroundColor}
+          currentColor={commonCellBackground(editor.state)}
           onPick={value =>
             asOneUndoStep(editor, () => editor.commands.setCellAttrs('backgroundColor', value))
           }
@@ -147,8 +146,14 @@ function CellTools({ editor }: { editor: Editor }) {
   )
 }
 
-function cellAttributes(editor: Editor): { backgroundColor?: string | null } {
-  return editor.getAttributes(editor.isActive('tableHeader') ? 'tableHeader' : 'tableCell')
+/** The background of all selected cells; undefined when they differ. */
+function commonCellBackground(state: EditorState): string | null | undefined {
+  const { selection } = state
+  const colors = new Set<string | null>()
+  const add = (cell: Node) => colors.add(cell.attrs.backgroundColor ?? null)
+  if (selection instanceof CellSelection) selection.forEachCell(add)
+  else add(selectionCell(state).nodeAfter!)
+  return colors.size === 1 ? [...colors][0] : undefined
 }
 
 function CopyMenu({ editor }: { editor: Editor }) {
