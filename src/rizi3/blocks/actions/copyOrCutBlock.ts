@@ -12,7 +12,7 @@ import {
 import { writeSliceToClipboard } from './writeSliceToClipboard.ts'
 
 /** "changed": the block is on the clipboard, and stays, because somebody edited it meanwhile. */
-export type CopyOutcome = 'ok' | 'failed' | 'blocked' | 'changed'
+type CopyOutcome = 'ok' | 'failed' | 'blocked' | 'changed'
 
 interface CopyOptions {
   cut?: boolean

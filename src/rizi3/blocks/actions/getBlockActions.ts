@@ -12,7 +12,7 @@ export type BlockAction =
   | 'indentAlign'
   | 'color'
 
-export interface BlockActionContext {
+interface BlockActionContext {
   editable?: boolean
   commentAvailable?: boolean
   /** Whether links to a block can be made. */

@@ -7,7 +7,7 @@ export const GRID_BLOCK_DELETE_META = 'gridBlockDeleteIntent'
 /** Transaction meta of a deletion that the server knows of already. */
 export const GRID_GUARD_BYPASS_META = 'gridGuardBypass'
 
-export interface TableIdentityStatus {
+interface TableIdentityStatus {
   /** The server refused the table for good. */
   terminal: boolean
   pending: boolean
@@ -15,7 +15,7 @@ export interface TableIdentityStatus {
 
 type CopyRefusal = 'failed' | 'unavailable' | 'saving' | 'offline'
 
-export type GridCopyCheck =
+type GridCopyCheck =
   | { ok: true }
   | {
       ok: false
@@ -63,7 +63,7 @@ function isFilled(value: unknown): value is string {
 }
 
 /** What the database blocks of an editor do when they are copied or cut. */
-export interface GridBlockClipboard {
+interface GridBlockClipboard {
   /** With `showsToast`, a refusal is also told to the user. */
   inspectClipboard(content: Fragment, showsToast?: boolean): GridCopyCheck
   /** Takes the tables away on the server, then the blocks with `apply`. Answers whether that was done. */

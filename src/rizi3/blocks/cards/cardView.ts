@@ -23,7 +23,7 @@ export interface CardContext {
   redraw(): void
 }
 
-export interface CardDesign {
+interface CardDesign {
   className: string
   /** For cards that stand in a line of text. */
   isInline?: boolean

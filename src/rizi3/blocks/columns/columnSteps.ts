@@ -7,7 +7,7 @@ export const MAX_COLUMN_COUNT = 5
 const MIN_SHARE = 10
 
 /** How a new column gets its width: all equal, or a share in per cent while the others keep their proportions. */
-export type NewWidth = { mode: 'equal' } | { mode: 'pct'; pct: number }
+type NewWidth = { mode: 'equal' } | { mode: 'pct'; pct: number }
 
 const round = (share: number) => Math.round(share * 100) / 100
 

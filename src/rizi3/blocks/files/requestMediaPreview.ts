@@ -5,7 +5,7 @@ import { Platform } from '../../shell/platform.ts'
 /** The host's numbers for kinds of media. */
 export const MEDIA_TYPE = { image: 2, video: 3, audio: 4, file: 5 } as const
 
-export interface MediaEntry {
+interface MediaEntry {
   url: string
   fileName: string
   thumbnailUrl?: string
@@ -16,7 +16,7 @@ export interface MediaEntry {
 }
 
 /** Several pictures or a film to look at, or one file to open or save. */
-export type MediaPreview =
+type MediaPreview =
   | { index: number; type: number; mediaList: readonly MediaEntry[] }
   | {
       action: 'preview' | 'download'
@@ -41,7 +41,7 @@ export function requestMediaPreview(preview: MediaPreview) {
   hostBus.emit('editor.media.preview', preview)
 }
 
-export interface Attachment {
+interface Attachment {
   url: string
   type: FileKind
   name: string

@@ -20,7 +20,7 @@ const RETRIES = [1000, 4000]
 /** The sizes of pictures that were loaded before: a view that is made anew keeps its space. */
 const knownSizes = new Map<string, string>()
 
-export interface ImageViewOptions {
+interface ImageViewOptions {
   resizable: boolean
 }
 

@@ -86,7 +86,7 @@ export function commentOnMessageLinkCard(editor: Editor, position: number): bool
   return anchor !== null
 }
 
-export interface CardClipboard {
+interface CardClipboard {
   html: string
   text: string
 }

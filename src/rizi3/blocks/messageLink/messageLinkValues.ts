@@ -26,7 +26,7 @@ const PREVIEW_KINDS = [
   ...MESSAGE_PREVIEW_TYPED_KINDS,
 ] as const
 
-export interface MessageLinkSource {
+interface MessageLinkSource {
   /** 2 is a talk between two people. */
   taskType?: 2 | 3 | 12
   groupName: string

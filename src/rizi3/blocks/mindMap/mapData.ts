@@ -2,7 +2,7 @@ import { isRecord } from '../../../common/isRecord.ts'
 import { translate } from '../../shell/i18n.ts'
 
 /** One topic of a map. Whatever else it has belongs to the widget. */
-export interface Topic {
+interface Topic {
   id?: string
   topic?: string
   hyperLink?: string

@@ -28,7 +28,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-export const MOST_LEVELS = 10
+const MOST_LEVELS = 10
 
 /** Null stands for all levels. */
 export function isValidSubpageDepth(depth: unknown): depth is number | null {
@@ -42,7 +42,7 @@ export function isSubpageIndexEnabled(editor: Editor): boolean {
   )
 }
 
-export type SubpageIndexController = ReturnType<typeof createSubpageIndexController>
+type SubpageIndexController = ReturnType<typeof createSubpageIndexController>
 
 const controllers = new WeakMap<Editor, SubpageIndexController>()
 

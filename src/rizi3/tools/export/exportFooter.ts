@@ -3,7 +3,7 @@ import { translate } from '../../shell/i18n.ts'
 import { escapeHtml } from './escapeHtml.ts'
 
 /** Where readers of an exported memo find the product. */
-export const PRODUCT_ADDRESS = 'https://www.orvik.com'
+const PRODUCT_ADDRESS = 'https://www.orvik.com'
 
 /** The product's name, drawn as lines: it needs no font. */
 const WORDMARK = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 52 14" width="44.6" height="12" fill="none" stroke="#020617" stroke-width="2.2" stroke-linecap="round" stroke-linejoin="round"><circle cx="7" cy="7.2" r="5.4"/><path d="M17 12.6V5M17 8.6C17 6.3 18.5 4.9 21 5M24 5l3.7 7.6L31.4 5M35.6 5v7.6M35.6 1.6v.01M41 1.2v11.4M47.4 5 41 9.6M43.6 7.9l4.2 4.7"/></svg>`

@@ -6,8 +6,7 @@ import { DEFAULTS, type MemoExportOptions, normalizePdfScale, paperFormatWidth }
 import { closeExportPage, openExportPage } from './exportPage.ts'
 import { flattenMessageLinkCards } from './flattenMessageLinkCards.ts'
 
-export type HtmlExportResult =
-  { ok: true; html: string; failedImageCount: number } | { ok: false; error: unknown }
+type HtmlExportResult = { ok: true; html: string; failedImageCount: number } | { ok: false; error: unknown }
 
 /** What the printer leaves free on both sides, together. */
 const PAPER_MARGINS = 96

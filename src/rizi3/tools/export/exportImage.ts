@@ -13,7 +13,7 @@ import { closeExportPage, openExportPage } from './exportPage.ts'
 import { saveExportBlob } from './saveExportBlob.ts'
 import { sliceExportToZip } from './sliceExportToZip.ts'
 
-export type PngExportResult =
+type PngExportResult =
   | {
       ok: true
       fileName: string

@@ -16,7 +16,7 @@ import { waitAllImagesLoadedShare } from './waitForImages.ts'
 const PIXEL =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR42mNgAAIAAAUAAen63NgAAAAASUVORK5CYII='
 
-export interface PageLayout {
+interface PageLayout {
   /** Of the page with its margins, in CSS pixels. */
   width: number
   paddingLeft: number

@@ -1,4 +1,4 @@
-export type TexSegment = string | { latex: string }
+type TexSegment = string | { latex: string }
 
 // Without limits, text full of beginnings would be searched to its end for each of them.
 const TEX = /\$\$(.{0,5000}?)\$\$|\\\[(.{0,5000}?)\\\]|\\\((.{0,5000}?)\\\)|\$([^$\n]+)\$/gs

@@ -15,7 +15,7 @@ declare module 'mdast' {
   }
 }
 
-export interface InlineContext {
+interface InlineContext {
   schema: Schema
   /** What reference links lead to, by identifier. */
   definitions: ReadonlyMap<string, Definition>
