@@ -55,7 +55,7 @@ reportSelectionChange.cancel = () => {
   latest = null
 }
 
-export function describeSelection(editor: Editor): EditorSelectionPayload {
+function describeSelection(editor: Editor): EditorSelectionPayload {
   const selection = containerSelection(editor)
   return Platform.isEmbedded() ? selection : appSelection(editor, selection)
 }

@@ -3,7 +3,7 @@ import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
 import { isWaitingForContent, type LocalChange, repairDocument } from './yjs/repairDocument.ts'
 
-export interface BlockIdOptions {
+interface BlockIdOptions {
   /** The node types that carry an id. */
   types: readonly string[]
   attributeName: string

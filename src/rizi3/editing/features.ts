@@ -76,7 +76,7 @@ export interface FrameProps {
   column: RefObject<HTMLElement | null>
 }
 
-export interface FeaturePage {
+interface FeaturePage {
   /** The route, such as "/recording-note" or "/database/:memoId". The first page that matches is shown. */
   path: string
   Page: ComponentType<{ memoId?: string }>

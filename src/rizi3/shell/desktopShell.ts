@@ -1,7 +1,7 @@
 import { getContainer } from './container.ts'
 
 /** What the desktop shell puts into the host's main window, and into those of the pages where it can. */
-export interface DesktopShell {
+interface DesktopShell {
   invoke?(channel: string, ...args: unknown[]): Promise<unknown>
   api?: DesktopApi
 }

@@ -11,7 +11,7 @@ export function hasEditRight(props: Rights | null): boolean {
   return EDITING_RIGHTS.includes(props?.auth ?? undefined) && !isForcedReadOnly(props)
 }
 
-export function isForcedReadOnly(props: Rights | null): boolean {
+function isForcedReadOnly(props: Rights | null): boolean {
   return props?.forceReadonly === true || props?.readonly === 'true'
 }
 

@@ -18,14 +18,14 @@ export interface ConnectionState {
   error: string | null
 }
 
-export interface CurrentUser {
+interface CurrentUser {
   id: string
   name: string
   color: string
   avatar: string
 }
 
-export interface LinkManager {
+interface LinkManager {
   linkCreateShow: boolean
   linkClickMenuShow?: boolean
   openFrom?: string
@@ -74,7 +74,7 @@ export interface MemoOpening {
   initEditorContent(props: HostProps): Promise<void>
 }
 
-export interface EditorActions extends MemoOpening {
+interface EditorActions extends MemoOpening {
   setEditor(editor: Editor | null): void
   setCurrentUser(user: CurrentUser): void
   setHostProps(props: HostProps): void

@@ -1,6 +1,6 @@
 import { Platform } from './platform.ts'
 
-export type Env = 'DEV' | 'TEST' | 'UAT' | 'PROD'
+type Env = 'DEV' | 'TEST' | 'UAT' | 'PROD'
 
 const PRODUCT_DOMAIN = 'orvik.com'
 

@@ -6,7 +6,7 @@ export const PAGE_WIDTHS = ['standard', 'wide', 'full'] as const
 export type PageWidth = (typeof PAGE_WIDTHS)[number]
 
 /** How the host wants the page laid out. */
-export interface LayoutState {
+interface LayoutState {
   /** The host takes part in the document outline. */
   hostSyncsOutline: boolean
   pageWidth: PageWidth

@@ -7,7 +7,7 @@ let pathInContainer = '/'
 const pathChanges = createEmitter()
 
 /** The path of the shown page, such as "/preview". It stands in the hash of the page's address. */
-export function currentPath(): string {
+function currentPath(): string {
   const address = Platform.isEmbedded() ? pathInContainer : location.hash.slice(1)
   return `/${address.replace(/[?#].*/, '').replace(/^\/+|\/+$/g, '')}`
 }

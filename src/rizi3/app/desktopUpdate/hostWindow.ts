@@ -33,7 +33,7 @@ export const sharedWindow = (): Window => parentWindow() ?? window
 /** Found in the addresses of windows that the host opens beside its main one. */
 const OTHER_WINDOWS = ['about:blank', '/login', '/popup', '/notification', '/print']
 
-export interface WindowInspection {
+interface WindowInspection {
   accessible: boolean
   isSelf: boolean
   isLikelyMainTab: boolean

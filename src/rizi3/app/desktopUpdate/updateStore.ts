@@ -1,6 +1,6 @@
 import { sharedWindow } from './hostWindow.ts'
 
-export interface DesktopUpdateState {
+interface DesktopUpdateState {
   status: 'idle' | 'available' | 'downloading' | 'downloaded' | 'failed'
   /** What the shell said of the update. */
   info?: unknown

@@ -8,7 +8,7 @@ import { type EditorStoreState, useEditorStore } from '../../shell/editorStore.t
 import { followStore } from './followStore.ts'
 
 /** What the host gives a memo to begin with. */
-export interface InitialContentKind {
+interface InitialContentKind {
   hasOfflineHtml: boolean
   hasInitComponents: boolean
   isPristineEmpty: boolean

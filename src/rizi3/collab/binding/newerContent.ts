@@ -5,7 +5,7 @@ import { keepAttribute } from './keepAttribute.ts'
 import { markName } from './markName.ts'
 
 /** A node type, mark type or attribute that a newer build wrote into the Y.Doc and this schema lacks. */
-export type NewerContent =
+type NewerContent =
   | ({ kind: 'node' | 'mark' } & UnknownTypeInfo)
   | { kind: 'attribute'; name: string; owner: NodeType | MarkType }
 

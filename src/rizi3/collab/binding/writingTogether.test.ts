@@ -16,8 +16,8 @@ import {
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { createHeadlessEditor } from '../../testing/headlessEditor.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
-import { createHeadlessEditor } from './headlessEditor.ts'
 import { bindingPlugins } from './sharedDocumentBinding.ts'
 
 const ids = Extension.create({

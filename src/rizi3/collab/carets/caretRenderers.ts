@@ -6,7 +6,7 @@ export interface CaretUser {
   color?: string | null
 }
 
-export interface CaretOptions {
+interface CaretOptions {
   /** Only the name, without the caret's line. */
   labelOnly?: boolean
   withLabel?: boolean

@@ -12,7 +12,7 @@ export interface ConnectionConfig {
   parameters: ConnectionParameters
 }
 
-export interface ConnectionParameters {
+interface ConnectionParameters {
   userId: string
   orgId: string
   fromType?: number
@@ -27,7 +27,7 @@ export interface ConnectionParameters {
 /** What is missing for a connection. The first two may still come with a later host configuration. */
 export type MissingForConnection = 'token' | 'socket address' | 'document'
 
-export type ConnectionConfigResult =
+type ConnectionConfigResult =
   | { success: true; config: ConnectionConfig }
   | { success: false; error: MissingForConnection; isEmpty: boolean }
 

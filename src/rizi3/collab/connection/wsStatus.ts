@@ -7,7 +7,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-export type WsStatus = 'connected' | 'connecting' | 'disconnected' | 'failed'
+type WsStatus = 'connected' | 'connecting' | 'disconnected' | 'failed'
 
 export interface WsStatusReport {
   status: WsStatus

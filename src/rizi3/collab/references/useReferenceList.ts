@@ -18,7 +18,7 @@ export interface IncomingReference {
   positions?: ReferencePosition[]
 }
 
-export interface ReferencePosition {
+interface ReferencePosition {
   /** Where in that memo the link is, in the form of `encodeAnchorLink`. */
   anchor: string
   title: string

@@ -1,7 +1,7 @@
 import * as Y from 'yjs'
 
 /** What a change touched: the memo's text and blocks, data kept beside them, or nothing that has to be saved. */
-export type ChangeKind = 'content' | 'data' | 'none'
+type ChangeKind = 'content' | 'data' | 'none'
 
 export function classifyChange({ doc, changed, changedParentTypes }: Y.Transaction): ChangeKind {
   if (changedParentTypes.has(doc.getXmlFragment('default') as never)) return 'content'

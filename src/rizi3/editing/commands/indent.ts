@@ -12,7 +12,7 @@ declare module '@tiptap/core' {
   }
 }
 
-export interface IndentOptions {
+interface IndentOptions {
   types: readonly string[]
   minLevel: number
   maxLevel: number

@@ -20,7 +20,7 @@ export interface Sample {
   nodes?: Readonly<Record<string, SampleExpectations>>
 }
 
-export interface SampleExpectations {
+interface SampleExpectations {
   /** A part of the block's Markdown. Null where the block has no Markdown form. */
   markdown: string | null
   /** The forms in which the block doesn't come back as it was, each with the reason. */

@@ -1,7 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 
 /** Both ends of what the browser shows as selected. */
-export type PageSelection = Pick<Selection, 'anchorNode' | 'anchorOffset' | 'focusNode' | 'focusOffset'>
+type PageSelection = Pick<Selection, 'anchorNode' | 'anchorOffset' | 'focusNode' | 'focusOffset'>
 
 /**
  * The browser's selection as the editor's own page part has it. Inside a shadow root, the document's selection ends at

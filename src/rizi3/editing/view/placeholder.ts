@@ -3,7 +3,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { translate } from '../../shell/i18n.ts'
 
-export interface PlaceholderOptions {
+interface PlaceholderOptions {
   /** Stands in an empty document. */
   text: () => string
   /** Whether an empty heading says its level. */

@@ -1,5 +1,5 @@
 /** What stands for an answer that never came. */
-export interface BridgeFailure {
+interface BridgeFailure {
   code: -1
   message: string
   data: null

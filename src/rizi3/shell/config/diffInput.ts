@@ -11,7 +11,7 @@ interface DiffVersion {
   version: number
 }
 
-export type DiffValidation =
+type DiffValidation =
   | { valid: true; error: null; data: DiffInput }
   | { valid: false; error: { code: 'INVALID_JSON' | 'MISSING_FIELD'; field?: string }; data: null }
 

@@ -1,7 +1,7 @@
 import { hostBus } from '../bus/hostBus.ts'
 
 /** Something that went wrong, for those who look after the product. */
-export interface TelemetryRecord {
+interface TelemetryRecord {
   category: 'system' | 'editor' | 'collab'
   /** What happened, in PascalCase. */
   type: string

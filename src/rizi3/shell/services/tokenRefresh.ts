@@ -1,7 +1,7 @@
 import { hostBus } from '../bus/hostBus.ts'
 import { setStoredToken } from './tokens.ts'
 
-export interface TokenRefreshOptions {
+interface TokenRefreshOptions {
   /** Shares a renewal that already runs; without it, a call beside one gets null at once. */
   joinInFlight?: boolean
   /** Asks for a new token even when the host thinks that the old one is still good. */

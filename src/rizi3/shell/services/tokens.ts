@@ -1,14 +1,14 @@
 import { CookieStorage, ExpiringLocalStorage } from '../../../common/expiringStorage.ts'
 
 /** What the host says of a login. Lifetimes are in seconds. */
-export interface AuthData {
+interface AuthData {
   token?: string
   refresh_token?: string
   expires_in?: number
   refresh_expires_in?: number
 }
 
-export interface StoredToken {
+interface StoredToken {
   token: string
   expiresAt?: number
 }

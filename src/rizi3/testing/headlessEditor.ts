@@ -2,7 +2,7 @@ import type { Schema } from '@tiptap/pm/model'
 import { EditorState, type Plugin, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** For tests in Node: an editor state with working plugins, and no DOM. */
+/** An editor state for tests in Node, with working plugins, and no DOM. */
 export interface HeadlessEditor {
   readonly state: EditorState
   dispatch(transaction: Transaction): void
