@@ -5,7 +5,7 @@ import type { HostAnswer, RecoveryRequest } from '../core/index.ts'
 import { OFFLINE_SYNC_PROTOCOL } from './offlineScope.ts'
 
 /** The questions about who brings a table's writes to the server, and about taking them over. */
-export const GRID_RECOVERY_EVENTS = {
+const GRID_RECOVERY_EVENTS = {
   state: 'editor.grid.recovery.state',
   handoff: 'editor.grid.recovery.handoff',
 } as const satisfies Record<RecoveryRequest, string>

@@ -5,7 +5,7 @@ import { bindTableCommands, type MountedTable, mountedTableRegistry } from './mo
 import { readFilter, readGroups, readSorts } from './readViewQuery.ts'
 
 /** The view that a mounted table shows, as the host's commands change it. */
-export interface ViewConfigTarget extends MountedTable {
+interface ViewConfigTarget extends MountedTable {
   current(): ViewQuery
   apply(query: ViewQuery): void
   isReadonly(): boolean

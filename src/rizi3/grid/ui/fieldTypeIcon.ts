@@ -1,6 +1,6 @@
 import { getTokens } from './tokens.ts'
 
-export type IconTint = 'primary' | 'secondary' | 'placeholder' | 'inherit'
+type IconTint = 'primary' | 'secondary' | 'placeholder' | 'inherit'
 
 /** The icons of the field types, drawn in strokes on a field of 18 by 18. */
 const DRAWINGS: Readonly<Record<string, string>> = {

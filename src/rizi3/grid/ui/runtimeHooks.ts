@@ -105,7 +105,7 @@ export interface RowDetailRequest {
   loadHistory?(page: { pageCursor?: string }): Promise<RowTimeline>
 }
 
-export interface RowMenuRequest {
+interface RowMenuRequest {
   anchor: PopoverAnchor
   onDelete(): void
   onOpenDetail?(): void

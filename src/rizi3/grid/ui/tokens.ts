@@ -55,7 +55,7 @@ const COLOURS = {
   onBrand: ['#ffffff', '#0a1c3d'],
 } as const
 
-export type GridTokens = Readonly<Record<keyof typeof COLOURS, string>>
+type GridTokens = Readonly<Record<keyof typeof COLOURS, string>>
 
 const themed = (side: 0 | 1) =>
   Object.fromEntries(Object.entries(COLOURS).map(([name, colours]) => [name, colours[side]])) as GridTokens

@@ -24,7 +24,7 @@ export interface AddedField {
   refused?: 'fields'
 }
 
-export interface Conversion {
+interface Conversion {
   settled: Promise<string | null> | null
   /** Why nothing was converted. */
   refused?: 'noop' | 'truncated' | 'readonly'

@@ -3,9 +3,7 @@ import type { HistoryGroup, HistoryRecorder } from './historyRecorder.ts'
 import type { ReplayDirection, ReplayResult } from './historyStep.ts'
 import type { WriteActions } from './writeActions.ts'
 
-export type GridHistory = ReturnType<typeof createGridHistory>
-
-export interface GridHistoryOptions {
+interface GridHistoryOptions {
   recorder: HistoryRecorder
   /** They leave no trace in the history. */
   unrecorded: WriteActions

@@ -10,7 +10,7 @@ import type { ActionContext } from './actionContext.ts'
 import type { RowImage } from './historyStep.ts'
 import type { OnShown } from './writePath.ts'
 
-export interface AddedRow {
+interface AddedRow {
   /** Empty when the row was refused. */
   rowId: string
   settled: Promise<string | null>

@@ -8,7 +8,7 @@ import { resolveInsertIndex } from './insertIndex.ts'
 import type { WriteActions } from './writeActions.ts'
 
 /** Saves a view's columns elsewhere than in its configuration. */
-export type ColumnWriter = (change: {
+type ColumnWriter = (change: {
   columns?: readonly ColumnChange[]
   columnOrder: readonly string[]
 }) => Promise<unknown>

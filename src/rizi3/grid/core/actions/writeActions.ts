@@ -11,7 +11,7 @@ import { replayStep } from './replayStep.ts'
 import { createRowActions } from './rowActions.ts'
 import { createWritePath, type WritePath, type WritePathOptions, writeTogether } from './writePath.ts'
 
-export interface WriteActionOptions
+interface WriteActionOptions
   extends Omit<ActionContext, 'path' | 'recorder' | 'newOpId'>,
     WritePathOptions,
     FieldActionOptions {

@@ -16,7 +16,7 @@ export interface DispatchUnit {
 }
 
 /** A unit with what the host reads of it when it takes over requests that may have left. */
-export interface FrozenUnit extends DispatchUnit {
+interface FrozenUnit extends DispatchUnit {
   /** The row that it changes, "view:" and the id of its view, or nothing for a column. */
   rowId: string
   /** The request has an opId of its own, not that of an entry. */

@@ -36,13 +36,13 @@ type DispatchContent =
   | { lane: 'view-config'; request: RequestOf<'view/config'> }
   | { lane: 'view-management'; command: ViewCommand; serverTableId: string }
 
-export type DispatchLane = DispatchRecord['lane']
+type DispatchLane = DispatchRecord['lane']
 export type DispatchOf<Lane extends DispatchLane> = Extract<DispatchRecord, { lane: Lane }>
 
 /** An answer as far as settling needs it. */
 export type ServerAnswer = Pick<ApiEnvelope, 'code' | 'data' | 'msg'>
 
-export interface LedgerOptions {
+interface LedgerOptions {
   /** Whether this page still may send for the table. */
   authorized?(): boolean
   /** Finds out what became of a request instead of sending it again. */

@@ -14,7 +14,7 @@ export type RequestFunction = NonNullable<GridRuntime['request']>
 const ANSWER_TIMEOUT_MS = 60_000
 
 /** Asks the grid's server through the host, or through the given function. */
-export function callGrid<Data>(
+function callGrid<Data>(
   operation: GridOperation,
   body: object,
   request: RequestFunction | undefined = getRuntime().request,

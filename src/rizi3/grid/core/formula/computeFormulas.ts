@@ -5,7 +5,7 @@ import { evaluateFormula, failureOf } from './evaluateFormula.ts'
 import { type FormulaNode, formulaFields, parseFormula } from './parseFormula.ts'
 
 /** The formulas of a table, in an order in which each finds the results that it reads. */
-export interface FormulaPlan {
+interface FormulaPlan {
   order: string[]
   /** Formulas that need their own result. */
   cyclic: string[]

@@ -1,7 +1,7 @@
 import type { FormulaNode } from './parseFormula.ts'
 
 /** What a formula cell holds when its value can't be computed. */
-export interface FormulaFailure {
+interface FormulaFailure {
   error: string
 }
 

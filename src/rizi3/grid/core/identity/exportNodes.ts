@@ -21,7 +21,7 @@ export interface GridTableNodeAttrs {
 }
 
 /** A node of a document in its JSON form. */
-export interface DocumentNode {
+interface DocumentNode {
   type: string
   attrs?: Readonly<Record<string, unknown>>
   content?: readonly DocumentNode[]

@@ -16,7 +16,7 @@ export interface TableParent {
 }
 
 /** Why a table has no id yet: for now, or because the server refused for good. */
-export type IdentityFailure = 'retry-later' | 'terminal'
+type IdentityFailure = 'retry-later' | 'terminal'
 
 const SAVE_URL = '/npc/v1/note/auth/save'
 /** The kinds of documents as the server numbers them. */

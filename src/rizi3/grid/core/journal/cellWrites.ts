@@ -4,7 +4,7 @@ import type { StorePatch } from '../model/patch.ts'
 import type { GridRequest, RequestOf, RowChange } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 
-export type CellWrite = JournalEntry & { readonly request: RequestOf<'row/update-cells'> }
+type CellWrite = JournalEntry & { readonly request: RequestOf<'row/update-cells'> }
 
 export function isCellWrite(entry: JournalEntry): entry is CellWrite {
   return entry.request.kind === 'row/update-cells'

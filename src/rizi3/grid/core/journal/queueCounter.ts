@@ -5,7 +5,7 @@ import type { TableChange, TableContents } from '../storage/persistence.ts'
 import { isPlace } from '../storage/recovery.ts'
 
 /** What a table's queue remembers beside its entries. Never lowered, so that places rise across sessions. */
-export interface QueueCounter {
+interface QueueCounter {
   /** The highest place ever given. */
   seq: number
   /** When writes left the queue, by opId. */

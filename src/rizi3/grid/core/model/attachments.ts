@@ -12,7 +12,7 @@ export interface GridAttachment {
   thumbnailUrl?: string
 }
 
-export const ATTACHMENT_FILE_TYPES = ['Image', 'Video', 'Audio', 'File'] as const
+const ATTACHMENT_FILE_TYPES = ['Image', 'Video', 'Audio', 'File'] as const
 export type AttachmentFileType = (typeof ATTACHMENT_FILE_TYPES)[number]
 
 export const ATTACHMENT_MAX_FILES = 50

@@ -45,7 +45,7 @@ export interface JournalEntry {
  * "handedOff" entries are with the native app. "blocked" ones were refused or lost their target: they are never sent
  * again and stay, so that what people typed isn't thrown away.
  */
-export type JournalStatus = 'pending' | 'inflight' | 'handedOff' | 'blocked'
+type JournalStatus = 'pending' | 'inflight' | 'handedOff' | 'blocked'
 
 export interface CellAddress {
   readonly rowId: string

@@ -4,7 +4,7 @@ import type { FullViewWrite, PartialViewWrite } from './view.ts'
 import type { ViewTarget } from './viewIntent.ts'
 
 /** What every write carries. The same `opId` on every retry lets the server recognise a repetition. */
-export interface WriteIdentity {
+interface WriteIdentity {
   opId: string
   clientId: string
 }

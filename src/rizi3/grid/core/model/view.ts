@@ -106,12 +106,12 @@ export interface WireGrouping {
 /** A filter as view writes carry it. */
 export type WireFilter = WireFilterGroup | WireFilterCondition
 
-export interface WireFilterGroup {
+interface WireFilterGroup {
   logicalOp: 'AND' | 'OR'
   children: readonly WireFilter[]
 }
 
-export interface WireFilterCondition {
+interface WireFilterCondition {
   fieldId: string
   comparisonOp: string
   value?: unknown

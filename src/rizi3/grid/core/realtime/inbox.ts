@@ -6,7 +6,7 @@ export interface InboxEvent {
 export type ReceivedEvent = InboxEvent & { source: string; at: number }
 
 /** "buffer" holds events back. */
-export type Gate = 'apply' | 'buffer'
+type Gate = 'apply' | 'buffer'
 
 export interface Delivery {
   gate: Gate
@@ -14,7 +14,7 @@ export interface Delivery {
   replayed: boolean
 }
 
-export interface InboxOptions {
+interface InboxOptions {
   onEvent(event: ReceivedEvent, delivery: Delivery): void
   now?(): number
   maxBuffer?: number

@@ -8,7 +8,7 @@ export type ConnectRealtime = (
   handlers: RealtimeHandlers,
 ) => RealtimeConnection | null
 
-export interface RealtimeLinkOptions {
+interface RealtimeLinkOptions {
   session: { tableId: string; clientId: string; inbox: Inbox; reconcile(): Promise<unknown> }
   /** The server's id of the table. */
   serverTableId: string

@@ -7,7 +7,7 @@ export type ReconcileResult =
   | { kind: 'full'; reason: 'no-watermark' | 'resync' | 'delta-failed'; rowCount: number; flushed: number }
   | { kind: 'failed'; step: 'schema' | 'baseline' | 'delta'; error?: string }
 
-export interface ReconcileOptions {
+interface ReconcileOptions {
   tableId: string
   syncApi: Pick<GridSyncApi, 'schema' | 'changes'>
   baseline: { load(tableId: string): Promise<Baseline | null> }

@@ -35,7 +35,7 @@ export interface HandoffAck {
   durableRevision: number
 }
 
-export interface RecoverySourceOptions {
+interface RecoverySourceOptions {
   localTableId: string
   binding: OfflineBinding
   /** Whether the page still has this binding. */
@@ -67,7 +67,7 @@ const LONGEST_PAUSE_MS = 60_000
 const READY_MS = 1400
 
 /** The host knows a table's writes by this key, however often the page is opened. */
-export const taskKeyOf = (scope: string, localTableId: string) => JSON.stringify([scope, localTableId])
+const taskKeyOf = (scope: string, localTableId: string) => JSON.stringify([scope, localTableId])
 
 /**
  * One page's part in the question who brings a table's writes to the server: one of the open pages, or the host. A page

@@ -18,7 +18,7 @@ import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
 
-export interface RowCoordinatorOptions {
+interface RowCoordinatorOptions {
   persistence: GridPersistence
   tableId: string
   /** The account that the cache has to belong to. */
@@ -79,7 +79,7 @@ export interface Baseline {
 }
 
 /** What the server made of a table that was begun on this device. */
-export interface MadeTable {
+interface MadeTable {
   schema: Pick<GridTableMeta, 'fields' | 'views' | 'defaultViewId'>
   /** The ids of the first column, here and there. */
   localPrimary: string

@@ -2,7 +2,7 @@
 export const OUTDATED = 'outdated-answer'
 
 /** Why the durable rows refuse a change. */
-export type RefusalCode =
+type RefusalCode =
   /** The session is no longer the one that asked. */
   | 'session-changed'
   /** The cache belongs to another account or another table of the server. */

@@ -6,7 +6,7 @@ const MOST_ROWS = 20_000
 const TABLE = 'escape_tbl'
 const fieldIdOf = (place: number | string) => `escape_fld_${place}`
 
-export interface PresetTable {
+interface PresetTable {
   tableId: string
   fields: readonly GridField[]
   rows: readonly GridRow[]

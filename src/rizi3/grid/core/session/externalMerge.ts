@@ -14,7 +14,7 @@ export interface ExternalOp extends Partial<Omit<JournalEntry, 'status' | 'opId'
   viewState?: StoredViewWork
 }
 
-export interface MergePlan {
+interface MergePlan {
   /** Uploaded by the host, and still in the journal. */
   drop: string[]
   /** Known only to the host. */

@@ -16,7 +16,7 @@ import { createSessionRegistry } from './sessionRegistry.ts'
 /** Every table that is open on this page. */
 export const gridSessions = createSessionRegistry<GridSession>()
 
-export interface TableRequest extends Pick<RealtimeOptions, 'presenceOnSelection' | 'onAuthChanged'> {
+interface TableRequest extends Pick<RealtimeOptions, 'presenceOnSelection' | 'onAuthChanged'> {
   tableId: string
   clientId: string
   /** A private session in memory, shared with nobody. */

@@ -7,14 +7,14 @@ import { isUnsent } from './sessionOptions.ts'
 import type { SessionParts } from './sessionParts.ts'
 import { toServerWireOp, type WireOp } from './wireOp.ts'
 
-export interface HandOffOptions {
+interface HandOffOptions {
   /** The native app keeps the order, so writes may follow the columns that they need. */
   ordered?: boolean
   /** The native app can change views, too. */
   viewManagement?: boolean
 }
 
-export interface HandedOffQueue {
+interface HandedOffQueue {
   ops: WireOp[]
   /** True when writes stay here; "provisional" for a table that the server doesn't know yet. */
   blocked: boolean | 'provisional'

@@ -4,7 +4,7 @@ import type { ExternalOp } from './externalMerge.ts'
 import type { WireOp } from './wireOp.ts'
 
 /** A queued write in the host's queue. Whatever else the page needs of it travels in `recovery`. */
-export interface HostQueueOp {
+interface HostQueueOp {
   opId: string
   seq: number
   kind: string

@@ -7,7 +7,7 @@ import { gridTrace } from '../trace.ts'
 import type { GridSession } from './gridSession.ts'
 import { gridSessions, type HeldTable } from './gridSessions.ts'
 
-export interface OpenOptions {
+interface OpenOptions {
   /** Another id of the same table, whose unsent writes it takes over. */
   formerTableId?: string
   isReadonly?(): boolean

@@ -5,7 +5,7 @@ import type { FieldChanges } from '../model/request.ts'
 import type { Cells } from '../model/row.ts'
 import type { GridSession } from './gridSession.ts'
 
-export interface TableHandleOptions {
+interface TableHandleOptions {
   isReadonly?(): boolean
   /** Told of a new column that wasn't asked for beside another one. */
   onAddField?(): void

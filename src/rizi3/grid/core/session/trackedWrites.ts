@@ -11,7 +11,7 @@ interface Tracked extends TrackedWrite {
 }
 
 /** What the queue says about the writes that people see already. */
-export interface QueueVerdict {
+interface QueueVerdict {
   /** Edits that the table holds by now. */
   acknowledged: number[]
   /** Edits that shrank to what is still unsent; null for those that won't reach the server. */

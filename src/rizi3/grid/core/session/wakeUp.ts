@@ -7,7 +7,7 @@ import { LEASE_MS } from '../views/viewRunner.ts'
 /** Timers run a little ahead of the clock at times, and a flush before its time finds nothing to send. */
 const TIMER_DRIFT_MS = 500
 
-export interface WakeUpOptions {
+interface WakeUpOptions {
   /** Sends what is due. */
   flush(): void
   /** Reads what was missed. */

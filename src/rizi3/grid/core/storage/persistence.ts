@@ -128,7 +128,7 @@ export interface TableChange<Result> {
   result: Result
 }
 
-export interface QueueContents {
+interface QueueContents {
   readonly ops: readonly JournalEntry[]
   readonly value: unknown
 }

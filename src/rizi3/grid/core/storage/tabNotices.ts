@@ -1,7 +1,5 @@
 import { databaseName } from './database.ts'
 
-export type TabNotices = ReturnType<typeof createTabNotices>
-
 /** Tells the account's other tabs which table has changed in the shared database. Open while somebody listens. */
 export function createTabNotices(cacheKey: string) {
   const listeners = new Map<() => void, string>()

@@ -5,7 +5,7 @@ import type { GridTableMeta } from '../model/table.ts'
 import type { StoredViewConfig, ViewPreferences } from '../model/view.ts'
 
 /** What is stored of a table: for each store the form of its records. */
-export interface StoredRecords {
+interface StoredRecords {
   commands: unknown
   rows: GridRow
   ops: JournalEntry
@@ -25,7 +25,7 @@ export const SINGLE = ''
 
 type Records = Map<string, unknown>
 
-export interface RecordChange {
+interface RecordChange {
   before: unknown
   now: unknown
 }

@@ -23,14 +23,14 @@ export interface GridSnapshot extends TableState {
   readonly pendingCells: ReadonlySet<string>
 }
 
-export interface GridStoreOptions {
+interface GridStoreOptions {
   textOf?: TextOf
   onError?(report: GridErrorReport): void
 }
 
 export type GridStore = ReturnType<typeof createGridStore>
 
-export function cellKey(rowId: string, fieldId: string): string {
+function cellKey(rowId: string, fieldId: string): string {
   return `${rowId}\n${fieldId}`
 }
 

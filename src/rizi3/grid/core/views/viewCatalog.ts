@@ -13,7 +13,7 @@ export interface ViewCatalogOptions extends ViewConfigOptions {
   waitForViewSends?(viewId: string): Promise<unknown>
 }
 
-export interface ViewMetadata {
+interface ViewMetadata {
   views: readonly GridView[]
   defaultViewId?: string
 }

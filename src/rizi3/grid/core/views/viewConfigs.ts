@@ -39,7 +39,7 @@ export interface ViewConfigOptions {
 }
 
 /** A view's configuration to show, with what the server has of it. */
-export type OpenedView = Required<
+type OpenedView = Required<
   Pick<StoredViewConfig, 'tableId' | 'viewId' | 'config' | 'columns' | 'updatedAt'>
 > &
   Pick<StoredViewConfig, 'shared'>

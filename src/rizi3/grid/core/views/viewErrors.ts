@@ -33,7 +33,7 @@ export class ViewCommandError extends Error {
   }
 }
 
-export type ViewCommandReason =
+type ViewCommandReason =
   | 'failed'
   | 'uncertain'
   | 'busy'

@@ -13,7 +13,7 @@ import { keepRange } from './keepRange.ts'
 import { replacementBetween, tableIdsIn } from './removedTables.ts'
 import { LostAnswerError, runGridClipboardAction, type TableAction, type TableVerb } from './tableServer.ts'
 
-export type HistoryDirection = 'undo' | 'redo'
+type HistoryDirection = 'undo' | 'redo'
 
 /** The key of a table action in the metadata of its undo step. */
 const TABLE_ACTION = 'gridTableAction'

@@ -15,7 +15,7 @@ export function tableIdsIn(content: Node | Slice['content']): string[] {
 }
 
 /** What a change replaced: the range in the document before it, and the content that takes its place. */
-export interface Replacement {
+interface Replacement {
   from: number
   to: number
   content: Slice

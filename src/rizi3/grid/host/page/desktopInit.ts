@@ -3,7 +3,7 @@ import { readRowInitMode } from '../../core/index.ts'
 /** Versions of the desktop shell whose server makes new databases without their first rows. */
 const VERSIONS: readonly unknown[] = ['1.25.0', '1.25.1']
 
-export interface NewDatabase {
+interface NewDatabase {
   account: string
   localId: string
   embedded: boolean

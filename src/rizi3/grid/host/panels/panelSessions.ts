@@ -23,7 +23,7 @@ export class GridBridgeError extends Error {
   }
 }
 
-export interface PanelSessionOptions {
+interface PanelSessionOptions {
   /** A table has at most one open panel of each kind. */
   kind: string
   tableId: string
@@ -33,8 +33,6 @@ export interface PanelSessionOptions {
   anchor?: { rowId?: string | null; fieldId?: string }
   onResult(payload: GridPayload, name: GridInEvent): void
 }
-
-export type PanelSession = ReturnType<typeof openPanelSession>
 
 interface Registered extends PanelSessionOptions {
   inEvents: readonly GridInEvent[]

@@ -40,7 +40,7 @@ export interface UploadTask {
   readonly abort: AbortController
 }
 
-export type AttachmentController = ReturnType<typeof createAttachmentController>
+type AttachmentController = ReturnType<typeof createAttachmentController>
 
 const AT_ONCE = 3
 

@@ -1,6 +1,6 @@
 import type { CellPlace } from './gridCanvas.ts'
 
-export interface CellInputOptions {
+interface CellInputOptions {
   /** The element over the canvas that the editor stands in. */
   layer: HTMLElement
   /** Where a cell is now, in pixels of the layer; null when it isn't shown. */

@@ -21,11 +21,11 @@ import { createTextLinkLayout } from './layouts/textLinks.ts'
 import { createUrlLayout } from './layouts/url.ts'
 
 /** No field has this id. */
-export const ADD_COLUMN = '__add__'
+const ADD_COLUMN = '__add__'
 
 type Record = Readonly<{ [fieldId: string]: unknown }>
 
-export interface ColumnsOptions {
+interface ColumnsOptions {
   isEditable: boolean
   columns?: readonly ViewColumn[]
   /** Leaves out the column in which fields are added. */

@@ -14,7 +14,7 @@ const schema = new Schema({
   },
 })
 
-export interface TextEditorOptions {
+interface TextEditorOptions {
   text: string
   /** For screen readers. */
   label: string

@@ -19,7 +19,7 @@ export type Widget = ListTable
 /** Device pixels per CSS pixel in pictures. */
 export const PICTURE_RATIO = 2
 
-export interface WidgetOptions {
+interface WidgetOptions {
   columns: ReturnType<typeof buildColumns>
   /** So many columns hold fields. */
   fieldCount(): number

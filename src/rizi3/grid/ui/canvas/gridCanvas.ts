@@ -16,7 +16,7 @@ export interface CellPlace {
 }
 
 /** What the canvas shows. */
-export interface CanvasContent {
+interface CanvasContent {
   fields: readonly GridField[]
   records: readonly GridRecord[]
   columns?: readonly ViewColumn[]
@@ -34,7 +34,7 @@ export interface CellPress extends CellPlace {
   height: number
 }
 
-export interface CanvasEvents {
+interface CanvasEvents {
   onPress(press: CellPress): void
   onHeaderPress(fieldId: string): void
   onAddField(): void

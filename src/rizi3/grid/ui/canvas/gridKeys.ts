@@ -8,7 +8,7 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 }
 
-export interface KeyActions {
+interface KeyActions {
   edit(place: CellPlace): void
   clear(): void
   /** Whether letters begin an edit there. */

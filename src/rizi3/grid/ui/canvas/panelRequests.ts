@@ -83,7 +83,7 @@ export function openAddField(
 }
 
 /** A cell by its place, for as long as it is there and may be written. */
-export function watchCell({ session, view, canEdit }: Table, place: CellPlace): WatchedCell {
+function watchCell({ session, view, canEdit }: Table, place: CellPlace): WatchedCell {
   const { store } = view
   const getCurrent = () => {
     const cell = cellAt(store, place)

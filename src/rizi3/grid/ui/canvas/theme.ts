@@ -1,6 +1,6 @@
 import { FONT_FAMILY, getTokens, SIZE } from '../tokens.ts'
 
-export const CELL_PADDING = [SIZE.paddingNormal, SIZE.paddingL, SIZE.paddingNormal, SIZE.paddingL]
+const CELL_PADDING = [SIZE.paddingNormal, SIZE.paddingL, SIZE.paddingNormal, SIZE.paddingL]
 
 /** The widget's look. Grounds are transparent, so that the page shows through. */
 export function gridTheme() {

@@ -21,7 +21,7 @@ const PALETTE = {
   red: ['#fbdad7', '#9f221b', '#552b29', '#ffb3ac'],
 } as const
 
-export type OptionColorName = keyof typeof PALETTE
+type OptionColorName = keyof typeof PALETTE
 
 /** Offered when an option gets another colour. */
 export const OPTION_COLOR_NAMES = Object.keys(PALETTE) as OptionColorName[]

@@ -8,13 +8,13 @@ export interface GridPerson {
   color?: string
 }
 
-export interface PersonFieldOptions {
+interface PersonFieldOptions {
   load(): Promise<readonly GridPerson[]>
   /** Called when the pointer rests on a person's chip; gives what ends the hover. */
   hover?(person: GridPerson, rect: DOMRect): () => void
 }
 
-export type PersonField = FieldImplementation & Pick<PersonFieldOptions, 'hover'>
+type PersonField = FieldImplementation & Pick<PersonFieldOptions, 'hover'>
 
 /** How cells that hold user ids are read: by the names of the host's contacts. */
 export function createPersonField({ load, hover }: PersonFieldOptions): PersonField {

@@ -3,7 +3,7 @@ export const EXPORT_BITMAP_MAX_PIXELS = 16_777_216
 export const EXPORT_BITMAP_MAX_SIDE = 8192
 
 /** Neighbouring columns that fit on one picture. */
-export interface ColumnSegment {
+interface ColumnSegment {
   /** The place of its first column. */
   first: number
   widths: number[]

@@ -25,7 +25,7 @@ export interface GridExportTile {
   firstRow: boolean
 }
 
-export interface GridExportOptions {
+interface GridExportOptions {
   /** In CSS pixels. */
   availableWidth: number
   availableHeight?: number

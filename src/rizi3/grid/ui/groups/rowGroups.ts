@@ -2,8 +2,6 @@ import type { GridRecord, GridSnapshot } from '../../core/index.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { groupRows, type RowGroup } from './groupRows.ts'
 
-export type RowGroups = ReturnType<typeof createRowGroups>
-
 /** The field that groups a view's rows; undefined when they aren't grouped. */
 export function groupingField({ store }: TableView) {
   const [group] = store.getViewConfig()?.groups ?? []

@@ -7,7 +7,7 @@ export interface PopoverAnchor {
   subscribe?(listener: () => void): () => void
 }
 
-export interface AnchorRect {
+interface AnchorRect {
   x: number
   y: number
   width: number

@@ -25,7 +25,7 @@ export interface TableStats {
   fieldCount: number
 }
 
-export interface DatabaseSurfaceProps extends OpenTableOptions {
+interface DatabaseSurfaceProps extends OpenTableOptions {
   viewBarMode?: 'responsive' | 'desktop'
   /** Nothing can be done but to look. */
   staticView?: boolean

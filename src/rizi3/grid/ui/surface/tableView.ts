@@ -22,7 +22,7 @@ import {
 import { createShownStore, type ShownStore } from './shownStore.ts'
 import { createViewPreferences, type ShownPreferences, viewKey } from './viewPreferences.ts'
 
-export interface TableViewState {
+interface TableViewState {
   entries: readonly ViewEntry[]
   /** The view that is shown; nothing until it is read. */
   shown?: ViewEntry

@@ -2,7 +2,7 @@ import { createGroup, createImage, createRect, createText, type IGroup } from '@
 import { FONT_FAMILY, SIZE } from '../../tokens.ts'
 
 /** What the widget tells a layout of the cell that it draws. */
-export interface DrawnCell {
+interface DrawnCell {
   col: number
   row: number
   table?: { getCellOriginRecord(col: number, row: number): { rowId?: string } | undefined }
@@ -13,7 +13,7 @@ export interface DrawnCell {
   rect?: { width: number; height: number }
 }
 
-export interface CellDrawing {
+interface CellDrawing {
   rootContainer: IGroup
   /** The widget draws its own text too. */
   renderDefault: boolean

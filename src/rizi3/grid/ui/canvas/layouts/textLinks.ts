@@ -4,7 +4,7 @@ import { FONT_FAMILY, getTokens, SIZE } from '../../tokens.ts'
 import { type CellLayout, textWidth } from './primitives.ts'
 
 /** A piece of a cell's text as it is drawn, in pixels of the cell. */
-export interface LinkSegment {
+interface LinkSegment {
   text: string
   x: number
   y: number
