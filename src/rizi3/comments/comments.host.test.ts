@@ -54,6 +54,28 @@ test('a thread stays on its words for both when one splits the line, and a reply
   await page.close()
 })
 
+test('a half-written comment stays at its words when another begins', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'shadow', 'anna')
+  await page.setViewportSize({ width: 1900, height: 1000 })
+  const [anna] = frames
+  await writeInto(anna, 'one two three')
+  for (const words of ['one', 'three']) {
+    await select(anna, words)
+    await page.getByRole('button', { name: 'Comment on the selection' }).click()
+    const slot = anna.locator('.memo-comment-slot', { hasText: words })
+    await slot.locator('.comment-editor-content').click()
+    await page.keyboard.type(`About ${words}`)
+  }
+  await page.keyboard.press('Control+Enter')
+  await anna.locator('.memo-comment-thread', { hasText: 'About three' }).waitFor()
+  const half = anna.locator('.memo-comment-slot', { hasText: 'About one' })
+  expect(await half.locator('blockquote').textContent()).toBe('one')
+  await half.getByRole('button', { name: 'Send' }).click()
+  await anna.locator('.memo-comment-thread', { hasText: 'About one' }).waitFor()
+  expect(await commented(anna)).toEqual(['one', 'three'])
+  await page.close()
+})
+
 test('in the native app a comment is written in a page of its own and counted beside its words', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
   const [memo] = frames

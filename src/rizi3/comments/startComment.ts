@@ -10,7 +10,7 @@ import { getCurrentMemoId } from '../shell/config/modes.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useCommentViewStore } from '../shell/layoutStore.ts'
 import { CommentEditorType, openCommentInput } from './input/openCommentInput.ts'
-import { setPendingComment } from './threads/pendingComment.ts'
+import { beginPendingComment } from './threads/pendingComment.ts'
 
 /** How the rest of the editor comments on things. */
 export const commentServices: CommentServices = {
@@ -37,9 +37,9 @@ export const commentServices: CommentServices = {
     return comment !== null
   },
   startComment(_editor, anchor, anchorText) {
-    const isPC = getHostProps()?.isPC
-    setPendingComment({ anchor, anchorText, input: isPC ? 'rail' : 'app' })
-    if (!isPC) openCommentInput({ type: 'create', editorType: CommentEditorType.SELECT, anchor, anchorText })
+    beginPendingComment({ anchor, anchorText })
+    if (!getHostProps()?.isPC)
+      openCommentInput({ type: 'create', editorType: CommentEditorType.SELECT, anchor, anchorText })
   },
 }
 

@@ -2,8 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { useEffect, useRef, useState } from 'react'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { BUBBLE_GROUP_DISTANCE, CommentBubbles } from '../rail/CommentBubbles.tsx'
-import { extentOf, PENDING_COMMENT_ID, useLiveThreads } from '../threads/liveThreads.ts'
-import { getPendingComment, pendingCommentStore, setPendingComment } from '../threads/pendingComment.ts'
+import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
+import { endPendingComments, getPendingComments, usePendingComments } from '../threads/pendingComment.ts'
 import {
   closeSelectCommentList,
   openSelectCommentListFor,
@@ -14,7 +14,7 @@ import {
 export function CommentBubbleLayer({ editor }: { editor: Editor }) {
   const [layer, setLayer] = useState<HTMLElement | null>(null)
   const { live } = useLiveThreads()
-  const pending = pendingCommentStore(state => state.pending)
+  const [pending] = usePendingComments(state => state.pending)
   const seen = useRef<ReadonlySet<string>>(new Set())
   const opened = useRef<number | null>(null)
 
@@ -30,19 +30,20 @@ export function CommentBubbleLayer({ editor }: { editor: Editor }) {
     seen.current = new Set(live.map(({ thread }) => thread.id))
 
     // The new thread has arrived.
-    const written = getPendingComment() && extentOf(PENDING_COMMENT_ID)
+    const [begun] = getPendingComments()
+    const written = begun && extentOf(begun.id)
     const isThere = ({ thread }: (typeof live)[number]) => {
       const extent = extentOf(thread.id)
       return written && extent && extent.from <= written.from && written.to <= extent.to
     }
-    if (written && live.some(isThere)) setPendingComment(null)
+    if (written && live.some(isThere)) endPendingComments()
   }, [editor, live])
 
   useEffect(() => {
     if (!pending) return
     const check = () => {
-      if (extentOf(PENDING_COMMENT_ID)) return
-      setPendingComment(null)
+      if (extentOf(pending.id)) return
+      endPendingComments()
       hostBus.emit('editor.comment.close.input', {})
     }
     editor.on('update', check)
@@ -51,7 +52,7 @@ export function CommentBubbleLayer({ editor }: { editor: Editor }) {
 
   useEffect(() => {
     const ends = [
-      hostBus.on('editor.comment.close.input', () => setPendingComment(null)),
+      hostBus.on('editor.comment.close.input', () => endPendingComments()),
       hostBus.on('editor.select.comment.list.close', closeSelectCommentList),
     ]
     return () => {

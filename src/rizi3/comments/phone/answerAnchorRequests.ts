@@ -5,10 +5,9 @@ import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import { getUngrantedSelectionRange } from '../../editing/focus/editGrant.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
-import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { translate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
-import { setPendingComment } from '../threads/pendingComment.ts'
+import { beginPendingComment } from '../threads/pendingComment.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
@@ -26,7 +25,7 @@ export function answerAnchorRequests(editor: Editor): () => void {
     // The container's bus brings the page its own answers, too.
     if (request && 'anchor' in request) return
     const { anchor, anchorText } = anchorOfSelection(editor)
-    setPendingComment(anchor && { anchor, anchorText, input: getHostProps()?.isPC ? 'rail' : 'app' })
+    if (anchor) beginPendingComment({ anchor, anchorText })
     const requestId = request?.requestId ?? messageId
     hostBus.emit('editor.comment.anchor.get', { requestId, anchor, anchorText })
   })

@@ -10,10 +10,15 @@ import { addStyles } from '../../ui/styleRoot.ts'
 import { CommentCard } from '../cards/CommentCard.tsx'
 import { openHighlight } from '../highlights/commentHighlights.ts'
 import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
-import { hasCommentContent } from '../threads/commentContent.ts'
+import { commentDrafts } from '../threads/commentDrafts.ts'
 import type { CommentThread } from '../threads/commentRecords.ts'
-import { extentOf, PENDING_COMMENT_ID, useLiveThreads } from '../threads/liveThreads.ts'
-import { pendingCommentStore, setPendingComment } from '../threads/pendingComment.ts'
+import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
+import {
+  endPendingComment,
+  getPendingComments,
+  type PendingComment,
+  usePendingComments,
+} from '../threads/pendingComment.ts'
 import {
   createThread,
   deleteThreadComment,
@@ -42,18 +47,22 @@ const HEADER_HEIGHT = 44
 export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor' | 'scroller'>) {
   const translate = useTranslate()
   const { live } = useLiveThreads()
-  const pending = pendingCommentStore(state => (state.pending?.input === 'rail' ? state.pending : null))
+  const { pending } = usePendingComments()
   const { selectedId, collapsed } = useRailState()
   const isNarrow = useIsNarrow(scroller)
   const isCollapsed = collapsed ?? isNarrow
   const [rail, setRail] = useState<HTMLElement | null>(null)
 
-  const ids = [...live.map(({ thread }) => thread.id), ...(pending ? [PENDING_COMMENT_ID] : [])]
+  const ids = [...live.map(({ thread }) => thread.id), ...pending.map(({ id }) => id)]
   const anchorTops = useCommentSlotPositions(editor, isCollapsed ? [] : ids, rail)
-  const activeId = pending ? PENDING_COMMENT_ID : selectedId
+  const activeId = selectedId !== null && ids.includes(selectedId) ? selectedId : null
   const { tops, slotRef, stackTop, stackBottom } = useCardTops(anchorTops, ids, activeId)
   const { offset, reset } = useRailOverscroll(rail, stackTop, stackBottom, !isCollapsed, HEADER_HEIGHT)
 
+  const newestId = pending.at(-1)?.id
+  useEffect(() => {
+    if (newestId) selectThread(newestId)
+  }, [newestId])
   useEffect(() => openHighlight(editor.view, activeId), [editor, activeId])
   // A new comment or a click on commented text must be seen. Afterwards a covered text comes back.
   useEffect(() => {
@@ -96,7 +105,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
       data-slot-id={id}
       className={`memo-comment-slot ${id === activeId ? 'is-active' : ''}`}
       style={{ top: tops.get(id) ?? 0, visibility: tops.has(id) ? undefined : 'hidden' }}
-      onClick={() => id !== PENDING_COMMENT_ID && openThread(editor, id)}
+      onClick={() => openThread(editor, id)}
     >
       {children}
     </div>
@@ -119,7 +128,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
         className="memo-comment-track"
         style={{ transform: offset ? `translateY(${-offset}px)` : undefined }}
       >
-        {pending && slot(PENDING_COMMENT_ID, <NewThread />)}
+        {pending.map(comment => slot(comment.id, <NewThread comment={comment} />))}
         {live.map(({ thread, text }) =>
           slot(thread.id, <Thread thread={thread} quote={text} isOpen={thread.id === selectedId} />),
         )}
@@ -204,44 +213,38 @@ function useCardTops(
 }
 
 /** The input for a comment on something that has none yet. */
-function NewThread() {
-  const pending = pendingCommentStore(state => state.pending)
+function NewThread({ comment: { id, anchorText } }: { comment: PendingComment }) {
   const slot = useRef<HTMLDivElement>(null)
-  const isEmpty = useRef(true)
-  if (!pending) return null
+  const draft = commentDrafts.get(id)
 
   async function send(payload: CommentSendPayload) {
     // The anchor may have moved while it was written.
-    const { anchor, anchorText } = pendingCommentStore.getState().pending ?? pending!
-    const isSent = await createThread(payload, anchor, anchorText)
-    if (isSent && pendingCommentStore.getState().pending?.anchorText === anchorText) setPendingComment(null)
+    const latest = getPendingComments().find(pending => pending.id === id)
+    if (latest && (await createThread(payload, latest.anchor, latest.anchorText))) endPendingComment(id)
   }
 
   /** Only an empty comment is given up when the focus goes elsewhere. */
   function leave({ relatedTarget }: FocusEvent) {
     const isElsewhere = relatedTarget instanceof Element && !slot.current?.contains(relatedTarget)
-    if (isElsewhere && isEmpty.current) setPendingComment(null)
+    if (isElsewhere && !commentDrafts.has(id)) endPendingComment(id)
   }
 
   return (
     <div ref={slot}>
-      {pending.anchorText && <blockquote className="memo-comment-quote">{pending.anchorText}</blockquote>}
+      {anchorText && <blockquote className="memo-comment-quote">{anchorText}</blockquote>}
       <CommentInput
+        initialContent={draft?.content}
+        initialAttachments={draft?.attachments}
         autoFocus
         defaultExpanded
         onSend={send}
-        onCancel={() => setPendingComment(null)}
+        onCancel={() => endPendingComment(id)}
         onBlur={leave}
-        onDraft={({ content, attachments }) => {
-          isEmpty.current = !hasCommentContent(content) && !attachments.length
-        }}
+        onDraft={draft => commentDrafts.keep(id, draft)}
       />
     </div>
   )
 }
-
-/** What was begun as a reply, by thread. */
-const replies = new Map<string, CommentSendPayload>()
 
 function Thread({ thread, quote, isOpen }: { thread: CommentThread; quote: string; isOpen: boolean }) {
   const { editingId, replyingId } = useRailState()
@@ -249,12 +252,12 @@ function Thread({ thread, quote, isOpen }: { thread: CommentThread; quote: strin
   const { id, comments } = thread
 
   function endReply() {
-    replies.delete(id)
+    commentDrafts.delete(id)
     useRailState.setState({ replyingId: null })
     setSent(count => count + 1)
   }
 
-  const draft = replies.get(id)
+  const draft = commentDrafts.get(id)
   return (
     <div className="memo-comment-thread">
       {comments.map((comment, at) => (
@@ -288,7 +291,7 @@ function Thread({ thread, quote, isOpen }: { thread: CommentThread; quote: strin
           initialContent={draft?.content}
           initialAttachments={draft?.attachments}
           autoFocus={replyingId === id}
-          onDraft={reply => void replies.set(id, reply)}
+          onDraft={reply => commentDrafts.keep(id, reply)}
           onSend={async payload => {
             if (await replyThread(id, payload)) endReply()
           }}

@@ -1,42 +1,53 @@
 import type { Editor } from '@tiptap/core'
-import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
+import { type CommentAnchor, createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
 import { remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { answerAnchorRequests } from '../phone/answerAnchorRequests.ts'
-import { LOST_GRACE, PENDING_COMMENT_ID, publishLiveThreads } from './liveThreads.ts'
-import { getPendingComment, pendingCommentStore, setPendingComment } from './pendingComment.ts'
+import { LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
+import {
+  changePendingComments,
+  endPendingComments,
+  getPendingComments,
+  isPending,
+  type PendingComment,
+  usePendingComments,
+} from './pendingComment.ts'
 import { followThreads, loadThreads, reanchorThreads, useSelectComments } from './selectComments.ts'
 
 /** Loads the threads of the memo in the editor and keeps them on their content. Returns what ends it. */
 export function keepCommentsCurrent(editor: Editor): () => void {
-  /** The comment being written keeps its place like a thread. */
+  /** Comments being written keep their places like threads. */
   function threads(): readonly AnchoredThread[] {
     const { threads } = useSelectComments.getState()
-    const pending = getPendingComment()
-    return pending ? [...threads, { id: PENDING_COMMENT_ID, ...pending }] : threads
+    const pending = getPendingComments()
+    return pending.length ? [...threads, ...pending] : threads
   }
 
   function reanchor(updates: AnchorUpdate[]) {
     if (useEditorStore.getState().compatBlocked) return
-    const pending = getPendingComment()
-    const moved = updates.find(({ threadId }) => threadId === PENDING_COMMENT_ID)
-    if (pending && moved)
-      setPendingComment({ ...pending, anchor: moved.anchor, anchorText: moved.anchorText })
-    const others = updates.filter(update => update !== moved)
+    const moved = new Map(updates.map(update => [update.threadId, update]))
+    const others = updates.filter(({ threadId }) => !isPending(threadId))
+    if (others.length < updates.length) {
+      changePendingComments(pending => {
+        const { anchor, anchorText } = moved.get(pending.id) ?? pending
+        return { ...pending, anchor, anchorText }
+      })
+    }
     if (others.length) reanchorThreads(others)
   }
 
-  /** Where the content of the comment being written last was. */
-  let lastPending = 0
+  /** Where the content of each comment being written last was. */
+  let lastPending: ReadonlyMap<string, number> = new Map()
   let regrace: ReturnType<typeof setTimeout> | undefined
 
   function publish(places: ThreadPlaces) {
-    const [range] = places.ranges.get(PENDING_COMMENT_ID) ?? []
-    if (range) lastPending = range.from
-    else if (getPendingComment() && renewPending()) return
+    const pending = getPendingComments()
+    const fromOf = ({ id }: PendingComment) => places.ranges.get(id)?.[0]?.from ?? lastPending.get(id) ?? 0
+    lastPending = new Map(pending.map(comment => [comment.id, fromOf(comment)]))
+    if (renewPending(pending.filter(({ id }) => !places.ranges.get(id)?.length))) return
     const hasLost = publishLiveThreads(editor, places)
     if (!hasLost || regrace) return
     // A colleague has changed their blocks, and gives them new anchors in a moment.
@@ -47,19 +58,23 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     }, LOST_GRACE)
   }
 
-  /** Nobody else knows of the comment being written: its words are found again by themselves. */
-  function renewPending(): boolean {
-    const pending = getPendingComment()!
-    const range = findNearestTextMatch(editor.state.doc, pending.anchorText, lastPending)
-    const anchor = range && createCommentAnchor(editor, range.from, range.to)
-    if (anchor) setPendingComment({ ...pending, anchor })
-    return anchor !== null
+  /** Nobody else knows of comments being written: their words are found again by themselves. */
+  function renewPending(lost: readonly PendingComment[]): boolean {
+    const renewed = new Map<string, CommentAnchor>()
+    for (const { id, anchorText } of lost) {
+      const range = findNearestTextMatch(editor.state.doc, anchorText, lastPending.get(id)!)
+      const anchor = range && createCommentAnchor(editor, range.from, range.to)
+      if (anchor) renewed.set(id, anchor)
+    }
+    if (!renewed.size) return false
+    changePendingComments(pending => ({ ...pending, anchor: renewed.get(pending.id) ?? pending.anchor }))
+    return true
   }
 
   const anchors = remapAnchors(editor, { threads, reanchor, onPlaces: publish })
   const ends = [
     useSelectComments.subscribe(anchors.locate),
-    pendingCommentStore.subscribe(anchors.locate),
+    usePendingComments.subscribe(anchors.locate),
     useCommentViewStore.subscribe(anchors.locate),
     followThreads(),
     answerAnchorRequests(editor),
@@ -68,6 +83,6 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   return () => {
     clearTimeout(regrace)
     for (const end of ends) end()
-    setPendingComment(null)
+    endPendingComments()
   }
 }

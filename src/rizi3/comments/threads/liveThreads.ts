@@ -6,11 +6,8 @@ import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { type CommentHighlight, showHighlights } from '../highlights/commentHighlights.ts'
 import type { CommentThread } from './commentRecords.ts'
-import { getPendingComment } from './pendingComment.ts'
+import { getPendingComments } from './pendingComment.ts'
 import { useSelectComments } from './selectComments.ts'
-
-/** The id under which the new comment that is being written has its place and highlight. */
-export const PENDING_COMMENT_ID = 'pending-comment'
 
 /** A thread whose anchor is found in the memo. */
 export interface LiveThread {
@@ -85,7 +82,7 @@ export function publishLiveThreads(
 
   const { commentsHidden } = useCommentViewStore.getState()
   const shown = commentsHidden ? [] : threads.filter(isFound).map(({ id }) => id)
-  if (getPendingComment()) shown.push(PENDING_COMMENT_ID)
+  shown.push(...getPendingComments().map(({ id }) => id))
   const highlights = shown
     .flatMap<CommentHighlight>(commentId =>
       (places.get(commentId) ?? []).map(range => ({ commentId, ...range })),

@@ -1,17 +1,40 @@
 import { create } from 'zustand'
+import { randomId } from '../../../common/randomId.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
+import { commentDrafts } from './commentDrafts.ts'
 
-/** The place of the new comment that is being written; null without one. */
+/** A new comment that is being written, and its place. */
 export interface PendingComment {
+  /** Its place and highlight are found under this id, like those of a thread. */
+  id: string
   anchor: CommentAnchor
   /** The quote of the anchor. */
   anchorText: string
-  /** Whether the rail beside the text or the native app has the input. */
-  input: 'rail' | 'app'
 }
 
-export const pendingCommentStore = create<{ pending: PendingComment | null }>()(() => ({ pending: null }))
+/** The new comments being written, oldest first: one may be left half written for another. */
+export const usePendingComments = create<{ pending: readonly PendingComment[] }>()(() => ({ pending: [] }))
 
-export const getPendingComment = () => pendingCommentStore.getState().pending
+export const getPendingComments = () => usePendingComments.getState().pending
 
-export const setPendingComment = (pending: PendingComment | null) => pendingCommentStore.setState({ pending })
+export const isPending = (id: string) => getPendingComments().some(pending => pending.id === id)
+
+/** Begins a comment. Of the others, those stay in which something is written. */
+export function beginPendingComment(comment: Omit<PendingComment, 'id'>) {
+  const kept = getPendingComments().filter(({ id }) => commentDrafts.has(id))
+  usePendingComments.setState({ pending: [...kept, { id: `pending-${randomId()}`, ...comment }] })
+}
+
+export function changePendingComments(change: (pending: PendingComment) => PendingComment) {
+  usePendingComments.setState({ pending: getPendingComments().map(change) })
+}
+
+export function endPendingComment(ended: string) {
+  commentDrafts.delete(ended)
+  if (isPending(ended))
+    usePendingComments.setState({ pending: getPendingComments().filter(({ id }) => id !== ended) })
+}
+
+export function endPendingComments() {
+  for (const { id } of getPendingComments()) endPendingComment(id)
+}
