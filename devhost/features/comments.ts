@@ -4,6 +4,7 @@ import { type Answers, type Device, type NativeFrame, openNativeFrame } from '..
 import { usualAnswers } from '../client/usualAnswers.ts'
 import type { HostFeature, Send } from '../feature.ts'
 import { newToken, type Person } from '../people.ts'
+import { files } from './files.ts'
 
 const isPhone = ({ view }: MemoAddress) => view !== 'web' && view !== 'shadow'
 
@@ -37,7 +38,8 @@ const EVENTS = {
   selectComment: ['editor.select.comment.list', 'editor.select.comment.list.close'],
 } as const
 
-function createSheets(person: Person, { memo, view, language }: MemoAddress, send: Send) {
+function createSheets(person: Person, address: MemoAddress, send: Send) {
+  const { memo, view, language } = address
   const sheets = new Map<Sheet, { element: HTMLElement; page: NativeFrame }>()
 
   function open(display: Sheet, content: Record<string, unknown>) {
@@ -57,6 +59,9 @@ function createSheets(person: Person, { memo, view, language }: MemoAddress, sen
       device: view as Device,
       answers: {
         ...usualAnswers(person, language),
+        ...files.answers?.(person, address, (command, payload) =>
+          page.send(command, payload as Record<string, unknown>),
+        ),
         // The page reports its height as soon as it listens.
         'editor.content.height': () => {
           if (!isThere) page.send(begin, content)
