@@ -209,7 +209,8 @@ export function GridTableCanvas({
           setUnfolded(null)
           setLinked(null)
           input.current?.moveTo(cell)
-          session.sendCursor({ focusCell: cell })
+          // Others see where people write, not where they read.
+          session.sendCursor({ focusCell: table.canEdit() ? cell : null })
         },
         onMoveColumn(fieldId, toIndex) {
           const { fields: shown, allFields = shown } = store.snapshot()
