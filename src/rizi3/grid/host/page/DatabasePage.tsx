@@ -16,6 +16,7 @@ import {
   type Unavailable,
 } from '../../core/index.ts'
 import { type ConfigApi, DatabaseSurface } from '../../ui/surface/DatabaseSurface.tsx'
+import { useReturnedAccess } from '../../ui/surface/useReturnedAccess.ts'
 import { registerGridRuntime } from '../registerGridRuntime.ts'
 import { useTableEditPermission } from '../tableEditPermission.ts'
 import { bindViewConfigCommands } from '../viewConfigCommands.ts'
@@ -52,6 +53,7 @@ export default function DatabasePage({ memoId, embedded = false, preview = false
   const scene = viewScene(props)
   const [name, setName] = useState(props?.docName ?? '')
   const [unavailable, setUnavailable] = useState<Unavailable>()
+  useReturnedAccess(unavailable && tableId, () => setUnavailable(undefined))
   const [hasFailed, setHasFailed] = useState(false)
   const configApi = useRef<ConfigApi>(null)
   const latest = useRef({ readonly, tableId, tableKey })

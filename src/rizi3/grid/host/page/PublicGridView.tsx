@@ -1,6 +1,7 @@
 import { type SyntheticEvent, useLayoutEffect, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { DatabaseSurface, PAGE_MAX_ROWS } from '../../ui/surface/DatabaseSurface.tsx'
+import { useReturnedAccess } from '../../ui/surface/useReturnedAccess.ts'
 import { publicRevocations } from '../createPublicRealtime.ts'
 import { registerGridRuntime } from '../registerGridRuntime.ts'
 import './databasePageStyles.ts'
@@ -13,6 +14,7 @@ export function PublicGridView({ tableId, standalone = false }: { tableId: strin
   registerGridRuntime()
   const translate = useTranslate()
   const [unavailable, setUnavailable] = useState<string>()
+  useReturnedAccess(unavailable === tableId ? tableId : undefined, () => setUnavailable(undefined))
 
   useLayoutEffect(() => {
     const onRevoked = (revoked: string) => {

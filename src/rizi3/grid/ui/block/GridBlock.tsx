@@ -38,8 +38,8 @@ import {
   PAGE_MAX_ROWS,
   type TableStats,
 } from '../surface/DatabaseSurface.tsx'
+import { useReturnedAccess } from '../surface/useReturnedAccess.ts'
 import blockStyles from './GridBlock.css?inline'
-import { useReturnedAccess } from './useReturnedAccess.ts'
 
 addStyles(blockStyles, 'blocks')
 
