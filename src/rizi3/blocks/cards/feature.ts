@@ -3,6 +3,7 @@ import { addStyles } from '../../ui/styleRoot.ts'
 import { ReadOnlySelectAllCopy } from '../actions/readOnlySelectAllCopy.ts'
 import { listenCardCommands } from './cardCommands.ts'
 import cardStyles from './cards.css?inline'
+import { CardsAsText } from './cardsAsText.ts'
 
 addStyles(cardStyles, 'blocks')
 
@@ -11,6 +12,7 @@ export const cards: Feature = {
   extensions: {
     document: () => [ReadOnlySelectAllCopy],
     display: ({ selectable = true }) => (selectable ? [ReadOnlySelectAllCopy] : []),
+    comment: () => [CardsAsText],
   },
   companions: { cardCommands: ({ editor }) => listenCardCommands(editor) },
 }

@@ -111,6 +111,11 @@ test('a comment keeps the words of blocks that it has no room for', () => {
   const diagram = '<div data-type="codeDiagram" data-diagram-lang="mermaid" data-diagram-src="graph TD">'
   pasteInto(comment, { 'text/html': `<p>See</p>${diagram}</div>`, 'text/plain': 'See [Mermaid]' })
   expect(comment.getText()).toContain('graph TD')
+  comment.commands.clearContent()
+  const cards =
+    '<p>Cards</p><div data-type="mindMap" data-mindmap-data="{}"></div><div data-type="flowBlot" data-flow-blot-title="Leave"></div>'
+  pasteInto(comment, { 'text/html': cards, 'text/plain': 'Cards' })
+  expect(comment.getText()).toMatch(/\[Mind map\]\s+\[.+\] Leave/i)
 })
 
 test("every word of the sample memo's Markdown is there when that is pasted back", async () => {
