@@ -16,6 +16,8 @@ export const CardsAsText = Extension.create({
       if (!text) continue
       const line = document.createElement('p')
       line.textContent = text
+      // The first element says how ProseMirror cut the slice.
+      if (card.dataset.pmSlice) line.dataset.pmSlice = card.dataset.pmSlice
       card.replaceWith(line)
     }
     return body.innerHTML

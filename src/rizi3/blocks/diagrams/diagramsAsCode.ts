@@ -11,12 +11,14 @@ export const DiagramsAsCode = Extension.create({
     if (!html.includes('codeDiagram')) return html
     const { body } = new DOMParser().parseFromString(html, 'text/html')
     for (const diagram of body.querySelectorAll<HTMLElement>('div[data-type="codeDiagram"]')) {
-      const { diagramSrc, diagramLang = '' } = diagram.dataset
+      const { diagramSrc, diagramLang = '', pmSlice } = diagram.dataset
       const block = document.createElement(diagramSrc ? 'pre' : 'p')
       const text = document.createElement(diagramSrc ? 'code' : 'span')
       text.className = `language-${diagramLang}`
       text.textContent = diagramSrc || `[${diagramLanguageName(diagramLang)}]`
       block.append(text)
+      // The first element says how ProseMirror cut the slice.
+      if (pmSlice) block.dataset.pmSlice = pmSlice
       diagram.replaceWith(block)
     }
     return body.innerHTML

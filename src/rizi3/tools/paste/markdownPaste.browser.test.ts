@@ -108,9 +108,14 @@ test('a comment keeps the words of blocks that it has no room for', () => {
   })
   for (const word of ['Title', 'Plan', 'a', 'b']) expect(comment.getText()).toContain(word)
   comment.state.doc.check()
-  const diagram = '<div data-type="codeDiagram" data-diagram-lang="mermaid" data-diagram-src="graph TD">'
-  pasteInto(comment, { 'text/html': `<p>See</p>${diagram}</div>`, 'text/plain': 'See [Mermaid]' })
-  expect(comment.getText()).toContain('graph TD')
+  const diagram =
+    '<div data-pm-slice="0 0 []" data-type="codeDiagram" data-diagram-lang="mermaid" data-diagram-src="graph TD"></div>'
+  comment.commands.clearContent()
+  pasteInto(comment, { 'text/html': diagram, 'text/plain': '[Mermaid]' })
+  expect(comment.getJSON().content![0]).toMatchObject({
+    type: 'codeBlock',
+    content: [{ text: 'graph TD' }],
+  })
   comment.commands.clearContent()
   const cards =
     '<p>Cards</p><div data-type="mindMap" data-mindmap-data="{}"></div><div data-type="flowBlot" data-flow-blot-title="Leave"></div>'
