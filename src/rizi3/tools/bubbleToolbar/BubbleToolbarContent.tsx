@@ -30,12 +30,14 @@ interface ContentProps {
   editor: Editor
   /** Nothing but blocks without text is selected. */
   isReduced: boolean
+  /** It covers a part of the selection, which fills the window. */
+  isFixed: boolean
 }
 
 // WebKit lets a page write to the clipboard only right after the click that copies.
 void loadMarkdown()
 
-export default function BubbleToolbarContent({ editor, isReduced }: ContentProps) {
+export default function BubbleToolbarContent({ editor, isReduced, isFixed }: ContentProps) {
   const translate = useTranslate()
   const anchor = useMemo(() => editorAnchor(editor, () => toolbarRect(editor)), [editor])
   const subscribe = useMemo(() => followEditor(editor), [editor])
@@ -43,7 +45,13 @@ export default function BubbleToolbarContent({ editor, isReduced }: ContentProps
   useEditorState({ editor, selector: ({ transactionNumber }) => transactionNumber })
   const isFull = editor.isEditable && !isReduced
   return (
-    <FloatingBox anchor={anchor} subscribe={subscribe} placement="top-start" gutter={8}>
+    <FloatingBox
+      anchor={anchor}
+      subscribe={subscribe}
+      placement="top-start"
+      gutter={8}
+      className={isFixed ? 'bt-fixed-overlay' : undefined}
+    >
       <Toolbar aria-label={translate('memo.editor.toolbar.label')}>
         {isFull && <Formatting editor={editor} />}
         <CopyMenu editor={editor} />

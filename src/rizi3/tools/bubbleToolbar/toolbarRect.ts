@@ -11,6 +11,19 @@ const ROOM = 56
  * the last selected line. Where that fills the window, the toolbar stands at its upper edge.
  */
 export function toolbarRect(editor: Editor): DOMRect {
+  const box = selectedBox(editor)
+  const top = isFilledBy(box) ? ROOM : box.top
+  return new DOMRect(box.left, top, box.width, box.bottom - top)
+}
+
+/** Whether the selection leaves no room for the toolbar above or below it. Readers always have it beside the selection. */
+export function usesFixedToolbar(editor: Editor): boolean {
+  return editor.isEditable && isFilledBy(selectedBox(editor))
+}
+
+const isFilledBy = ({ top, bottom }: DOMRect) => top < ROOM && bottom > window.innerHeight - ROOM
+
+function selectedBox(editor: Editor): DOMRect {
   const { view, state } = editor
   const { selection } = state
   if (selection instanceof CellSelection) {
@@ -30,7 +43,5 @@ export function toolbarRect(editor: Editor): DOMRect {
   const line = caretRect(editor, selection.from)
   const block = first instanceof Element ? first.getBoundingClientRect() : line
   const end = selection instanceof NodeSelection ? block.bottom : caretRect(editor, selection.to).bottom
-  const isFilled = block.top < ROOM && end > window.innerHeight - ROOM
-  const top = isFilled ? ROOM : block.top
-  return new DOMRect(block.left, top, block.width, Math.max(end - top, 0))
+  return new DOMRect(block.left, block.top, block.width, Math.max(end - block.top, 0))
 }
