@@ -93,6 +93,14 @@ test.each([
   expect(root.querySelector('img')!.offsetWidth).toBe(width)
 })
 
+test('a picture as wide as its padded cell is not cut off', async () => {
+  const { editor, root } = openEditor()
+  const cells = '<td>a</td><td width="240"><img width="240" height="20"></td>'
+  await editor.setHtmlContent(`<table width="720" cellpadding="36"><tbody><tr>${cells}</tr></tbody></table>`)
+  const right = root.querySelector('img')!.getBoundingClientRect().right
+  expect(right).toBeLessThan(root.getBoundingClientRect().right)
+})
+
 test('the style sheet of an answered mail changes nothing in the reply, and is sent as it came', () => {
   const { editor, root } = openEditor()
   const content = `<style>div, p:is(.a, [title="),"]), i::before { display: none }
