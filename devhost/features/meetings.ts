@@ -60,7 +60,17 @@ export const meetings: HostFeature = {
       },
       ...(!isWeb && appPlayer(send)),
       'editor.record.aiMeetingStatus': params => {
-        if (!isWeb) void fetch(`/meetings/${memo}/host`, { method: 'POST', body: JSON.stringify(params) })
+        if (isWeb) return undefined
+        void fetch(`/meetings/${memo}/host`, { method: 'POST', body: JSON.stringify(params) })
+        // The app uploads what it has recorded without being asked.
+        if (params.status === 'STOPPED')
+          send('editor.meeting.generate.result', {
+            cardId: params.cardId,
+            docLocalId: params.docLocalId,
+            status: 'success',
+            downloadUrl: [`${location.origin}/meetings/voices/1.wav`],
+            summaryBusinessSucceeded: true,
+          })
         return undefined
       },
     }

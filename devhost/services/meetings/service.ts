@@ -73,11 +73,7 @@ export const meetings: HostService = host => {
   function recordInHost(memo: string, { cardId, status }: { cardId: string; status: string }) {
     const key = `${memo}/${cardId}`
     clearInterval(hostRecordings.get(key))
-    if (status === 'STOPPED') {
-      writeSummary(memo, cardId, "from the app's own recording")
-      const audioFiles = [{ url: `${MEETINGS_PATH}/voices/1.wav` }]
-      void writeCard(memo, { cardId, attributes: { audioFiles } }).catch(() => {})
-    }
+    if (status === 'STOPPED') writeSummary(memo, cardId, "from the app's own recording")
     if (status !== 'RECORDING') return
     let count = 0
     hostRecordings.set(

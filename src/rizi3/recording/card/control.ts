@@ -29,6 +29,7 @@ import {
 import { isInterim, type TranscriptMessage, TranscriptMessageCode } from '../transcript/messages.ts'
 import { TranscriptConnection } from '../transcript/transcriptConnection.ts'
 import { createTranscriptWatchdog } from '../transcript/transcriptWatchdog.ts'
+import { onUploadOfApp } from '../upload/meetingUpload.ts'
 import type { CardBlock } from './cardBlock.ts'
 import { HostRecorder } from './hostRecorder.ts'
 import { runRecordingPrechecks } from './prechecks.ts'
@@ -180,6 +181,12 @@ export class MeetingCardControl {
       }),
     ]
     if (cardId) openCards.set(cardId, this)
+    if (cardId && this.isDelegated)
+      this.ends.push(
+        onUploadOfApp(result => {
+          if (result.cardId === cardId) this.summary.handleUploadOfApp(result)
+        }),
+      )
   }
 
   subscribe = (listener: () => void): (() => void) => {

@@ -173,6 +173,16 @@ export class CardSummary {
     if (code !== 0) this.fail(translate('memo.meeting.summary.generate.failed'))
   }
 
+  /** The native app has recorded the meeting, and uploaded it without being asked. */
+  handleUploadOfApp({ status, downloadUrl, errorMsg, summaryBusinessSucceeded }: MeetingGenerateResult) {
+    if (this.card.hasLeftOrganisation()) return
+    if (status === 'success') addRecordings(this.block, downloadUrl)
+    if (this.view.request) return
+    const isRejected = summaryBusinessSucceeded === false
+    if (status === 'success' && !isRejected) this.show(NOTHING)
+    else this.fail(errorMsg || translate('memo.meeting.summary.generate.failed'), isRejected)
+  }
+
   /** The service has written a summary into the block. */
   handleSummary() {
     if (this.view.request === 'retry' || this.view.error) this.show(NOTHING)

@@ -1,4 +1,5 @@
 import { bytesToBase64 } from '../../../common/base64.ts'
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -62,6 +63,18 @@ const waiting = new Set<Waiting>()
 /** Outside the container a result names only its card, so each card has one upload at a time. */
 const lastOfCard = new Map<string, Promise<unknown>>()
 let isListening = false
+/** Results of what the native app has recorded and uploaded by itself. */
+const uploadsOfApp = createEmitter<MeetingGenerateResult>()
+
+export function onUploadOfApp(listener: (result: MeetingGenerateResult) => void): () => void {
+  listenToHost()
+  return uploadsOfApp.subscribe(listener)
+}
+
+function listenToHost() {
+  if (!isListening) hostBus.on('editor.meeting.generate.result', receive)
+  isListening = true
+}
 
 type Upload = Pick<MeetingUploadPayload, 'cardId' | 'lang' | 'purpose' | 'noteContent'> & {
   sound: readonly Blob[]
@@ -108,8 +121,7 @@ async function send({ sound, isRecording, ...fields }: Upload): Promise<MeetingG
       },
     }
     waiting.add(entry)
-    if (!isListening) hostBus.on('editor.meeting.generate.result', receive)
-    isListening = true
+    listenToHost()
     hostBus.emit('editor.upload.audio', payload)
   })
 }
@@ -127,4 +139,5 @@ function receive(result: MeetingGenerateResult) {
   )
   // A result that names nothing can only be told when there is one upload.
   if (candidates.length === 1) candidates[0].settle(result)
+  else if (!candidates.length && !uploadRequestId) uploadsOfApp.emit(result)
 }
