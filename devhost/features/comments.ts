@@ -3,7 +3,7 @@ import type { MemoAddress } from '../client/memoAddress.ts'
 import { type Answers, type Device, type NativeFrame, openNativeFrame } from '../client/nativeFrame.ts'
 import { usualAnswers } from '../client/usualAnswers.ts'
 import type { HostFeature, Send } from '../feature.ts'
-import { newToken, type Person } from '../people.ts'
+import { newToken, type Person, people } from '../people.ts'
 import { files } from './files.ts'
 
 const isPhone = ({ view }: MemoAddress) => view !== 'web' && view !== 'shadow'
@@ -52,6 +52,11 @@ function createSheets(person: Person, address: MemoAddress, send: Send) {
     }
     const element = make('div', { className: 'comment-sheet' })
     element.append(make('button', { textContent: 'Close', onclick: () => void leave() }))
+    if (display === 'comment') {
+      const { userId: id, name: label } = people[0]
+      const mention = () => page.send('editor.insert.mention', { id, label })
+      element.append(make('button', { textContent: `Mention ${label}`, onclick: mention }))
+    }
     document.body.append(element)
     let isThere = false
     const page = openNativeFrame(element, {

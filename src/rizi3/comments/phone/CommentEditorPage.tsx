@@ -7,6 +7,7 @@ import { getCurrentMemoId } from '../../shell/config/modes.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { requestServer } from '../../shell/services/requestServer.ts'
+import { insertHostMention } from '../../tools/mentions/insertHostMention.ts'
 import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
 import { sanitizeCommentContent } from '../input/commentSchema.ts'
 import { CommentEditorType, type CommentOpenRequest } from '../input/openCommentInput.ts'
@@ -59,6 +60,11 @@ export default function CommentEditorPage() {
       hostBus.on('editor.comment.content.set', ({ content }) => {
         const isDocument = typeof content === 'object'
         editor.current?.commands.setContent(isDocument ? sanitizeCommentContent(content) : (content ?? ''))
+      }),
+      // The list of people that opens in the text is not for the native app.
+      hostBus.on('toolbar.command.atomic', ({ commandId, payload }) => {
+        if (commandId === 'editor.insert.mention' && editor.current)
+          insertHostMention(editor.current, payload)
       }),
       hostBus.on('editor.content.get.request', (question, messageId) =>
         whenFormatIsReady(toContentFormat(question?.format), () =>

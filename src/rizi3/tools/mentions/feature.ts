@@ -2,6 +2,7 @@ import { AtSign } from 'lucide-react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CrossOrgInsertGuard } from './crossOrgInsertGuard.ts'
+import { insertHostMention } from './insertHostMention.ts'
 import { MentionTools } from './MentionTools.tsx'
 import mentionStyles from './mention.css?inline'
 import { isInAddress } from './mentionMenu.ts'
@@ -35,15 +36,6 @@ export const mentions: Feature = {
       },
     },
   },
-  hostCommands: {
-    'editor.insert.mention'(editor, { id, label, avatar }) {
-      if (!id || !editor.isEditable) return
-      editor.commands.insertMention({
-        id: String(id),
-        label: String(label ?? ''),
-        avatar: typeof avatar === 'string' ? avatar : '',
-      })
-    },
-  },
+  hostCommands: { 'editor.insert.mention': insertHostMention },
   frame: { besideText: MentionTools },
 }
