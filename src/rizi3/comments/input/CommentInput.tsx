@@ -84,11 +84,19 @@ export function CommentInput(props: CommentInputProps) {
     if (isEmpty || isUploading || isUnderway.current) return
     isUnderway.current = true
     setSending(true)
+    // What is typed meanwhile would be lost with the input.
+    const editor = editorRef.current
+    const hadFocus = editor?.isFocused
+    editor?.setEditable(false, false)
     try {
       await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
     } finally {
       isUnderway.current = false
       setSending(false)
+      if (editor && !editor.isDestroyed) {
+        editor.setEditable(true, false)
+        if (hadFocus) editor.commands.focus()
+      }
     }
   }
 
