@@ -3,7 +3,7 @@ import { getHostProps } from '../shell/config/hostConfiguration.ts'
 import { Platform } from '../shell/platform.ts'
 
 /** What happened to a recording, for those who look after the product. The fields of the stage come last. */
-export interface RecordingDiagnostic {
+interface RecordingDiagnostic {
   stage: string
   cardId: string
   docLocalId?: string

@@ -80,7 +80,7 @@ export function buildCaptureGraph(
 }
 
 /** Both sides of a meeting at the same loudness, without peaks; for the transcript also without what is above speech. */
-export function buildAudioMixGraph(context: AudioContext, microphone: AudioNode, system: MediaStream) {
+function buildAudioMixGraph(context: AudioContext, microphone: AudioNode, system: MediaStream) {
   const sysTapNode = createLevelAnalyser(context)
   const mixNode = new DynamicsCompressorNode(context, {
     threshold: -3,
@@ -99,15 +99,12 @@ export function buildAudioMixGraph(context: AudioContext, microphone: AudioNode,
   return { mixNode, pcmSource, sysTapNode }
 }
 
-export function createLevelAnalyser(context: AudioContext): AnalyserNode {
+function createLevelAnalyser(context: AudioContext): AnalyserNode {
   return new AnalyserNode(context, { fftSize: 256 })
 }
 
 /** The loudness at this moment, or -1 without an analyser. */
-export function analyserRms(
-  analyser: AnalyserNode | null | undefined,
-  buffer = new Float32Array(256),
-): number {
+function analyserRms(analyser: AnalyserNode | null | undefined, buffer = new Float32Array(256)): number {
   if (!analyser) return -1
   analyser.getFloatTimeDomainData(buffer)
   return rms(buffer)

@@ -22,7 +22,7 @@ import {
   resolveSystemAudioInvoke,
 } from './systemAudio.ts'
 
-export type RecorderCaptureEvent =
+type RecorderCaptureEvent =
   | MicrophoneRetry
   | { kind: 'system_audio'; phase: 'rebuild'; status: 'captured' }
   | { kind: 'capture_rebuilt'; outcome: 'succeeded' | 'failed'; errorName?: string }
@@ -354,7 +354,7 @@ async function closeCapture({ run, graph, microphone, system, context }: Capture
 }
 
 /** Names the default microphone and loudspeaker, to notice when another one takes their place. */
-export function defaultDeviceSignature(devices: readonly MediaDeviceInfo[]): string {
+function defaultDeviceSignature(devices: readonly MediaDeviceInfo[]): string {
   const nameOfDefault = (kind: MediaDeviceKind) => {
     const device = devices.find(each => each.kind === kind && each.deviceId === 'default')
     return device?.groupId || device?.deviceId || ''

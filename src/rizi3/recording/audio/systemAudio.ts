@@ -24,7 +24,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-export class SystemAudioError extends Error {
+class SystemAudioError extends Error {
   override name = 'SystemAudioError'
   constructor(
     readonly code: 'unsupported' | 'permission_denied' | 'capture_failed' | 'no_audio_track',

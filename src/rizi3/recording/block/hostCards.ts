@@ -8,7 +8,7 @@ import { MeetingCardRegistry } from '../card/registry.ts'
 import { MEETING_CARD } from './attributes.ts'
 
 /** A block that the host wants in the memo from the start. */
-export interface HostCard {
+interface HostCard {
   /** Its node type. */
   name: string
   attrs?: Record<string, unknown>
@@ -68,7 +68,7 @@ export function insertHostCards(editor: Editor, yDoc: Y.Doc, hostCards: readonly
 }
 
 /** The host's cards that the memo doesn't hold yet. A memo with a meeting of its own gets none. */
-export function filterHostCards(editor: Editor, hostCards: readonly HostCard[]): HostCard[] {
+function filterHostCards(editor: Editor, hostCards: readonly HostCard[]): HostCard[] {
   const known = hostCards.filter(({ name }) => name in editor.schema.nodes)
   const names = new Set(known.map(({ name }) => name))
   const existing: HostCard[] = []

@@ -11,7 +11,7 @@ interface RecordingClaim {
 }
 
 /** Tells a running client from one that only left its last state behind: the heartbeat must keep changing. */
-export function createHeartbeatLiveness(window: number) {
+function createHeartbeatLiveness(window: number) {
   const seen = new Map<number | string, { hb: number; seenAt: number }>()
   return {
     isAlive(key: number | string, hb: unknown, now = Date.now()): boolean {

@@ -7,7 +7,7 @@ import { isUnderWay } from '../status.ts'
 import { cardIdOf, findMeetingCard, isMeetingCard } from './attributes.ts'
 import { isCardInterrupted } from './liveness.ts'
 
-export function isInTableOrColumns(editor: Editor): boolean {
+function isInTableOrColumns(editor: Editor): boolean {
   return editor.isActive('table') || editor.isActive('columns')
 }
 
@@ -41,7 +41,7 @@ export function isOtherCardRecording(editor: Editor, cardId: string): boolean {
   return isFound
 }
 
-export function isCardRecording(node: Node | null | undefined): boolean {
+function isCardRecording(node: Node | null | undefined): boolean {
   return isMeetingCard(node) && isUnderWay(node!.attrs.recordingStatus)
 }
 

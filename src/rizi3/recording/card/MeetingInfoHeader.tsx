@@ -9,7 +9,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { formatTimeRange } from './time.ts'
 
 /** What the host knows of the meeting; it is only shown. */
-export interface MeetingInfo {
+interface MeetingInfo {
   /** In ms. */
   meetingStartTime?: number
   meetingEndTime?: number
@@ -22,7 +22,7 @@ export interface MeetingInfo {
 const INFOS = 'aiMeetingInfos'
 const AVATAR = 22
 
-export function describeMeetingInfo(info: MeetingInfo | null | undefined) {
+function describeMeetingInfo(info: MeetingInfo | null | undefined) {
   const isPerson = (user: StackedUser | undefined) => Boolean(user?.name || user?.avatar || user?.userId)
   const attendees = (info?.attendees ?? []).filter(isPerson)
   return {

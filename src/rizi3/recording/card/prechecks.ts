@@ -10,7 +10,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-export interface PrecheckResult {
+interface PrecheckResult {
   ok: boolean
   /** Shown in the card. */
   notice?: RecordingNoticeKind

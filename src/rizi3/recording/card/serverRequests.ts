@@ -2,7 +2,7 @@ import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { type ApiEnvelope, requestServer } from '../../shell/services/requestServer.ts'
 
 /** Somebody whom the user has named as the speaker: of one sentence, or of a voice sample. */
-export interface VoiceprintAnnotation {
+interface VoiceprintAnnotation {
   userId: string
   /** Who stood there before. */
   prevUserId?: string

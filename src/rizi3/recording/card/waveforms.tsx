@@ -53,7 +53,7 @@ function useWidth(element: RefObject<HTMLElement | null>): number {
   return width
 }
 
-export function traceRoundedBar(
+function traceRoundedBar(
   context: CanvasRenderingContext2D,
   x: number,
   y: number,
@@ -83,7 +83,7 @@ export function LiveWaveform({ analyser, isPaused }: { analyser: AnalyserNode | 
 }
 
 /** The levels of the bars, from the frequencies of an analyser. */
-export function mirroredLevels(frequencies: ArrayLike<number>, bars: number): number[] {
+function mirroredLevels(frequencies: ArrayLike<number>, bars: number): number[] {
   const bands = Math.max(1, Math.ceil(bars / 2))
   const size = Math.max(1, Math.floor((frequencies.length - 3) / bands))
   const levels = Array.from({ length: bands }, (_, band) => {

@@ -13,14 +13,14 @@ import { TranscriptConnection } from '../transcript/transcriptConnection.ts'
 import { createTranscriptWatchdog } from '../transcript/transcriptWatchdog.ts'
 
 /** "interrupted": it will come back. "degraded": it was given up; the whole recording is written down afterwards. */
-export type SessionState = 'connecting' | 'live' | 'interrupted' | 'degraded'
+type SessionState = 'connecting' | 'live' | 'interrupted' | 'degraded'
 
 export interface SessionView {
   messages: readonly TranscriptMessage[]
   state: SessionState
 }
 
-export interface SessionOptions {
+interface SessionOptions {
   cardId: string
   docLocalId: string
   lang: string

@@ -15,7 +15,7 @@ export const PlaybackStatus = { LOADING: 0, PLAYING: 1, PAUSED: 2, STOPPED: 3 } 
 export type PlaybackStatus = (typeof PlaybackStatus)[keyof typeof PlaybackStatus]
 
 /** The one recording that is being played on this page. Times are in seconds. */
-export interface MeetingPlayback {
+interface MeetingPlayback {
   cardId: string
   url: string
   playStatus: PlaybackStatus
@@ -197,7 +197,7 @@ function listenToApp() {
 }
 
 /** Shows how the native app's player stands. */
-export function handleHostPlaybackStatus(status: Partial<Record<keyof MeetingPlayback, unknown>>): void {
+function handleHostPlaybackStatus(status: Partial<Record<keyof MeetingPlayback, unknown>>): void {
   const { cardId, url } = status
   if (!playback || playback.cardId !== cardId || playback.url !== url) return
   const playStatus = Object.values(PlaybackStatus).find(each => each === Number(status.playStatus))

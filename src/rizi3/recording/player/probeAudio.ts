@@ -16,7 +16,7 @@ export function getAudioPlayability(url: string): Promise<AudioPlayability> {
   return getOrAdd(probes, url, () => probeAudioPlayability(url))
 }
 
-export async function probeAudioPlayability(url: string): Promise<AudioPlayability> {
+async function probeAudioPlayability(url: string): Promise<AudioPlayability> {
   try {
     const response = await fetch(url, { headers: { range: 'bytes=0-63' } })
     const contentType = response.headers.get('content-type') ?? undefined

@@ -13,7 +13,7 @@ import { usePersonDirectory } from './usePersonDirectory.ts'
 
 addStyles(modalStyles, 'blocks')
 
-export interface MatchedSpeaker {
+interface MatchedSpeaker {
   speaker: string
   userId: string
   userName: string

@@ -16,7 +16,7 @@ import {
 type Transcript = Y.Array<TranscriptMessage> | null
 
 /** Names the speakers of a meeting: in its transcript and in its summary. */
-export function applySpeakerMatches(
+function applySpeakerMatches(
   block: CardBlock,
   transcript: Transcript,
   list: readonly SpeakerAssignment[],

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { personColor } from '../../ui/controls/personColor.ts'
-import { isInterim, type TranscriptMessage, UNIDENTIFIED_SPEAKER } from '../transcript/messages.ts'
+import { type TranscriptMessage, UNIDENTIFIED_SPEAKER } from '../transcript/messages.ts'
 
 /** A voice of a recording, as the service tells it apart, with a sample to listen to. */
 export interface SpeakerMatch {
@@ -102,10 +102,6 @@ export function withAssignedSpeaker(message: TranscriptMessage, list: readonly S
   if (!match || (message.speakerId === match.userId && message.userId === match.userId)) return message
   const { userId, userName } = match
   return { ...message, speakerId: userId, userId, userName }
-}
-
-export function assignInterim(messages: TranscriptMessage[], list: readonly SpeakerAssignment[]) {
-  return messages.map(message => (isInterim(message) ? withAssignedSpeaker(message, list) : message))
 }
 
 /** Replaces shared sentences, which can only be written anew. */

@@ -22,7 +22,7 @@ async function load(url: string, bars: number): Promise<readonly number[] | null
   }
 }
 
-export function peaksOf(samples: Float32Array, bars: number): number[] {
+function peaksOf(samples: Float32Array, bars: number): number[] {
   const size = samples.length / bars
   const peaks = Array.from({ length: bars }, (_, bar) => {
     let peak = 0

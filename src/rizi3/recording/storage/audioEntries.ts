@@ -23,7 +23,7 @@ export function parseAudioEntries(value: unknown): AiMeetingAudioEntry[] | null 
   return entries.length ? entries : null
 }
 
-export function dedupeAudioEntries(list: readonly unknown[] = []): AiMeetingAudioEntry[] {
+function dedupeAudioEntries(list: readonly unknown[] = []): AiMeetingAudioEntry[] {
   const byUrl = new Map<string, AiMeetingAudioEntry>()
   for (const entry of list) if (isEntry(entry) && !byUrl.has(entry.url)) byUrl.set(entry.url, entry)
   return [...byUrl.values()]

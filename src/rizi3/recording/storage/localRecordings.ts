@@ -10,7 +10,7 @@ import {
 import { callOpfsWorker } from './workerChannel.ts'
 
 /** Recordings on this device belong to one user and one memo: nobody else may see them. Empty for nobody. */
-export function recordingOwnerKey(owner: RecordingOwner | null): string {
+function recordingOwnerKey(owner: RecordingOwner | null): string {
   if (!owner?.userId || !owner.docLocalId) return ''
   return JSON.stringify([owner.accountId, owner.userId, owner.orgId, owner.docLocalId])
 }

@@ -66,7 +66,7 @@ const operations = {
 }
 
 export type WorkerOperations = typeof operations
-export type WorkerRequest = { id: number; op: keyof WorkerOperations }
+type WorkerRequest = { id: number; op: keyof WorkerOperations }
 export type WorkerReply = { id: number; ok: boolean; data?: unknown; error?: string }
 
 /** The file that is being recorded into. */

@@ -1,7 +1,7 @@
 const NAME = 'orvik-memo-recording-recovery'
 
 /** What the pages of this origin tell each other about recordings that wait for their upload. */
-export type RecoveryMessage = PendingRecording | RetryRequest | RecoveryReport
+type RecoveryMessage = PendingRecording | RetryRequest | RecoveryReport
 
 interface PendingRecording {
   type: 'pending'
@@ -9,7 +9,7 @@ interface PendingRecording {
 }
 
 /** The user asks again for the summary of a card. */
-export interface RetryRequest {
+interface RetryRequest {
   type: 'retry'
   dir?: string
   cardId: string

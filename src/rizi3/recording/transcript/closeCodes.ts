@@ -3,7 +3,7 @@ export const TRANSCRIPT_RETRY_LIMITED_MAX = 3
 /** How long reconnects go on after close code 4503, in ms. */
 export const TRANSCRIPT_SERVER_RETRY_WINDOW_MS = 120_000
 
-export type ClosePolicy = 'ignore' | 'stop' | 'refresh-token' | 'retry-limited' | 'retry'
+type ClosePolicy = 'ignore' | 'stop' | 'refresh-token' | 'retry-limited' | 'retry'
 
 const POLICIES: Record<number, ClosePolicy> = {
   4001: 'ignore',

@@ -27,7 +27,7 @@ const MOST_OUTAGES = 5
 const MOST_SERVER_ERRORS = 5
 
 /** Text of the service for reports: without tokens, and cut. */
-export function maskTokenInText(text: unknown): string | undefined {
+function maskTokenInText(text: unknown): string | undefined {
   return typeof text === 'string' && text ? withoutTokens(text).slice(0, 512) : undefined
 }
 

@@ -1,7 +1,7 @@
 import { holdAudioUplink, onMeetingMessage, releaseAudioUplink, sendLanguageChange } from './meetingSocket.ts'
 import { isLanguageMessage } from './messages.ts'
 
-export interface LanguageSwitchDetails {
+interface LanguageSwitchDetails {
   lang: string
   fromLang: string
   languageSeq: number

@@ -102,7 +102,7 @@ function addressFor(baseUrl: string, options: MeetingSocketOptions): string {
 }
 
 /** Opens a socket in place of the current one. Rejects with its error event. */
-export function openMeetingSocket(url: string): Promise<WebSocket> {
+function openMeetingSocket(url: string): Promise<WebSocket> {
   if (opening && url === address && socket?.readyState === WebSocket.CONNECTING) return opening
   dropMeetingSocket()
   const created = new WebSocket(url)
@@ -214,7 +214,7 @@ export function releaseAudioUplink(): void {
 }
 
 /** Closes the socket without telling the close listeners. */
-export function closeSocketWith(code?: number, reason?: string): void {
+function closeSocketWith(code?: number, reason?: string): void {
   if (socket) {
     socket.onopen = socket.onmessage = socket.onerror = socket.onclose = null
     if (socket.readyState <= WebSocket.OPEN) {

@@ -37,7 +37,7 @@ const HANDSHAKE_LIMIT = 8000
 const STABLE_TIME = 10_000
 
 /** What the connection knows of the recording that it serves. */
-export interface TranscribedRecording extends LoggedRecording {
+interface TranscribedRecording extends LoggedRecording {
   docLocalId: string
   /** Changes with every start and stop: whoever waited across that drops what came of it. */
   session(): number

@@ -15,8 +15,6 @@ interface WatchedRecording {
   emit(event: 'first_transcript' | 'transcript_no_result', payload: Record<string, unknown>): void
 }
 
-export type TranscriptWatchdog = ReturnType<typeof createTranscriptWatchdog>
-
 /** Reports once for each recording either its first text, or that none came. */
 export function createTranscriptWatchdog(recording: WatchedRecording) {
   /** Present from `reset` until the report is made. */

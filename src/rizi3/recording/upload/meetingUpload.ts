@@ -44,7 +44,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-export const MAX_AUDIO_UPLOAD_BYTES = 500 * 1024 * 1024
+const MAX_AUDIO_UPLOAD_BYTES = 500 * 1024 * 1024
 /** Longer texts than this can't be made: browsers give an empty one without an error. */
 const MAX_BASE64_BYTES = 380 * 1024 * 1024
 
