@@ -1,4 +1,5 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Paperclip } from 'lucide-react'
 import { type MouseEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -13,6 +14,8 @@ import styles from './CommentInput.css?inline'
 import { useCommentAttachments } from './useCommentAttachments.ts'
 
 addStyles(styles)
+
+const sendingLock = new PluginKey('sendingComment')
 
 export interface CommentSendPayload {
   content: JSONContent
@@ -84,19 +87,15 @@ export function CommentInput(props: CommentInputProps) {
     if (isEmpty || isUploading || isUnderway.current) return
     isUnderway.current = true
     setSending(true)
-    // What is typed meanwhile would be lost with the input.
+    // What is typed meanwhile would be lost with the input. An editor that isn't editable would lose the focus.
     const editor = editorRef.current
-    const hadFocus = editor?.isFocused
-    editor?.setEditable(false, false)
+    editor?.registerPlugin(new Plugin({ key: sendingLock, filterTransaction: change => !change.docChanged }))
     try {
       await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
     } finally {
       isUnderway.current = false
       setSending(false)
-      if (editor && !editor.isDestroyed) {
-        editor.setEditable(true, false)
-        if (hadFocus) editor.commands.focus()
-      }
+      if (editor && !editor.isDestroyed) editor.unregisterPlugin(sendingLock)
     }
   }
 
