@@ -104,7 +104,8 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
       ref={slotRef(id)}
       data-slot-id={id}
       className={`memo-comment-slot ${id === activeId ? 'is-active' : ''}`}
-      style={{ top: tops.get(id) ?? 0, visibility: tops.has(id) ? undefined : 'hidden' }}
+      // Not `visibility: hidden`: a new comment takes the focus, perhaps before its place is known.
+      style={{ top: tops.get(id) ?? 0, opacity: tops.has(id) ? undefined : 0 }}
       onClick={() => openThread(editor, id)}
     >
       {children}
