@@ -42,6 +42,9 @@ export class TranscriptSession {
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private opening: Promise<unknown> | null = null
   private isActive = true
+  private socketError: string | undefined
+  private readonly createdAt = performance.now()
+  private wasLive = false
   private heard = 0
 
   constructor(private readonly options: SessionOptions) {
@@ -58,7 +61,12 @@ export class TranscriptSession {
     this.connection = new TranscriptConnection({
       cardId,
       docLocalId,
-      target,
+      target: {
+        ...target,
+        onConnectionError: error => {
+          this.socketError = (error as Partial<Event>).type
+        },
+      },
       reports: { scene: 'recording-note', prefix: 'TranscriptSession' },
       session: () => 0,
       isActive: () => this.isActive,
@@ -69,6 +77,10 @@ export class TranscriptSession {
         this.language.onConnected()
         this.watchdog.onConnected()
         this.setState('live')
+        if (this.wasLive) return
+        this.wasLive = true
+        const aliveSeconds = Math.floor((performance.now() - this.createdAt) / 1000)
+        emitRecordingDiagnostic('socket_connected', cardId, { aliveSeconds })
       },
       setConnectionLost: isLost => this.setConnectionLost(isLost),
       record: (stage, fields) => emitRecordingDiagnostic(stage, cardId, fields),
@@ -77,16 +89,9 @@ export class TranscriptSession {
       isRecording: () => this.isActive,
       isConnected: isMeetingSocketOpen,
       isPaused: () => false,
-      emit(event, extra) {
-        if (event !== 'transcript_no_result') return
-        reportTelemetry({
-          category: 'editor',
-          type: 'TranscriptSessionNoResult',
-          scene: 'recording-note',
-          severity: 'warning',
-          errmsg: 'transcript session has no result',
-          extra: { cardId, ...extra },
-        })
+      emit: (event, extra) => {
+        if (event === 'transcript_no_result')
+          this.report('NoResult', 'transcript session has no result', extra)
       },
     })
     this.watchdog.reset()
@@ -101,7 +106,15 @@ export class TranscriptSession {
   /** Connects, if that hasn't happened yet. */
   open() {
     // Until the memo is there, nobody knows the card.
-    if (this.options.cardId) this.opening ??= this.connection.open('initial-connect-failed')
+    if (this.options.cardId) this.opening ??= this.openFirst()
+  }
+
+  private async openFirst() {
+    if ((await this.connection.open('initial-connect-failed')) || !this.isActive) return
+    this.report('InitialConnectionFailed', 'initial transcript socket connection failed', {
+      attempts: 1,
+      socketError: this.socketError,
+    })
   }
 
   setLanguage(lang: string) {
@@ -131,6 +144,17 @@ export class TranscriptSession {
     this.watchdog.stop()
     this.language.dispose()
     this.connection.dispose()
+  }
+
+  private report(type: string, errmsg: string, extra: object) {
+    reportTelemetry({
+      category: 'editor',
+      type: `TranscriptSession${type}`,
+      scene: 'recording-note',
+      severity: 'warning',
+      errmsg,
+      extra: { cardId: this.options.cardId, ...extra },
+    })
   }
 
   private receive(message: TranscriptMessage) {

@@ -54,7 +54,7 @@ export function MeetingPlayer({ cardId, files }: { cardId: string; files: readon
           icon={isPlaying ? Pause : Play}
           label={translate(isPlaying ? 'memo.meeting.pause' : 'memo.meeting.tab.play')}
           className="meeting-round"
-          onClick={() => (isPlaying ? pauseMeetingPlayback() : void playMeetingAudio(cardId, file))}
+          onClick={() => (isPlaying ? pauseMeetingPlayback() : void playMeetingAudio(cardId, file, files))}
         />
         <time>{formatDuration(currentTime)}</time>
         <div className="meeting-player-progress">
@@ -80,7 +80,7 @@ export function MeetingPlayer({ cardId, files }: { cardId: string; files: readon
               <button
                 type="button"
                 aria-current={url === file.url}
-                onClick={() => void playMeetingAudio(cardId, files[index])}
+                onClick={() => void playMeetingAudio(cardId, files[index], files)}
               >
                 <Icon icon={url === file.url ? AudioLines : Play} size={16} />
                 {translate('memo.meeting.recording.item', { index: index + 1 })}

@@ -4,6 +4,7 @@ import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { observeCardAudioEntries, parseAudioEntries, readCardAudioEntries } from '../storage/audioEntries.ts'
 import { listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
 import { cardIdOfRecordingDir, type StoredRecording } from '../storage/recordingFiles.ts'
@@ -23,7 +24,12 @@ declare module '../../shell/bus/hostEvents.ts' {
 export interface MeetingAudioFile {
   url: string
   /** One that lies on this device. */
-  local?: { dir: string; name: string }
+  local?: LocalAudio
+}
+
+interface LocalAudio {
+  dir: string
+  name: string
 }
 
 /** Others write the addresses: only these can't run anything or lead into the page. */
@@ -35,11 +41,35 @@ export function isSafeAudioUrl(url: string): boolean {
   }
 }
 
-export async function readSound({ url, local }: MeetingAudioFile): Promise<Blob> {
-  if (local) return readRecordingFile(local.dir, local.name)
+export async function readSound(
+  { url, local }: MeetingAudioFile,
+  purpose: 'play' | 'download',
+): Promise<Blob> {
+  if (local) return readLocalSound(local, purpose)
   const response = await fetch(url)
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return response.blob()
+}
+
+async function readLocalSound({ dir, name }: LocalAudio, purpose: string): Promise<Blob> {
+  const startedAt = performance.now()
+  const report = (result: string, totalBytes?: number) =>
+    emitRecordingDiagnostic('local_audio_read', cardIdOfRecordingDir(dir), {
+      audioSource: 'local_opfs',
+      purpose,
+      source: 'opfs',
+      result,
+      totalBytes,
+      readMs: Math.round(performance.now() - startedAt),
+    })
+  try {
+    const sound = await readRecordingFile(dir, name)
+    report('ok', sound.size)
+    return sound
+  } catch (error) {
+    report('read_failed')
+    throw error
+  }
 }
 
 /** All parts of a card's meeting in the order of recording: what is uploaded, then what waits for it on this device. */

@@ -43,6 +43,8 @@ let releaseRecording: (() => void) | null = null
 /** Rises with each load: what an older one still brings is dropped. */
 let generation = 0
 let startedAt = 0
+/** Which of the card's recordings is played, from 1. */
+let segment = { segmentIndex: 0, segmentCount: 0 }
 
 export const getMeetingPlayback = (): MeetingPlayback | null => playback
 export const subscribeMeetingPlayback = (listener: () => void): (() => void) => changes.subscribe(listener)
@@ -68,6 +70,8 @@ function getSharedAudioElement(): HTMLAudioElement {
       emitRecordingDiagnostic('playback_started', playback.cardId, {
         loadMs: Math.round(performance.now() - startedAt),
         durationSeconds: Math.round(time(element.duration)),
+        audioSource: audioSourceOf(playback.url),
+        ...segment,
       })
     update({ playStatus: PlaybackStatus.PLAYING })
   }
@@ -87,8 +91,12 @@ function getSharedAudioElement(): HTMLAudioElement {
   return element
 }
 
-/** Plays a recording from its start, or goes on with it after a pause. */
-export async function playMeetingAudio(cardId: string, file: MeetingAudioFile): Promise<void> {
+/** Plays one of a card's recordings from its start, or goes on with it after a pause. */
+export async function playMeetingAudio(
+  cardId: string,
+  file: MeetingAudioFile,
+  files: readonly MeetingAudioFile[],
+): Promise<void> {
   const { url, local } = file
   if (Platform.isApp()) return playInHost(cardId, url)
   const element = getSharedAudioElement()
@@ -99,6 +107,7 @@ export async function playMeetingAudio(cardId: string, file: MeetingAudioFile): 
   stopMeetingPlayback()
   const current = ++generation
   startedAt = performance.now()
+  segment = { segmentIndex: files.indexOf(file) + 1, segmentCount: files.length }
   show({ cardId, url, playStatus: PlaybackStatus.LOADING, currentTime: 0, duration: 0 })
   if (local) {
     // Nobody deletes it while it is played.
@@ -108,7 +117,7 @@ export async function playMeetingAudio(cardId: string, file: MeetingAudioFile): 
   }
   if (loaded.url !== url || element.error) {
     try {
-      const objectUrl = local ? URL.createObjectURL(await readSound(file)) : ''
+      const objectUrl = local ? URL.createObjectURL(await readSound(file, 'play')) : ''
       if (current !== generation) return URL.revokeObjectURL(objectUrl)
       URL.revokeObjectURL(loaded.objectUrl)
       loaded = { url, objectUrl }
@@ -234,6 +243,8 @@ async function handlePlaybackError({ code, message, name }: PlaybackFault) {
     showHostToast(text, ToastType.ERROR)
   }
   emitRecordingDiagnostic('playback_failed', cardId, {
+    audioSource: audioSourceOf(url),
+    ...segment,
     reason,
     phase,
     elapsedMs,
@@ -247,6 +258,8 @@ async function handlePlaybackError({ code, message, name }: PlaybackFault) {
     durationSeconds: Math.round(duration),
   })
 }
+
+const audioSourceOf = (url: string) => (url.startsWith('local:') ? 'local_opfs' : 'remote')
 
 function reasonOf(name: string | undefined, isLocal: boolean, probe: AudioPlayability | undefined): string {
   if (name === 'NotAllowedError') return 'not_allowed'

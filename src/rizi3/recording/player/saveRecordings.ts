@@ -17,12 +17,14 @@ declare module '../../shell/bus/hostEvents.ts' {
 
 /** Saves all recordings of a card as files. One that can't be read doesn't keep back the others. */
 export async function saveRecordings(cardId: string, files: readonly MeetingAudioFile[]): Promise<void> {
-  const mark = getContainer()?.props?.supportsMeetingAudioBatchFolderPicker ? await chooseFolder(cardId) : ''
+  const mark = getContainer()?.props?.supportsMeetingAudioBatchFolderPicker
+    ? await chooseFolder(cardId, files)
+    : ''
   if (mark === null) return
   const failures: unknown[] = []
   for (const [index, file] of files.entries()) {
     try {
-      const sound = await readSound(file)
+      const sound = await readSound(file, 'download')
       const name = `meeting-${cardId.slice(0, 8)}-${index + 1}.${await detectDownloadExtension(sound, file.url)}`
       const url = URL.createObjectURL(sound)
       follow(url + mark, { download: name })
@@ -38,16 +40,16 @@ export async function saveRecordings(cardId: string, files: readonly MeetingAudi
       follow(file.url, { target: '_blank', rel: 'noopener noreferrer' })
     }
   }
-  emitRecordingDiagnostic('local_audio_download', cardId, {
+  report(cardId, files, {
     phase: 'dispatch',
     result: failures.length ? (failures.length < files.length ? 'partial' : 'failed') : 'dispatched',
     segmentCount: files.length - failures.length,
-    ...(failures.length && { failedCount: failures.length }),
+    ...(failures.length && { failedCount: failures.length, reason: 'read_failed' }),
   })
 }
 
 /** What tells the desktop app where a download belongs; null when no folder was chosen. */
-async function chooseFolder(cardId: string): Promise<string | null> {
+async function chooseFolder(cardId: string, files: readonly MeetingAudioFile[]): Promise<string | null> {
   let result = 'failed'
   try {
     const reply = await hostBus.emitAsync('memo:meeting-audio:choose-directory', { cardId })
@@ -57,13 +59,19 @@ async function chooseFolder(cardId: string): Promise<string | null> {
   } catch (error) {
     console.warn('[AIMeetingNote] 选择录音保存目录失败', error)
   }
-  emitRecordingDiagnostic('local_audio_download', cardId, {
+  report(cardId, files, {
     phase: 'picker',
     result,
     segmentCount: 0,
     ...(result === 'failed' && { reason: 'picker_failed' }),
   })
   return null
+}
+
+/** Only what lies on this device is reported: the server knows of the others. */
+function report(cardId: string, files: readonly MeetingAudioFile[], fields: object) {
+  if (files.some(({ local }) => local))
+    emitRecordingDiagnostic('local_audio_download', cardId, { source: 'opfs', ...fields })
 }
 
 function follow(href: string, options: Partial<HTMLAnchorElement>) {
