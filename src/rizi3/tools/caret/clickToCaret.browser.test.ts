@@ -30,8 +30,19 @@ test.each<[string, string, (blocks: DOMRect[]) => number, number]>([
   expect(memo.state.doc.child(index).textContent).toBe('new')
 })
 
+test.each([
+  ['above', -5, 0],
+  ['below', 5, 2],
+])('a click right %s a card goes into the text there', (_where, distance, index) => {
+  const { isPlaced, $from } = clickAt(`<p>x</p>${table}<p>y</p>`, ([, card]) =>
+    distance < 0 ? card.top + distance : card.bottom + distance,
+  )
+  expect(isPlaced).toBe(true)
+  expect([$from.index(0), $from.parentOffset]).toEqual([index, index ? 0 : 1])
+})
+
 test.each<[string, string, (blocks: DOMRect[]) => number]>([
-  ['beside a line of text', '<p>x</p><hr>', ([first, second]) => (first.bottom + second.top) / 2],
+  ['between lines of text', '<p>x</p><p>y</p>', ([first, second]) => (first.bottom + second.top) / 2],
   ['into a block', '<hr><hr>', ([first]) => first.top + first.height / 2],
 ])('a click %s is left to ProseMirror', (_where, content, place) => {
   const { isPlaced, memo } = clickAt(content, place)

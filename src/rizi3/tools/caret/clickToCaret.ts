@@ -1,6 +1,6 @@
 import { Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGapCursorValid, placeGapCursor } from '../../editing/keyboard/gapCursor.ts'
 
@@ -64,14 +64,20 @@ function followTaps(view: EditorView): () => void {
   return () => listening.abort()
 }
 
-/** Puts the caret between the blocks at a point. Answers false where there is a block, or a line that takes the caret. */
+/**
+ * Puts the caret between the blocks at a point, or into the text that stands there beside a card. Answers false where
+ * there is a block, or nothing but text around.
+ */
 export function placeCaretBetweenBlocks(view: EditorView, x: number, y: number): boolean {
   // In the native app, the editor stays editable while the host doesn't grant writing.
-  const place = view.dom.isContentEditable ? gapAt(view, x, y) : null
-  if (place === null) return false
+  const gap = view.dom.isContentEditable ? gapAt(view, x, y) : null
+  if (!gap) return false
+  const { place, textSide } = gap
   const { tr: transaction, schema } = view.state
   const $place = transaction.doc.resolve(place)
-  if (isGapCursorValid($place)) placeGapCursor(transaction, place)
+  const inText = textSide && Selection.findFrom($place, textSide, true)
+  if (inText) transaction.setSelection(inText)
+  else if (isGapCursorValid($place)) placeGapCursor(transaction, place)
   else if ($place.parent.canReplaceWith($place.index(), $place.index(), schema.nodes.paragraph)) {
     transaction.insert(place, schema.nodes.paragraph.create())
     transaction.setSelection(TextSelection.create(transaction.doc, place + 1))
@@ -81,8 +87,14 @@ export function placeCaretBetweenBlocks(view: EditorView, x: number, y: number):
   return true
 }
 
-/** The position between two blocks at a point, or at an end of their parent, unless a line of text stands there. */
-function gapAt(view: EditorView, x: number, y: number): number | null {
+interface Gap {
+  place: number
+  /** Where a card has text on its other side: -1 for text before the gap, 1 after it. Browsers take the text below. */
+  textSide: -1 | 0 | 1
+}
+
+/** The gap between two blocks at a point, or at an end of their parent, unless there is only text around it. */
+function gapAt(view: EditorView, x: number, y: number): Gap | null {
   const { left, right } = view.dom.getBoundingClientRect()
   const found = view.posAtCoords({ left: Math.min(Math.max(x, left + 1), right - 1), top: y })
   if (!found) return null
@@ -97,10 +109,11 @@ function gapAt(view: EditorView, x: number, y: number): number | null {
     const box = block.getBoundingClientRect()
     const gap = y < box.top ? index : y > box.bottom ? index + 1 : null
     if (gap === null) continue
-    const isBesideText = [parent.maybeChild(gap - 1), parent.maybeChild(gap)].some(
-      each => each && holdsCaret(each),
-    )
-    return isBesideText ? null : $found.posAtIndex(gap, depth)
+    const [before, after] = [parent.maybeChild(gap - 1), parent.maybeChild(gap)]
+    const textSide = before && holdsCaret(before) ? -1 : after && holdsCaret(after) ? 1 : 0
+    const other = textSide < 0 ? after : before
+    if (textSide && (!other || holdsCaret(other))) return null
+    return { place: $found.posAtIndex(gap, depth), textSide }
   }
   return null
 }
