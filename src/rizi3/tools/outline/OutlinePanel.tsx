@@ -31,9 +31,8 @@ export default function OutlinePanel({ editor, scroller, column }: OutlinePanelP
 
   if (!headings.length) return null
   const lead = ({ id }: OutlineHeading) => {
-    const heading = editor.state.doc
     let pos = -1
-    heading.descendants((node, at) => {
+    editor.state.doc.descendants((node, at) => {
       if (pos < 0 && node.type.name === 'heading' && (node.attrs.id === id || `h-${at}` === id)) pos = at
       return pos < 0 && !node.isTextblock
     })
