@@ -6,6 +6,8 @@ import { openLink } from '../../editing/links/openLink.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { reportMentionClick } from '../../shell/services/mentions.ts'
 import { sanitizeCommentContent, textOf } from '../input/commentSchema.ts'
+import { CommentCodeBlock } from './CommentCodeBlock.tsx'
+import { CommentFormula } from './CommentFormula.tsx'
 
 /** A comment as others read it. Its links and mentions open through the host. */
 export function CommentPreview({ content }: { content: JSONContent | null }) {
@@ -26,7 +28,14 @@ function render(content: JSONContent | null): ReactNode {
     return renderToReactElement({
       content: sanitized,
       extensions: CommentExtensionKit({ previewTableScroll: true }),
-      options: { nodeMapping: { mention: CommentMentionChip } },
+      options: {
+        nodeMapping: {
+          mention: CommentMentionChip,
+          katex: CommentFormula,
+          katexBlock: CommentFormula,
+          codeBlock: CommentCodeBlock,
+        },
+      },
     })
   } catch (error) {
     console.warn('[CommentPreview]', error)
