@@ -7,6 +7,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import barStyles from './BlockActionBar.css?inline'
 import type { FoundBlock } from './blockAtPoint.ts'
+import { installBlockDragDiagnostics } from './blockDragDiagnostics.ts'
 import { blockIcon } from './blockIcon.ts'
 import { dropInMargin } from './dropInMargin.ts'
 import { firstLineRect } from './firstLineRect.ts'
@@ -30,6 +31,7 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
   const handle = useRef<HTMLDivElement>(null)
   const kind = useRef<HTMLButtonElement>(null)
 
+  useEffect(() => installBlockDragDiagnostics(editor), [editor])
   useEffect(() => (scroller.current ? dropInMargin(editor, scroller.current) : undefined), [editor, scroller])
   // Also when the text around it has moved.
   useLayoutEffect(() => {

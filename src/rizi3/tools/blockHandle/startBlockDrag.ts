@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { dragBlock } from '../../editing/drag/blockDrag.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
+import { logBlockDrag } from './blockDragDiagnostics.ts'
 
 /**
  * Picks a block up at the `dragstart` of its handle, a folded heading together with its section. Answers false where
@@ -9,8 +10,22 @@ import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
  */
 export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, position: number): boolean {
   const { view } = editor
-  if (!dataTransfer || !editor.isEditable || !NodeSelection.isSelectable(view.state.doc.nodeAt(position)!))
+  logBlockDrag('dragstart →', { blockPos: position })
+  if (!dataTransfer) {
+    logBlockDrag('✗ 中止：无 dataTransfer')
     return false
+  }
+  const node = view.state.doc.nodeAt(position)
+  if (!node) {
+    logBlockDrag('✗ 中止：nodeAt(blockPos) 为空')
+    return false
+  }
+  if (!editor.isEditable || !NodeSelection.isSelectable(node)) return false
+  logBlockDrag('选中节点', {
+    type: node.type.name,
+    text: node.textContent.slice(0, 30),
+    nodeSize: node.nodeSize,
+  })
   const selection = NodeSelection.create(view.state.doc, position)
   view.dispatch(view.state.tr.setSelection(selection).setMeta('addToHistory', false))
   const slice = dragBlock(view, position)
@@ -22,7 +37,9 @@ export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, posi
   dataTransfer.setData('text/plain', text)
   dataTransfer.effectAllowed = 'copyMove'
   const element = view.nodeDOM(position)
-  if (element instanceof HTMLElement) showDragImage(dataTransfer, element, view.dom.className)
+  const hasDragImage = element instanceof HTMLElement
+  if (hasDragImage) showDragImage(dataTransfer, element, view.dom.className)
+  logBlockDrag('✓ view.dragging 已设置', { sliceSize: slice.size, move: true, hasDragImage })
   return true
 }
 
