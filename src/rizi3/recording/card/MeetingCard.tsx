@@ -91,7 +91,8 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
 
   const hasSummary = Boolean(attributes.summaryContent) || summary?.request === 'sync'
   const sound = useMeetingAudioFiles(editor, attributes)
-  const tabs = tabsOf(phase, hasSummary, sound.length > 0)
+  const canPlay = sound.length > 0 && isFeatureEnabled('AI_MEETING_NOTE_PLAY')
+  const tabs = tabsOf(phase, hasSummary, canPlay)
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
