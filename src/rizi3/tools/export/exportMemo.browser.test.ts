@@ -38,6 +38,8 @@ test('the HTML holds the whole memo and nothing of the screen', async () => {
   editor.commands.setSearchTerm('needle')
   editor.view.dom.querySelector<HTMLElement>('.richkit-heading-fold')!.click()
   expect(editor.view.dom.querySelector('.richkit-folded')).not.toBeNull()
+  // Blocks get their ids a moment later.
+  await expect.poll(() => editor.state.doc.firstChild!.attrs.id).toBeTruthy()
   const before = editor.state.doc
 
   const result = await exportEditorHtml({ title: '<Plan>' })
