@@ -35,11 +35,11 @@ test('the HTML holds the whole memo and nothing of the screen', async () => {
     `<h2>Plan</h2><p>hidden needle</p><h2>Next</h2><pre data-collapsed="true"><code>code</code></pre>
     <img src="/missing.png"><ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>`,
   )
+  // Blocks get their ids a moment later.
+  await expect.poll(() => editor.state.doc.firstChild!.attrs.id).toBeTruthy()
   editor.commands.setSearchTerm('needle')
   editor.view.dom.querySelector<HTMLElement>('.richkit-heading-fold')!.click()
   expect(editor.view.dom.querySelector('.richkit-folded')).not.toBeNull()
-  // Blocks get their ids a moment later.
-  await expect.poll(() => editor.state.doc.firstChild!.attrs.id).toBeTruthy()
   const before = editor.state.doc
 
   const result = await exportEditorHtml({ title: '<Plan>' })
