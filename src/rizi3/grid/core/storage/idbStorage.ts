@@ -2,6 +2,7 @@ import { unwrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
 import { areRowsEvicted } from './evictedRows.ts'
+import { createPageTransactions } from './pageTransactions.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
 import { SINGLE, type StoreName, TableRecords } from './tableRecords.ts'
 import type { CommitOptions, TableStorage } from './tableStorage.ts'
@@ -40,6 +41,7 @@ type Transaction = ReturnType<typeof startTransaction>
 export function createIdbStorage(cacheKey: string): TableStorage {
   const tables = new Map<string, Table>()
   const otherTabs = createTabNotices(cacheKey)
+  const pageTransactions = createPageTransactions()
   let connection: Promise<GridDatabase> | undefined
 
   function connect(): Promise<GridDatabase> {
@@ -80,6 +82,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
   }
 
   async function commit(table: Table, jobs: readonly Job[]): Promise<(() => void)[]> {
+    await pageTransactions.pageShown()
     const opened = connect()
     const database = await opened
     const transaction = startTransaction(
@@ -88,6 +91,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     )
     const done = committed(unwrap(transaction))
     for (const each of [done, transaction.done]) each.catch(() => {})
+    pageTransactions.begin(unwrap(transaction))
     try {
       let version = await catchUp(transaction, table, new Set(jobs.flatMap(job => job.stores)))
       const finish = jobs.map(job => runJob(job, table.records))
@@ -100,6 +104,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
       }
       if (Object.keys(keys).length) noteChanges(unwrap(transaction), table.id, ++version, keys)
       transaction.commit()
+      pageTransactions.end(unwrap(transaction))
       await done
       table.version = connection === opened ? version : undefined
       if (giveUpRows) table.hasGivenUpRows = true
@@ -109,6 +114,8 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     } catch (error) {
       table.records.rollBack()
       abort(transaction)
+      pageTransactions.end(unwrap(transaction))
+      if (pageTransactions.wasLeft(unwrap(transaction))) return commit(table, jobs)
       throw meaningOf(unwrap(transaction).error ?? error)
     }
   }

@@ -48,7 +48,10 @@ function fillDevice(commits: number) {
     })
   }
 }
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
 
 describe.each([
   ['durable', () => createIdbPersistence({ cacheKey: newAccount() })],
@@ -151,6 +154,38 @@ test('gives way to a newer version and opens again', async () => {
   await setRows(storage, row('a'))
   indexedDB.deleteDatabase(`orvik_grid_${cacheKey}`)
   await expect.poll(() => storage.rows.listByTable('t')).toEqual([])
+})
+
+test('a page that is left ends its open transaction, keeps committed writes, and goes on when it is shown again', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  const cacheKey = newAccount()
+  const left = createIdbPersistence({ cacheKey })
+  vi.unstubAllGlobals()
+  const next = createIdbPersistence({ cacheKey })
+  const leave = () => page.dispatchEvent(new Event('pagehide'))
+  const comeBack = () => page.dispatchEvent(Object.assign(new Event('pageshow'), { persisted: true }))
+
+  const { commit } = IDBTransaction.prototype
+  vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(function (this: IDBTransaction) {
+    commit.call(this)
+    queueMicrotask(leave)
+  })
+  await setRows(left, row('committed'))
+  expect(await next.rows.listByTable('t')).toEqual([row('committed')])
+  comeBack()
+
+  const leaveOnce = vi.fn().mockImplementationOnce(leave)
+  const interrupted = left.tableTransaction('t', () => {
+    leaveOnce()
+    return { rows: new Map([['open', row('open')]]), result: null }
+  })
+  await expect.poll(() => leaveOnce.mock.calls.length).toBe(1)
+  const whileAway = setRows(left, row('while away'))
+  expect(await next.rows.listByTable('t')).toEqual([row('committed')])
+  comeBack()
+  await Promise.all([interrupted, whileAway])
+  expect(await next.rows.listByTable('t')).toHaveLength(3)
 })
 
 test('a hand-over moves everything of a table, once', async () => {
