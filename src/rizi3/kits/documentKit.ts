@@ -11,6 +11,7 @@ import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
 import { KeepSelectedBlocks } from '../editing/selection/keepSelectedBlocks.ts'
+import { SelectPressedBlock } from '../editing/selection/selectPressedBlock.ts'
 import { AnchorFlash } from '../editing/view/anchorFlash.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
 import { SteadyBlocks } from '../editing/view/steadyBlocks.ts'
@@ -57,6 +58,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     CopyAsJson,
     AnchorFlash,
     KeepSelectedBlocks,
+    SelectPressedBlock,
     KeepStoredMarks,
     BlockIds.configure({ types: blocksWithId(), updateDocument: !isPreview }),
     SelectOnlyCode,

@@ -31,6 +31,20 @@ test('a selection is told by the lines in it, a card by itself, and cells are no
   expect(isSelectionOfTypes(memo, ['paragraph'])).toBe(false)
 })
 
+test('a pressed block is selected before the editor takes the focus, so that WebKit scrolls nowhere else', () => {
+  const memo = openMemo('<p>a</p><hr><p>b</p>')
+  const line = memo.view.dom.querySelector('hr')!
+  const { left, top, width, height } = line.getBoundingClientRect()
+  let selected = ''
+  memo.view.dom.addEventListener('focus', () => {
+    const { selection } = memo.state
+    selected = selection instanceof NodeSelection ? selection.node.type.name : 'text'
+  })
+  const place = { clientX: left + width / 2, clientY: top + height / 2 }
+  line.dispatchEvent(new MouseEvent('mousedown', { ...place, bubbles: true, cancelable: true }))
+  expect(selected).toBe('horizontalRule')
+})
+
 test.each([
   ['its own line', '<p>one |two</p><p>three</p>', 'one two'],
   ['the whole item around an empty line', '<ul><li><p>one</p><p>|</p></li><li><p>two</p></li></ul>', 'one'],
