@@ -28,7 +28,7 @@ export async function openOldMemoRoom(room: HTMLElement): Promise<() => void> {
       Memos: Object.keys(oldMemos).map(
         (name): PanelButton => ({ label: name, run: () => location.assign(`#old-memo/${name}`) }),
       ),
-      Page: [
+      Phone: [
         on('Reopen from its reports', app => app.reopen()),
         on('Go offline', app => app.setOnline(false)),
         on('Go online', app => app.setOnline(true)),
