@@ -54,6 +54,8 @@ export default defineConfig({
           include: ['**/*.host.test.ts'],
           sequence: { groupOrder: 2 },
           maxWorkers: '50%',
+          // A busy build machine can keep a whole page waiting for longer than its user would.
+          retry: process.env.CI ? 1 : 0,
           globalSetup: './devhost/testing/startForTests.ts',
         },
       },

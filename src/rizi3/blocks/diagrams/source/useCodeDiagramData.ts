@@ -94,8 +94,9 @@ export function useCodeDiagramData(
     const seed = () => {
       const { seen, next } = unsynced.current ?? {}
       unsynced.current = undefined
-      if (next && readCodeDiagramSidecar(yDoc, id)) saveData(next, seen)
-      else seedCodeDiagramSidecar(yDoc, id, current.current)
+      // What was written here comes after: others seed the source as it was before, and must make the same entry.
+      seedCodeDiagramSidecar(yDoc, id, seen ?? current.current)
+      if (next) saveData(next, seen)
     }
     const { provider } = useEditorStore.getState()
     const timer = isSynced() ? setTimeout(seed) : undefined
