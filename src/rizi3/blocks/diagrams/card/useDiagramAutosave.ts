@@ -14,7 +14,8 @@ interface AutosaveOptions {
   draft: CodeDiagramData
   /** The data that the draft was made of. It follows what others write. */
   baseline: CodeDiagramData
-  onSave(data: CodeDiagramData): void
+  /** Answers false when it couldn't be saved now: it is tried again. */
+  onSave(data: CodeDiagramData): boolean
 }
 
 /** Saves a draft whenever its writer pauses, and at the latest when the memo or the page closes. */
@@ -33,18 +34,16 @@ export function useDiagramAutosave({ editor, enabled, draft, baseline, onSave }:
     if (!force && !isDirty) return null
     const data = { ...draft, lastEditTime: Math.max(Date.now(), baseline.lastEditTime + 1) }
     latest.current.isDirty = false
-    onSave(data)
-    return data
+    if (onSave(data)) return data
+    latest.current.isDirty = isDirty
+    return null
   }, [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the draft restarts the delay
   useEffect(() => {
     if (!isDirty) return undefined
-    const timer = setTimeout(() => {
-      setFeedback('saving')
-      flush()
-    }, SAVE_DELAY)
-    return () => clearTimeout(timer)
+    const timer = setInterval(() => flush() && setFeedback('saving'), SAVE_DELAY)
+    return () => clearInterval(timer)
   }, [isDirty, draft, flush])
 
   useEffect(() => {

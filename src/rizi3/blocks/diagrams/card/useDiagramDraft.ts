@@ -31,7 +31,9 @@ export function useDiagramDraft({ editor, enabled, element, data, readData, save
       const { seen: before } = edit.current
       // First: the shared source tells of its change at once.
       edit.current.seen = saved
-      saveData(saved, before)
+      const isSaved = saveData(saved, before)
+      if (!isSaved) edit.current.seen = before
+      return isSaved
     },
   })
 

@@ -27,8 +27,8 @@ export interface SharedDiagram {
   data: CodeDiagramData
   /** The data at this moment, which may be ahead of what is drawn. */
   readData(): CodeDiagramData
-  /** Writes a source that was made of `seen`. What others wrote since then stays. */
-  saveData(next: CodeDiagramData, seen?: CodeDiagramData): void
+  /** Writes a source that was made of `seen`. What others wrote since then stays. False while the memo can't be edited. */
+  saveData(next: CodeDiagramData, seen?: CodeDiagramData): boolean
   /** Writes the data into the block's attributes, which undo leaves alone. */
   persistAttrsSnapshot(data: CodeDiagramData): void
 }
@@ -72,16 +72,17 @@ export function useCodeDiagramData(
     (next: CodeDiagramData, seen = readData()) => {
       if (!editor.isEditable || useEditorStore.getState().compatBlocked) {
         console.warn('[CodeDiagram] 只读或降级态，未保存', id)
-        return
+        return false
       }
       const stored = yDoc && readCodeDiagramSidecar(yDoc, id)
       if (yDoc && id && (stored || isSynced())) {
         const merged = stored ? mergeText(seen.src, next.src, stored.src) : next.src
         writeCodeDiagramSidecar(yDoc, id, { ...next, src: merged })
-        return
+        return true
       }
       unsynced.current = { seen: unsynced.current?.seen ?? seen, next }
       persistAttrsSnapshot(next)
+      return true
     },
     [editor, yDoc, id, readData, persistAttrsSnapshot],
   )
