@@ -55,7 +55,7 @@ export default defineConfig({
           sequence: { groupOrder: 2 },
           maxWorkers: '50%',
           // A busy build machine can keep a whole page waiting for longer than its user would.
-          retry: process.env.CI ? 1 : 0,
+          retry: process.env.CI ? 2 : 0,
           globalSetup: './devhost/testing/startForTests.ts',
         },
       },
