@@ -4,6 +4,8 @@ export const SETTINGS = {
   sampleRate: 16_000,
   /** How much sound a recorder hands over, and so the most that a crash can take. */
   timeSlice: 1000,
+  /** A recording waits this long for its live transcript to be connected. */
+  transcriptHeadStart: 1000,
   /** What the recorder still owes when it is stopped comes within this time, or not at all. */
   lastChunkWait: 1000,
   /** Silence, or speech that gives no text, pauses the recording after this time. */
@@ -21,6 +23,8 @@ export const SETTINGS = {
   mostLost: 0.02,
   /** Audio that may wait for the network or for the answer to a language switch, in bytes: 15 seconds. */
   mostHeld: 15 * 16_000 * 2,
+  /** A summary that hasn't come by then has failed, whatever happened to whoever asked for it. */
+  summaryWait: 600_000,
   /** An upload whose outcome the host never tells is given up after this time. */
   uploadWait: 1_800_000,
 } as const

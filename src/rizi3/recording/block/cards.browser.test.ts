@@ -1,5 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { afterEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
@@ -28,13 +30,20 @@ afterEach(() => {
 
 test('the component of a card outlives the moves of its block, and not its deletion', async () => {
   const editor = openMemo()
+  const markFirst = Decoration.node(0, 1, { class: 'first' })
+  editor.registerPlugin(
+    new Plugin({ props: { decorations: ({ doc }) => DecorationSet.create(doc, [markFirst]) } }),
+  )
   editor.commands.setContent({ type: 'doc', content: [card('a', { recordingStatus: 'STOPPED' }), paragraph] })
   const element = () => editor.view.dom.querySelector('.node-aiMeetingNote')
   const before = element()
+  expect(before?.classList).toContain('first')
   const node = editor.state.doc.firstChild!
   editor.view.dispatch(editor.state.tr.delete(0, node.nodeSize).insert(2, node))
   await Promise.resolve()
   expect(element()).toBe(before)
+  // ProseMirror doesn't take back the decorations of a view that has ended.
+  expect(before?.classList).not.toContain('first')
   editor.commands.setContent('<p>a</p>')
   await Promise.resolve()
   expect(element()).toBeNull()

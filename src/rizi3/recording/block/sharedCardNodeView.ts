@@ -23,6 +23,8 @@ type CardComponent = ComponentType<CardViewProps>
 interface SharedCardRenderer {
   owner: SharedCardNodeView | null
   renderer: ReactRenderer<unknown, CardViewProps>
+  /** The classes of its element before ProseMirror adds those of decorations. */
+  className: string
 }
 
 const shared = new WeakMap<Editor, Map<string, SharedCardRenderer>>()
@@ -58,6 +60,7 @@ class SharedCardNodeView extends NodeView<CardComponent> {
     if (existing && !isDouble) {
       this.record = existing
       existing.owner = this
+      resetElement(existing)
       existing.renderer.updateProps({ node: this.node, selected: false })
       return
     }
@@ -130,7 +133,16 @@ function createSharedCardRenderer(owner: SharedCardNodeView, component: CardComp
       deleteNode: () => record.owner?.deleteNode(),
     } satisfies CardViewProps,
   })
+  record.className = record.renderer.element.className
   return record
+}
+
+/** Takes away what the decorations of the last view have left: ProseMirror expects a new element. */
+function resetElement({ renderer: { element }, className }: SharedCardRenderer) {
+  // The one that stays keeps the focus of whoever is writing in the card.
+  for (const name of element.getAttributeNames())
+    if (name !== 'contenteditable') element.removeAttribute(name)
+  element.className = className
 }
 
 /** What happens in the controls and texts of the card is none of the memo's business. Its frame selects the block. */

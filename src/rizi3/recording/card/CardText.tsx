@@ -2,7 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mergeBlocks } from './mergeBlocks.ts'
@@ -19,6 +19,8 @@ interface CardTextProps {
   label: string
   /** Tells when the memo has dropped what was written here. */
   ownValue?: OwnValue
+  /** Receives what delivers the text without waiting for a pause. */
+  deliverNow?: RefObject<() => void>
   onContentChange(content: JSONContent, editor: Editor): void
 }
 
@@ -28,7 +30,7 @@ const EMPTY: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
  * A text inside the card, with an editor and a history of its own. The memo gets it as a whole after each pause; when
  * somebody else has written meanwhile, both versions are merged.
  */
-export function CardText({ content, editable, label, ownValue, ...functions }: CardTextProps) {
+export function CardText({ content, editable, label, ownValue, deliverNow, ...functions }: CardTextProps) {
   const latest = useRef({ ...functions, ownValue })
   latest.current = { ...functions, ownValue }
   /** The version that this editor's text began from, and whether it has changed since. */
@@ -86,16 +88,17 @@ export function CardText({ content, editable, label, ownValue, ...functions }: C
   // What was written in the last moment goes into the memo before the editor does.
   useLayoutEffect(() => {
     if (!editor) return
-    const deliverNow = () => deliver(editor)
+    const leave = () => deliver(editor)
+    if (deliverNow) deliverNow.current = leave
     // Later the connection would have no time left to send it.
-    window.addEventListener('beforeunload', deliverNow)
-    document.addEventListener('visibilitychange', deliverNow)
+    window.addEventListener('beforeunload', leave)
+    document.addEventListener('visibilitychange', leave)
     return () => {
-      window.removeEventListener('beforeunload', deliverNow)
-      document.removeEventListener('visibilitychange', deliverNow)
-      deliverNow()
+      window.removeEventListener('beforeunload', leave)
+      document.removeEventListener('visibilitychange', leave)
+      leave()
     }
-  }, [editor, deliver])
+  }, [editor, deliver, deliverNow])
 
   return <EditorContent editor={editor} className="meeting-card-text" />
 }

@@ -145,6 +145,7 @@ export class MeetingCardControl {
     this.connection = new TranscriptConnection({
       cardId,
       reports: { scene: 'transcript-reconnect', prefix: 'Transcript' },
+      handshakeLimit: 8000,
       docLocalId: getHostProps()?.docLocalId ?? '',
       session: () => this.session,
       isActive: () => this.isActive,
@@ -286,10 +287,7 @@ export class MeetingCardControl {
       this.languageSync = this.createLanguageSwitch()
       this.local = this.createLocalSession(startedAt)
     }
-    const isConnected = await this.connection.open(
-      resumeSegment ? 'resume-connect-failed' : 'initial-connect-failed',
-    )
-    this.record(isConnected ? 'socket_connected' : 'socket_initial_connect_failed')
+    await this.connect(resumeSegment ? 'resume-connect-failed' : 'initial-connect-failed')
     const result = isWanted()
       ? await this.recorder.start(this.local, resumeSegment)
       : { ok: false, hasSystemAudio: false, errorName: 'AbortError' }
@@ -311,6 +309,16 @@ export class MeetingCardControl {
     }
     if (isWanted()) this.show({ notice: noticeFor(result.errorName) })
     return this.failStart('recorder_start', result.errorName)
+  }
+
+  /** Connects the live transcript, or lets it follow: on a slow network, nobody's first words wait for it. */
+  private async connect(reason: Parameters<TranscriptConnection['open']>[0]) {
+    const { session } = this
+    const connected = this.connection.open(reason).then(isConnected => {
+      if (session === this.session)
+        this.record(isConnected ? 'socket_connected' : 'socket_initial_connect_failed')
+    })
+    await Promise.race([connected, new Promise(resolve => setTimeout(resolve, SETTINGS.transcriptHeadStart))])
   }
 
   /** The recording runs: only now the last meeting gives way. One that has broken off is gone on with. */
@@ -476,7 +484,7 @@ export class MeetingCardControl {
     const [last] = this.view.interim.slice(-1)
     if (last?.text?.trim()) this.writer.append({ ...last, code: TranscriptMessageCode.SENTENCE })
     this.writer.rescue()
-    this.show({ interim: [], isConnectionLost: false })
+    this.show({ interim: [], isConnectionLost: false, notice: null })
     this.session++
     this.watchdog.stop()
     const isComplete = this.connection.finish()

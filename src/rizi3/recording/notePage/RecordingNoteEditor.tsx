@@ -43,6 +43,7 @@ function Meeting({ props }: { props: HostProps }) {
   const session = useSession(props, cardId, isDraft, memo)
   const view = useSyncExternalStore(session.subscribe, () => session.view)
   const notes = useRef<{ json: JSONContent; text: string }>(undefined)
+  const deliverNotes = useRef(() => {})
 
   useEffect(() => {
     if (language) session.setLanguage(language)
@@ -71,6 +72,8 @@ function Meeting({ props }: { props: HostProps }) {
         session.sendFrame(data)
       },
       async stop() {
+        // The host may close this page on the answer.
+        deliverNotes.current()
         const { messages, state } = session.view
         const isLive = state === 'live' && isMeetingSocketOpen()
         const isWhole = session.finish()
@@ -98,7 +101,6 @@ function Meeting({ props }: { props: HostProps }) {
             recordEndTime: Date.now(),
             ...(sentences.length && { transcriptContent: JSON.stringify(sentences) }),
           })
-          // The host may close this page on the answer.
           await untilSaved()
         }
         return { transcriptContent }
@@ -116,6 +118,7 @@ function Meeting({ props }: { props: HostProps }) {
         notes.current = { json, text: state.doc.textBetween(0, state.doc.content.size, '\n') }
         bridge?.call.onNotes(notes.current).catch(() => {})
       }}
+      deliverNotes={deliverNotes}
     />
   )
 }

@@ -1,5 +1,6 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { CircleAlert } from 'lucide-react'
+import type { RefObject } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -20,6 +21,8 @@ interface TranscriptSplitViewProps extends SessionView {
   transcriptLanguage: string
   onTranscriptLanguageChange(code: string): void
   onNotesContentChange(json: JSONContent, editor: Editor): void
+  /** Receives what hands over the notes at once. */
+  deliverNotes: RefObject<() => void>
 }
 
 /** The live transcript beside the notes. */
@@ -64,6 +67,7 @@ export function TranscriptSplitView(props: TranscriptSplitViewProps) {
           label={translate('memo.meeting.tab.notes')}
           placeholder={() => translate('memo.meeting.notes.placeholder')}
           onContentChange={props.onNotesContentChange}
+          deliverNow={props.deliverNotes}
         />
       </section>
     </main>

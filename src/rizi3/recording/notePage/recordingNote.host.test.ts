@@ -23,7 +23,6 @@ test.each([
   await page.goto(server(`devhost/#recording/${memo}`))
   if (isDraft) await page.getByRole('button', { name: 'Draft' }).click()
   const frame = page.locator('iframe').contentFrame()
-  await frame.getByRole('textbox', { name: 'Notes' }).fill('Bring a key')
   const hasSound = page.waitForEvent('console', line => line.text().includes('onAudioChunk frame #1,'))
   await page.getByRole('button', { name: 'Record', exact: true }).click()
   await hasSound
@@ -35,7 +34,9 @@ test.each([
       return frame.getByText('One.').count()
     })
     .toBeGreaterThan(0)
-  await page.getByRole('button', { name: 'Stop' }).click()
+  // A click would take the focus from the notes, and deliver them.
+  await frame.getByRole('textbox', { name: 'Notes' }).fill('Bring a key')
+  await page.getByRole('button', { name: 'Stop' }).dispatchEvent('click')
   const answer = await answerTo(page, 'stop')
   expect(answer.transcriptContent).toMatchObject([{ code: '102', text: 'One.' }])
   if (isDraft) {

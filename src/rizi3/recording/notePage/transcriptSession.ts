@@ -68,6 +68,7 @@ export class TranscriptSession {
         },
       },
       reports: { scene: 'recording-note', prefix: 'TranscriptSession' },
+      handshakeLimit: 15_000,
       session: () => 0,
       isActive: () => this.isActive,
       elapsedSeconds: () => this.heard,

@@ -80,6 +80,7 @@ export function SpeakerClipPlayer({ url, durationMs, isActive, onPlay }: Speaker
             setPosition(Number(event.target.value))
           }}
           onPointerUp={seek}
+          onPointerCancel={seek}
           onKeyUp={seek}
         />
       </div>

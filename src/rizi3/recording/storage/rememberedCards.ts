@@ -1,4 +1,4 @@
-import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
 import { createEmitter } from '../../../common/createEmitter.ts'
 
 interface Remembered {
@@ -9,6 +9,8 @@ interface Remembered {
 interface Schema extends DBSchema {
   cards: { key: [string, string]; value: Remembered }
 }
+
+type Cards = IDBPObjectStore<Schema, ['cards'], 'cards', 'readwrite'>
 
 const additions = createEmitter()
 let opened: Promise<IDBPDatabase<Schema>> | undefined
@@ -21,30 +23,38 @@ function database() {
 }
 
 /**
+ * Asks for one thing and commits in the same breath: WebKit would keep an uncommitted transaction of a page that is left,
+ * and block the next page for ever.
+ */
+async function request<Result>(ask: (cards: Cards) => Promise<Result>): Promise<Result | undefined> {
+  try {
+    const transaction = (await database()).transaction('cards', 'readwrite')
+    const answer = ask(transaction.store)
+    transaction.commit()
+    await transaction.done
+    return await answer
+  } catch (error) {
+    console.warn('[AIMeetingNote] IndexedDB', error)
+    return undefined
+  }
+}
+
+/**
  * The cards that this device has begun to record and whose end the server may not know yet. IndexedDB keeps them when the
  * browser is killed; the latest writes to local storage are lost then.
  */
 export const rememberedCards = {
   async remember(docLocalId: string, cardId: string) {
-    await guarded(async () => void (await (await database()).put('cards', { docLocalId, cardId })))
+    await request(cards => cards.put({ docLocalId, cardId }))
     additions.emit()
   },
   /** Calls back whenever a card is added, until the returned function is called. */
   subscribe: additions.subscribe,
   async forget(docLocalId: string, cardId: string) {
-    await guarded(async () => (await database()).delete('cards', [docLocalId, cardId]))
+    await request(cards => cards.delete([docLocalId, cardId]))
   },
   async list(docLocalId: string): Promise<string[]> {
-    const all = await guarded(async () => (await database()).getAll('cards'))
+    const all = await request(cards => cards.getAll())
     return (all ?? []).filter(card => card.docLocalId === docLocalId).map(({ cardId }) => cardId)
   },
-}
-
-async function guarded<Result>(act: () => Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await act()
-  } catch (error) {
-    console.warn('[AIMeetingNote] IndexedDB', error)
-    return undefined
-  }
 }

@@ -57,7 +57,7 @@ test('after a new connection sound waits until the language is set', async () =>
   expect(onApplied).not.toHaveBeenCalled()
 })
 
-test('a recording without any text is reported once, and one with text never', () => {
+test('a recording without any text is reported once, and the first text of each', () => {
   const emit = vi.fn()
   const watchdog = createTranscriptWatchdog({
     isRecording: () => true,
@@ -76,11 +76,16 @@ test('a recording without any text is reported once, and one with text never', (
     'transcript_no_result',
     expect.objectContaining({ connectedSeconds: 180, framesSent: 1, voicedFrames: 1, peakRms: 0.5 }),
   )
+  watchdog.onTranscript('late')
   watchdog.reset()
   watchdog.onConnected()
   watchdog.onTranscript(' ')
   watchdog.onTranscript('a')
   vi.advanceTimersByTime(TRANSCRIPT_NO_RESULT_MS)
-  expect(emit.mock.calls.map(([event]) => event)).toEqual(['transcript_no_result', 'first_transcript'])
+  expect(emit.mock.calls.map(([event]) => event)).toEqual([
+    'transcript_no_result',
+    'first_transcript',
+    'first_transcript',
+  ])
   expect(pcmFrameRms(new Int16Array())).toBe(0)
 })

@@ -165,13 +165,13 @@ function receive(text: string) {
  */
 export function sendPcmFrame(frame: ArrayBuffer): boolean {
   if (isMeetingSocketOpen() && held) {
-    if (heldBytes + frame.byteLength <= SETTINGS.mostHeld) {
-      held.push(frame.slice(0))
-      heldBytes += frame.byteLength
-      return true
+    held.push(frame.slice(0))
+    heldBytes += frame.byteLength
+    if (heldBytes > SETTINGS.mostHeld) {
+      console.warn('[MeetingSocket] 等待语言确认超过暂存上限，恢复音频上行')
+      releaseAudioUplink()
     }
-    console.warn('[MeetingSocket] 等待语言确认超过暂存上限，恢复音频上行')
-    releaseAudioUplink()
+    return true
   }
   if (isMeetingSocketOpen() && socket!.bufferedAmount + frame.byteLength <= SETTINGS.mostHeld) {
     socket!.send(frame)

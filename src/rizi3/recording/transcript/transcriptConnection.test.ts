@@ -23,6 +23,7 @@ beforeEach(async () => {
   connection = new TranscriptConnection({
     cardId: 'card',
     reports: { scene: 'test', prefix: 'Transcript' },
+    handshakeLimit: 8000,
     docLocalId: 'memo',
     session: () => 1,
     isActive: () => true,
@@ -72,13 +73,16 @@ test('an expired token is renewed once', async () => {
   expect(renew).toHaveBeenCalledTimes(1)
 })
 
-test('only a connection on which the service speaks counts as recovered', async () => {
+test.each([
+  ['as soon as the service speaks', () => TestSocket.current.say({ code: 100 }), 0],
+  ['in silence, once it has stayed open', () => {}, 8000],
+])('a connection counts as recovered %s', async (_when, answer, wait) => {
   TestSocket.current.drop(1006)
   await vi.advanceTimersByTimeAsync(1000)
   expect(TestSocket.opened).toHaveLength(2)
   expect(isLost).toBe(true)
-  TestSocket.current.say({ code: 100 })
-  await vi.advanceTimersByTimeAsync(0)
+  answer()
+  await vi.advanceTimersByTimeAsync(wait)
   expect(isLost).toBe(false)
   expect(connection.finish()).toBe(true)
 })
@@ -97,6 +101,11 @@ test('sound that waits for a language goes out in order', () => {
   expect(TestSocket.current.sent).toEqual([])
   releaseAudioUplink()
   expect(TestSocket.current.sent).toEqual([new Int16Array([1]).buffer, new Int16Array([2]).buffer])
+
+  holdAudioUplink()
+  // More than may wait: no answer comes any more.
+  for (let second = 0; second < 16; second++) sendPcmFrame(new ArrayBuffer(32_000))
+  expect(TestSocket.current.sent).toHaveLength(2 + 16)
 })
 
 test('the address keeps what the host has put into it, and a draft has no target', async () => {

@@ -32,7 +32,6 @@ import {
   TranscriptMessageCode,
 } from './messages.ts'
 
-const HANDSHAKE_LIMIT = 8000
 /** A connection counts as stable after it has been open this long. */
 const STABLE_TIME = 10_000
 
@@ -43,6 +42,8 @@ interface TranscribedRecording extends LoggedRecording {
   session(): number
   /** From the checks of a start until the stop, pauses included. */
   isActive(): boolean
+  /** A connection that isn't open after this time is given up, in ms. */
+  handshakeLimit: number
   /** What the socket's address says of it beyond that. */
   target?: Partial<MeetingSocketOptions>
   connectLanguage(): string
@@ -65,7 +66,7 @@ export class TranscriptConnection {
   private connectedAt: number | null = null
   private connectedGeneration = -1
   private connecting: { session: number; result: Promise<ConnectResult> } | null = null
-  /** Waits for the first word of the service after a reconnect: only then the connection is back. */
+  /** Waits after a reconnect for the first word of the service, or for the socket to be closed again. */
   private verdict: ((isGood: boolean) => void) | null = null
   private stableTimer: Timer
   private retryTimer: Timer
@@ -188,9 +189,10 @@ export class TranscriptConnection {
 
   private async attempt(): Promise<ConnectResult> {
     const props = getHostProps()
+    const { handshakeLimit } = this.recording
     let timer: Timer
     const limit = new Promise<'timeout'>(resolve => {
-      timer = setTimeout(() => resolve('timeout'), HANDSHAKE_LIMIT)
+      timer = setTimeout(() => resolve('timeout'), handshakeLimit)
     })
     const connected = connectMeetingSocket({
       baseUrl: props?.wsUrlAIMeetingNote as string | undefined,
@@ -211,7 +213,7 @@ export class TranscriptConnection {
       return 'connected'
     }
     if (first === false) return 'failed'
-    console.warn(`[AIMeetingNote] 转录 socket 建连超过${HANDSHAKE_LIMIT}ms 未完成，放弃本次连接`)
+    console.warn(`[AIMeetingNote] 转录 socket 建连超过${handshakeLimit}ms 未完成，放弃本次连接`)
     endMeetingSocket()
     return 'timeout'
   }
@@ -326,8 +328,8 @@ export class TranscriptConnection {
 
   private awaitReconnectVerdict(): Promise<boolean> {
     return new Promise(resolve => {
-      // A service that opens the socket and then says nothing is no connection.
-      const timer = setTimeout(() => this.settleVerdict(false), HANDSHAKE_LIMIT)
+      // The service has nothing to say while nobody speaks: a socket that stays open is good, too.
+      const timer = setTimeout(() => this.settleVerdict(isMeetingSocketOpen()), this.recording.handshakeLimit)
       this.verdict = isGood => {
         clearTimeout(timer)
         resolve(isGood)

@@ -15,9 +15,10 @@ interface WatchedRecording {
   emit(event: 'first_transcript' | 'transcript_no_result', payload: Record<string, unknown>): void
 }
 
-/** Reports once for each recording either its first text, or that none came. */
+/** Reports the first text of each recording, and before it once when none has come for long. */
 export function createTranscriptWatchdog(recording: WatchedRecording) {
-  /** Present from `reset` until the report is made. */
+  let isWaiting = false
+  /** Present from `reset` until a report is made. */
   let stats: TranscriptFrameStats | null = null
   let connectedAt: number | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -26,6 +27,7 @@ export function createTranscriptWatchdog(recording: WatchedRecording) {
 
   function stop() {
     clearTimeout(timer)
+    isWaiting = false
     stats = null
   }
 
@@ -44,6 +46,7 @@ export function createTranscriptWatchdog(recording: WatchedRecording) {
     /** Begins anew with a recording. */
     reset() {
       stop()
+      isWaiting = true
       stats = newFrameStats()
       connectedAt = null
     },
@@ -57,7 +60,7 @@ export function createTranscriptWatchdog(recording: WatchedRecording) {
       timer = setTimeout(reportSilence, TRANSCRIPT_NO_RESULT_MS)
     },
     onTranscript(text: string | undefined) {
-      if (!stats || !text?.trim()) return
+      if (!isWaiting || !text?.trim()) return
       stop()
       recording.emit('first_transcript', { connectedSeconds: connectedSeconds() })
     },
