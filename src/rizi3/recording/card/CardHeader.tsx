@@ -20,7 +20,7 @@ interface CardHeaderProps {
   control: MeetingCardControl | null
   /** Whether this page may record on the card. */
   canRecord: boolean
-  isStarting: boolean
+  isStarting?: boolean
   /** The entries of the menu, if there are any. */
   menu: ReactNode
   children?: ReactNode

@@ -1,4 +1,4 @@
-import { CircleAlert, CloudOff, type LucideIcon, MicOff, TriangleAlert } from 'lucide-react'
+import { CircleAlert, CloudOff, type LucideIcon, MicOff, Sparkles, TriangleAlert } from 'lucide-react'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { Icon } from '../../ui/Icon.tsx'
@@ -25,7 +25,9 @@ const NOTICES: Record<RecordingNoticeKind, TextKey> = {
 
 interface CardStripProps {
   phase: CardPhase
-  hasSummary: boolean
+  isWritten: boolean
+  /** A summary is on its way. */
+  isAwaited: boolean
   recording: RecordingView | null
   summary: SummaryView | null
   canRetry: boolean
@@ -33,7 +35,8 @@ interface CardStripProps {
 }
 
 /** The trouble of the card, with what is safe and the one button that helps. What mends itself is quiet. */
-export function CardStrip({ phase, hasSummary, recording, summary, canRetry, onRetry }: CardStripProps) {
+export function CardStrip(props: CardStripProps) {
+  const { phase, isWritten, isAwaited, recording, summary, canRetry, onRetry } = props
   const translate = useTranslate()
   const retry = (key: TextKey) =>
     canRetry && (
@@ -53,16 +56,19 @@ export function CardStrip({ phase, hasSummary, recording, summary, canRetry, onR
   }
   if (recording?.isConnectionLost)
     return <Strip icon={CloudOff} text={translate('memo.meeting.connection.lost')} />
-  if (phase === 'interrupted' || (phase === 'broken' && !hasSummary))
-    return (
-      <Strip icon={TriangleAlert} isTrouble text={translate('memo.meeting.broken.off')}>
-        {retry('memo.meeting.write.summary')}
-      </Strip>
-    )
   if (summary?.error)
     return (
       <Strip icon={TriangleAlert} isTrouble text={summary.error}>
         {!summary.isFinal && retry('common.retry.label')}
+      </Strip>
+    )
+  // Elsewhere the place of the summary says so.
+  if (isAwaited && (isWritten || phase === 'interrupted'))
+    return <Strip icon={Sparkles} text={translate('memo.meeting.summary.writing')} />
+  if (phase === 'interrupted' || (phase === 'broken' && !isWritten && !isAwaited))
+    return (
+      <Strip icon={TriangleAlert} isTrouble text={translate('memo.meeting.broken.off')}>
+        {retry('memo.meeting.write.summary')}
       </Strip>
     )
   return null

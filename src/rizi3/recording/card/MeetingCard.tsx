@@ -1,5 +1,5 @@
-import { Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { CloudOff, Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
 import { useNodeCardMenuHost } from '../../blocks/cards/cardMenuHooks.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
@@ -20,6 +20,7 @@ import type { CardViewProps } from '../block/sharedCardNodeView.ts'
 import { useMeetingAudioFiles } from '../player/audioFiles.ts'
 import { MeetingPlayer } from '../player/MeetingPlayer.tsx'
 import { saveRecordings } from '../player/saveRecordings.ts'
+import { SETTINGS } from '../settings.ts'
 import { assignTranscriptSpeaker, finishSpeakerMatching } from '../speakers/assignSpeakers.ts'
 import { SpeakerMatchingModal } from '../speakers/SpeakerMatchingModal.tsx'
 import { knownSpeakers } from '../speakers/speakers.ts'
@@ -30,7 +31,7 @@ import { CardHeader } from './CardHeader.tsx'
 import { CardStrip } from './CardStrip.tsx'
 import { CardText } from './CardText.tsx'
 import { ConsentMarquee } from './ConsentMarquee.tsx'
-import { type CardPhase, cardPhase, SUMMARY_WAIT } from './cardState.ts'
+import { type CardPhase, cardPhase } from './cardState.ts'
 import { copyRichText } from './copyRichText.ts'
 import { LanguagePicker } from './LanguagePicker.tsx'
 import cardStyles from './MeetingCard.css?inline'
@@ -40,7 +41,14 @@ import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
 import { transcriptAsText } from './transcriptCopy.ts'
-import { useCardSentences, useControlView, useIsInterrupted, useMeetingControl } from './useMeetingCard.ts'
+import {
+  useCardSentences,
+  useControlView,
+  useEverySecond,
+  useIsInterrupted,
+  useIsOffline,
+  useMeetingControl,
+} from './useMeetingCard.ts'
 
 addStyles(cardStyles, 'blocks')
 
@@ -55,8 +63,8 @@ const TABS: Record<Tab, TextKey> = {
 
 /** A tab is there when it can hold something. The first one opens. */
 function tabsOf(phase: CardPhase, hasSummary: boolean, hasSound: boolean): readonly Tab[] {
-  if (phase === 'new') return ['notes']
-  const isOver = phase === 'finished' || (phase === 'broken' && hasSummary)
+  if (phase === 'new' && !hasSummary) return ['notes']
+  const isOver = phase === 'finished' || (hasSummary && (phase === 'new' || phase === 'broken'))
   const isUnderWay = phase === 'recording' || phase === 'paused'
   return [
     ...(isOver ? (['summary'] as const) : []),
@@ -89,10 +97,16 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const canRecord = isEditable && control !== null && isAiAvailable() && isFeatureEnabled('enableAiMeeting')
   const info = useMeetingInfo(editor, cardId)
 
-  const hasSummary = Boolean(attributes.summaryContent) || summary?.request === 'sync'
+  const { summaryContent, summaryContentJSON, recordEndTime } = attributes
+  const isWritten = Boolean(summaryContent || summaryContentJSON)
+  const awaitedSince = Math.max(summary?.promisedAt ?? 0, isWritten ? 0 : (recordEndTime ?? 0))
+  const isPromised = () => !summary?.error && Date.now() - awaitedSince < SETTINGS.summaryWait
+  const isAwaited = useEverySecond(isPromised, isPromised()) || Boolean(summary?.request)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the summary is what it looks at
+  useEffect(() => control?.summary.handleSummary(), [control, summaryContent, summaryContentJSON])
   const sound = useMeetingAudioFiles(editor, attributes)
   const canPlay = sound.length > 0 && isFeatureEnabled('AI_MEETING_NOTE_PLAY')
-  const tabs = tabsOf(phase, hasSummary, canPlay)
+  const tabs = tabsOf(phase, isWritten || isAwaited, canPlay)
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
@@ -137,7 +151,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         phase={phase}
         control={control}
         canRecord={canRecord}
-        isStarting={recording?.isStarting ?? false}
+        isStarting={recording?.isStarting || summary?.request === 'uploadAudio'}
         menu={
           canRecord &&
           !isUnderWay && (
@@ -153,7 +167,8 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
       </CardHeader>
       <CardStrip
         phase={phase}
-        hasSummary={hasSummary}
+        isWritten={isWritten}
+        isAwaited={isAwaited}
         recording={recording}
         summary={summary}
         canRetry={canRecord && phase !== 'new'}
@@ -200,7 +215,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
             attributes={attributes}
             isEditable={isEditable}
             onChange={change => control?.block.write(change)}
-            isAsked={Boolean(summary?.request)}
+            isAwaited={isAwaited}
           >
             {canRecord && !summary?.error && (
               <Button data-size="small" onClick={() => void control.summary.retrySummary()}>
@@ -280,10 +295,13 @@ function CardMenu({ control, phase, onMatch }: CardMenuProps) {
             <Icon icon={Sparkles} />
             {translate('memo.meeting.write.summary.again')}
           </MenuEntry>
-          <MenuEntry onClick={() => void control.handleStart()}>
-            <Icon icon={RotateCcw} />
-            {translate('memo.meeting.record.again')}
-          </MenuEntry>
+          {/* Whoever records an interrupted card may only be offline. */}
+          {phase !== 'interrupted' && (
+            <MenuEntry disabled={summary.isWritingFromFile} onClick={() => void control.handleStart()}>
+              <Icon icon={RotateCcw} />
+              {translate('memo.meeting.record.again')}
+            </MenuEntry>
+          )}
         </>
       )}
     </>
@@ -331,19 +349,19 @@ interface SummaryProps {
   attributes: MeetingCardAttributes
   isEditable: boolean
   onChange(attributes: Partial<MeetingCardAttributes>): void
-  /** This page waits for a summary. */
-  isAsked: boolean
+  isAwaited: boolean
   /** Offered when there is none, and none is to be expected. */
   children: React.ReactNode
 }
 
-function Summary({ attributes, isEditable, onChange, isAsked, children }: SummaryProps) {
+function Summary({ attributes, isEditable, onChange, isAwaited, children }: SummaryProps) {
   const translate = useTranslate()
-  const { summaryContent, summaryContentJSON, recordEndTime } = attributes
+  const { summaryContent, summaryContentJSON } = attributes
   const content = useMemo(
     () => summaryDocument({ summaryContent, summaryContentJSON }),
     [summaryContent, summaryContentJSON],
   )
+  const isOffline = useIsOffline()
   if (content)
     return (
       <CardText
@@ -356,12 +374,11 @@ function Summary({ attributes, isEditable, onChange, isAsked, children }: Summar
         }
       />
     )
-  const isExpected = recordEndTime !== null && Date.now() - recordEndTime < SUMMARY_WAIT
-  if (isAsked || isExpected)
+  if (isAwaited)
     return (
       <div className="meeting-quiet">
-        <BusyIndicator />
-        <p>{translate('memo.meeting.summary.writing')}</p>
+        {isOffline ? <Icon icon={CloudOff} /> : <BusyIndicator />}
+        <p>{translate(isOffline ? 'memo.meeting.summary.offline' : 'memo.meeting.summary.writing')}</p>
       </div>
     )
   return (

@@ -27,6 +27,3 @@ export function cardPhase(
   if (recordStartTime && !recordEndTime) return 'broken'
   return recordEndTime || summaryContent || audioFiles ? 'finished' : 'new'
 }
-
-/** A summary that hasn't come by then has failed, whatever happened to whoever asked for it. In ms. */
-export const SUMMARY_WAIT = 600_000

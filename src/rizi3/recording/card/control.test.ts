@@ -7,6 +7,7 @@ import { readSentences } from '../transcript/cardTranscript.ts'
 import { MeetingCardControl } from './control.ts'
 
 vi.mock('../storage/workerChannel.ts', () => ({ callOpfsWorker: vi.fn(async () => undefined) }))
+vi.mock('./serverRequests.ts', () => ({ requestSummaryRetry: async () => ({ code: 0 }) }))
 vi.mock('../storage/rememberedCards.ts', () => ({ rememberedCards: { remember: async () => {} } }))
 
 let control: MeetingCardControl | undefined
@@ -111,6 +112,20 @@ test('a recording that broke off is gone on with, and a finished one gives way',
   }
 })
 
+test('a recording does not wait for a slow transcript service', async () => {
+  const { card } = open()
+  TestSocket.opensAtOnce = false
+  const start = card.handleStart()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await start).toBe(true)
+  recorder.hear(1)
+  TestSocket.current.open()
+  recorder.hear(9)
+  expect(TestSocket.current.sent).toHaveLength(9)
+  await card.handleStop()
+  expect(finalState()).toBe('pending')
+})
+
 test('a stop during the start cancels it', async () => {
   const { card } = open()
   const start = card.handleStart()
@@ -153,6 +168,16 @@ test('without the file store the sound is uploaded from memory, again until it h
   void card.summary.retrySummary()
   await vi.advanceTimersByTimeAsync(0)
   expect(uploads()).toHaveLength(2)
+})
+
+test('a summary that is written again is awaited until it comes', async () => {
+  const { card, block } = open({ recordStartTime: 1, recordEndTime: 2, summaryContent: 'Old' })
+  await card.summary.retrySummary()
+  card.summary.handleSummary()
+  expect(card.summary.view).toMatchObject({ request: null, promisedAt: Date.now() })
+  block.write({ summaryContent: 'New' })
+  card.summary.handleSummary()
+  expect(card.summary.view.promisedAt).toBeNull()
 })
 
 test('leaving the organisation stops the recording and deletes it', async () => {

@@ -20,6 +20,8 @@ export const AUDIO_FILE_ACCEPT = `${ACCEPTED_AUDIO_EXTENSIONS.map(each => `.${ea
 export interface SummaryView {
   /** What a summary was asked for by; null while none is on its way from here. */
   request: 'sync' | 'uploadAudio' | 'retry' | null
+  /** When the service has promised a summary that isn't there yet. */
+  promisedAt: number | null
   error: string | null
   /** Another attempt would end the same way. */
   isFinal: boolean
@@ -27,7 +29,13 @@ export interface SummaryView {
   failedDir: string | null
 }
 
-const NOTHING: SummaryView = { request: null, error: null, isFinal: false, failedDir: null }
+const NOTHING: SummaryView = {
+  request: null,
+  promisedAt: null,
+  error: null,
+  isFinal: false,
+  failedDir: null,
+}
 
 interface RecordedCard {
   changed(): void
@@ -46,6 +54,8 @@ export class CardSummary {
   /** Rises when whatever is on its way no longer counts. */
   private edition = 0
   private archives = 0
+  /** The summary at the last change of the view. */
+  private known: SummarySnapshot = { summaryContent: '', summaryContentJSON: null }
   private readonly endListening: () => void
 
   constructor(
@@ -134,7 +144,7 @@ export class CardSummary {
       if (edition !== this.edition) return
       this.record('sync_upload_response', { status: result.status ?? 'error' })
       if (result.status === 'success') this.keep(result, sound)
-      if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return this.show(NOTHING)
+      if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return this.awaitSummary()
       this.restoreSummary(before)
       this.fail(
         result.errorMsg || translate('memo.meeting.summary.generate.failed'),
@@ -151,7 +161,8 @@ export class CardSummary {
 
   /** "Write summary": from sound that isn't uploaded yet, and else from what the server has. */
   async retrySummary(): Promise<void> {
-    if (this.view.request || !isAiAvailable() || navigator.onLine === false) return
+    if (this.view.request || !isAiAvailable()) return
+    if (navigator.onLine === false) return this.fail(translate('memo.meeting.summary.offline'))
     const { cardId } = this.block
     const onDevice = await listLocalRecordings().catch(() => [])
     const waiting = onDevice.find(({ meta }) => meta?.cardId === cardId)
@@ -168,9 +179,8 @@ export class CardSummary {
     this.show({ ...NOTHING, request: 'retry' })
     const { code } = await answer
     if (edition !== this.edition || this.view.request !== 'retry') return
-    if (code === 0 && !summaryChangedSince(this.takeSummarySnapshot(), before)) return
-    this.show(NOTHING)
-    if (code !== 0) this.fail(translate('memo.meeting.summary.generate.failed'))
+    if (code === 0) this.awaitSummary(before)
+    else this.fail(translate('memo.meeting.summary.generate.failed'))
   }
 
   /** The native app has recorded the meeting, and uploaded it without being asked. */
@@ -179,13 +189,21 @@ export class CardSummary {
     if (status === 'success') addRecordings(this.block, downloadUrl)
     if (this.view.request) return
     const isRejected = summaryBusinessSucceeded === false
-    if (status === 'success' && !isRejected) this.show(NOTHING)
+    if (status === 'success' && !isRejected) this.awaitSummary()
     else this.fail(errorMsg || translate('memo.meeting.summary.generate.failed'), isRejected)
   }
 
-  /** The service has written a summary into the block. */
+  /** The service has a summary to write. It may have been quicker than its answer. */
+  private awaitSummary(before: SummarySnapshot = { summaryContent: '', summaryContentJSON: null }) {
+    const isThere = summaryChangedSince(this.takeSummarySnapshot(), before)
+    this.show(isThere ? NOTHING : { ...NOTHING, promisedAt: Date.now() })
+  }
+
+  /** Call it when the summary in the block has changed. */
   handleSummary() {
-    if (this.view.request === 'retry' || this.view.error) this.show(NOTHING)
+    const { promisedAt, error } = this.view
+    if ((promisedAt || error) && summaryChangedSince(this.takeSummarySnapshot(), this.known))
+      this.show(NOTHING)
   }
 
   /** Has the summary of a meeting written that was recorded elsewhere. */
@@ -196,6 +214,7 @@ export class CardSummary {
     if (file.size > mostUploadBytes())
       return showHostToast(translate('memo.meeting.audio.oversize'), ToastType.ERROR)
     const edition = ++this.edition
+    const before = this.takeSummarySnapshot()
     this.show({ ...NOTHING, request: 'uploadAudio' })
     try {
       const result = await this.upload([file])
@@ -203,7 +222,8 @@ export class CardSummary {
       this.record('summary_request_response', { status: result.status ?? 'error' })
       this.show(NOTHING)
       if (result.status === 'success') addRecordings(this.block, result.downloadUrl)
-      if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return
+      if (result.status === 'success' && result.summaryBusinessSucceeded !== false)
+        return this.awaitSummary(before)
       const text = result.errorMsg || translate('memo.meeting.summary.generate.failed')
       showHostToast(text, ToastType.ERROR)
     } catch (error) {
@@ -221,7 +241,7 @@ export class CardSummary {
     if (type === 'completed') this.card.soundIsSafe((_, each) => each === dir)
     if (purpose === 'archive' || this.card.isRecording()) return
     if (type === 'uploading') return this.show({ ...NOTHING, request: 'sync' })
-    if (type === 'completed' && summaryBusinessSucceeded !== false) return this.show(NOTHING)
+    if (type === 'completed' && summaryBusinessSucceeded !== false) return this.awaitSummary()
     const { cardId } = this.block
     const isFinal = retryable === false
     const isDismissed =
@@ -235,7 +255,7 @@ export class CardSummary {
     if (report.manualAttempted) MeetingCardRegistry.recoveryManualAttempted.add(cardId)
     const isUnclear = summarySubmitted && summaryBusinessSucceeded !== false
     const key = isUnclear ? 'memo.meeting.recording.process.failed' : 'memo.meeting.summary.generate.failed'
-    this.show({ request: null, error: translate(key), isFinal, failedDir: dir })
+    this.show({ ...NOTHING, error: translate(key), isFinal, failedDir: dir })
   }
 
   /** The user doesn't want to hear of the failed summary any more. */
@@ -279,6 +299,7 @@ export class CardSummary {
 
   private show(view: SummaryView) {
     this.view = view
+    this.known = this.takeSummarySnapshot()
     this.card.changed()
   }
 

@@ -82,6 +82,18 @@ export function useIsInterrupted(editor: Editor, cardId: string, status: unknown
   return useSyncExternalStore(subscribe, () => isWatched && isCardInterrupted(document!, cardId))
 }
 
+const followConnection = (changed: () => void) => {
+  for (const name of ['online', 'offline']) window.addEventListener(name, changed)
+  return () => {
+    for (const name of ['online', 'offline']) window.removeEventListener(name, changed)
+  }
+}
+
+/** Whether the browser knows that it has no connection. */
+export function useIsOffline(): boolean {
+  return useSyncExternalStore(followConnection, () => navigator.onLine === false)
+}
+
 /** A value that is read anew every second while `isMoving`. */
 export function useEverySecond<Value>(read: () => Value, isMoving: boolean): Value {
   const subscribe = useMemo(
