@@ -76,7 +76,8 @@ export function watchForNewerContent(content: Y.XmlFragment, schema: Schema): ()
   }
 
   function checkRemoteChange(events: Y.YEvent<Y.XmlText | Y.XmlFragment>[], transaction: Y.Transaction) {
-    if (transaction.local) return
+    // What the editor itself writes, undo and redo hold nothing new. The state of a published meeting may.
+    if (transaction.local && transaction.origin !== 'host.set') return
     for (const event of events) for (const found of newerInEvent(event, schema)) prepareFor(found)
   }
 

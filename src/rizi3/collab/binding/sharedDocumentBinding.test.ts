@@ -5,8 +5,10 @@ import StarterKit from '@tiptap/starter-kit'
 import { afterEach, expect, test } from 'vitest'
 import * as Y from 'yjs'
 import { appendContent } from '../../../../devhost/services/collaboration/content.ts'
+import { bytesToBase64 } from '../../../common/base64.ts'
 import type { ContentNode } from '../../editing/content/sample.ts'
 import { createHeadlessEditor, type HeadlessEditor } from '../../testing/headlessEditor.ts'
+import { mergePublishedRecordingSnapshot } from '../connection/publishedRecording.ts'
 import { onUnknownType } from './newerContent.ts'
 import { bindingPlugins } from './sharedDocumentBinding.ts'
 import { undoManagerOf } from './undoManager.ts'
@@ -75,6 +77,19 @@ test.each<[string, ContentNode, { name: string; kind: string }, string]>([
   editor.dispatch(editor.state.tr.insertText('typed', 1))
   expect(xmlOf(yDoc)).toBe(before)
   expect(open(yDoc).state.doc.textContent).toBe(shown)
+})
+
+test('what a newer build wrote into a published meeting stays in the memo', () => {
+  const yDoc = memoWith(p(text('seen')))
+  const reports: unknown[] = []
+  onUnknownType(yDoc, info => reports.push(info))
+  const editor = open(yDoc)
+  const published = copyOf(yDoc)
+  appendContent(published, [{ type: 'hologram', content: [p(text('lost?'))] }])
+  mergePublishedRecordingSnapshot(yDoc, bytesToBase64(Y.encodeStateAsUpdate(published)), null)
+  expect(reports).toEqual([{ name: 'hologram', kind: 'node' }])
+  expect(editor.state.doc.textContent).toBe('seen')
+  expect(xmlOf(yDoc)).toBe(xmlOf(published))
 })
 
 test('attributes of a newer build survive edits and moves of their block and their text', () => {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/isRecord.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 
@@ -11,7 +12,7 @@ export interface MemoNotification {
 export function parseNotification(text: string): MemoNotification | null {
   try {
     const { type, payload } = JSON.parse(text) as Partial<MemoNotification>
-    return typeof type === 'string' && payload && typeof payload === 'object' ? { type, payload } : null
+    return typeof type === 'string' ? { type, payload: isRecord(payload) ? payload : {} } : null
   } catch {
     return null
   }

@@ -104,6 +104,7 @@ test.each<[string, () => void]>([
 
 test.each([
   ['permission:changed', { memoId: 'id' }, ['permission:changed'], 0],
+  ['permission:changed', undefined, ['permission:changed'], 0],
   ['permission:changed', { memoId: 'other' }, [], 0],
   ['document:editor_changed', { id: 'id', by: 'anna' }, [], 1],
   ['document:editor_changed', { localId: 'memo' }, [], 1],
