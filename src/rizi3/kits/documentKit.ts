@@ -51,11 +51,12 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     ...(selectionDecoration ? [Selection] : []),
     DocumentLink,
     SearchAndReplace,
+    // Above the features: some blocks refuse to be copied.
+    CopyAsJson,
     ...featureExtensions('document', options),
     SteadyBlocks,
     BlockDrag,
     UndoSteps,
-    CopyAsJson,
     AnchorFlash,
     KeepSelectedBlocks,
     SelectPressedBlock,

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { AllSelection, Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { copySelectionTo } from '../../editing/content/copyAsJson.ts'
 import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { guardGridTableCopy } from './gridBlocks.ts'
 
@@ -29,14 +30,12 @@ export const ReadOnlySelectAllCopy = Extension.create({
             if (event.defaultPrevented || view.editable || !isSelectedInside(view)) return
             const { selection } = view.state
             if (selection.empty) return
-            const slice = selection.content()
-            if (!guardGridTableCopy(editor, slice.content, true).ok) return event.preventDefault()
+            if (!guardGridTableCopy(editor, selection.content().content, true).ok)
+              return event.preventDefault()
             if (!event.clipboardData) return
-            const { dom, text } = view.serializeForClipboard(slice)
             event.preventDefault()
             event.clipboardData.clearData()
-            event.clipboardData.setData('text/html', dom.innerHTML)
-            event.clipboardData.setData('text/plain', text)
+            copySelectionTo(event.clipboardData, view)
           }
           const page = view.dom.ownerDocument
           page.addEventListener('keydown', selectAll, true)

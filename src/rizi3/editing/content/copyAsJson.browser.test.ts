@@ -31,3 +31,13 @@ test('a copy carries the blocks as JSON, HTML that fits back in, and text line b
   memo.view.pasteHTML(clipboardData!.getData('text/html'))
   expect(memo.getText({ blockSeparator: '|' })).toBe('two|throne two|three')
 })
+
+test('a database without a table on the server is not copied, alone or with the text around it', () => {
+  const memo = openMemo('<p>one</p>')
+  memo.commands.insertContentAt(5, { type: 'gridTable', attrs: { localId: 'new' } })
+  memo.commands.selectAll()
+  const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true })
+  memo.view.dom.dispatchEvent(event)
+  expect(event.defaultPrevented).toBe(true)
+  expect(event.clipboardData!.types).toEqual([])
+})

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
 
 /** Copies the selection as JSON too, beside HTML and text, so that another memo gets the very same blocks. */
 export const CopyAsJson = Extension.create({
@@ -14,11 +15,7 @@ export const CopyAsJson = Extension.create({
             const { selection } = view.state
             if (selection.empty || selection instanceof CellSelection || !event.clipboardData) return false
             try {
-              // With what blocks add to a copy of themselves.
-              const { dom, text, slice } = view.serializeForClipboard(selection.content())
-              event.clipboardData.setData('text/json', JSON.stringify(slice))
-              event.clipboardData.setData('text/html', dom.innerHTML)
-              event.clipboardData.setData('text/plain', text)
+              copySelectionTo(event.clipboardData, view)
             } catch (error) {
               console.warn('[JsonCopy] 复制失败:', error)
               return false
@@ -32,3 +29,13 @@ export const CopyAsJson = Extension.create({
     }),
   ],
 })
+
+/** Writes what is selected in each form. Table cells have no JSON: they are pasted into the cells of another table. */
+export function copySelectionTo(clipboardData: DataTransfer, view: EditorView) {
+  const { selection } = view.state
+  // With what blocks add to a copy of themselves.
+  const { dom, text, slice } = view.serializeForClipboard(selection.content())
+  if (!(selection instanceof CellSelection)) clipboardData.setData('text/json', JSON.stringify(slice))
+  clipboardData.setData('text/html', dom.innerHTML)
+  clipboardData.setData('text/plain', text)
+}
