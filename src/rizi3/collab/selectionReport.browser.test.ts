@@ -45,6 +45,15 @@ test.each<[string, string, string[]]>([
   expect((reported(memo) as AppSelection).formatStyle).toEqual([...words, 'canInsertAIMeeting'])
 })
 
+test.each([
+  ['a line', '<p>word</p>', true],
+  ['a quote', '<blockquote><p>word</p></blockquote>', false],
+])('the host may offer columns only where they can stand: %s', (_where, content, isOffered) => {
+  const memo = openMemo(content)
+  memo.commands.setTextSelection(3)
+  expect((reported(memo) as AppSelection).canInsertMultiColumn).toBe(isOffered)
+})
+
 test('a container gets every fact under its own key', () => {
   isEmbedded = true
   const memo = openMemo('<p><strong>word</strong></p>')

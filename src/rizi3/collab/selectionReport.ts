@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
 import { throttle } from '../../common/throttle.ts'
+import { canInsertMultiColumn } from '../blocks/columns/columnNodes.ts'
 import { comesFromSharedDocument } from '../editing/yjs/repairDocument.ts'
 import { canInsertAIMeeting } from '../recording/block/meetingCards.ts'
 import { hostBus } from '../shell/bus/hostBus.ts'
@@ -135,7 +136,7 @@ function appSelection(editor: Editor, selection: ContainerSelection) {
     canMergeCells,
     canSplitCell,
     canInsertAIMeeting,
-    canInsertMultiColumn: canInsert(editor, 'columns'),
+    canInsertMultiColumn: canInsertMultiColumn(editor),
     formatStyle: isAtomSelected(editor) ? [] : Object.keys(words).filter(word => words[word]),
     colorStyle: { textColor: selection.color, textBgColor: selection.highlight },
   }
@@ -143,9 +144,4 @@ function appSelection(editor: Editor, selection: ContainerSelection) {
 
 function isAtomSelected({ state: { selection } }: Editor): boolean {
   return selection instanceof NodeSelection && selection.node.isAtom
-}
-
-/** Whether the editor knows the block and one may stand where the selection is. Table cells hold no such blocks. */
-function canInsert(editor: Editor, block: string): boolean {
-  return block in editor.schema.nodes && editor.isEditable && !editor.isActive('table')
 }

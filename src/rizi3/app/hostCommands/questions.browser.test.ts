@@ -68,7 +68,7 @@ test('every question gets one answer, also when there is no memo, no right or ha
   updateHostProps({ enableMemoAi: false })
   expect(codes().slice(2)).toEqual(['E_PERMISSION_DENIED', 'E_PERMISSION_DENIED', 'E_PERMISSION_DENIED'])
 
-  vi.spyOn(memo.state.doc, 'forEach').mockImplementation(() => {
+  vi.spyOn(memo.state.doc, 'descendants').mockImplementation(() => {
     throw new Error('broken')
   })
   expect(ask('editor.outline.get')).toEqual({
@@ -78,6 +78,14 @@ test('every question gets one answer, also when there is no memo, no right or ha
   })
   memo.destroy()
   expect(codes().slice(0, 2)).toEqual(['E_EDITOR_NOT_READY', 'E_EDITOR_NOT_READY'])
+})
+
+test('the outline holds headings in quotes, too, with the names in them', () => {
+  const memo = open()
+  const mention = { type: 'mention', attrs: { id: 'anna', label: 'Anna' } }
+  const heading = { type: 'heading', attrs: { id: 'tasks', level: 3 }, content: [mention] }
+  memo.commands.insertContentAt(memo.state.doc.content.size, { type: 'blockquote', content: [heading] })
+  expect(ask('editor.outline.get').outline).toContainEqual({ id: 'tasks', level: 3, text: '@Anna' })
 })
 
 test('the host reads the outline and the memo in the form it wants', () => {

@@ -3,12 +3,12 @@ import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnch
 import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
 import { contentAs, toContentFormat, whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { selectedPart } from '../../editing/content/selectedPart.ts'
-import { buildHeadingOutline } from '../../editing/headings/headingOutline.ts'
 import { localIdOf } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
 import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
+import { findOutlineHeadings } from '../../tools/outline/outlineHeadings.ts'
 import { buildAiSelectionSnapshot, EMPTY_SELECTION, shorten, textsOf } from './aiSelectionSnapshot.ts'
 
 type HostQuestion = { requestId?: string } & Record<string, unknown>
@@ -145,10 +145,7 @@ function logFault(fault: unknown, log: string, failure: string) {
 
 /** The headings for the host. Their ids lead back to them with "editor.scroll.toHeading". */
 export function outlineForHost({ state }: Editor) {
-  return buildHeadingOutline(state.doc).flatMap(({ id, level, node }) => {
-    const text = node.textContent.trim()
-    return text ? { id, level, text } : []
-  })
+  return findOutlineHeadings(state.doc).map(({ id, level, text }) => ({ id, level, text }))
 }
 
 function someSelection(editor: Editor) {

@@ -1,4 +1,4 @@
-import { Extension, Node } from '@tiptap/core'
+import { type Editor, Extension, Node } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import { columnDrops } from './columnDrops.ts'
 import { columnKeys } from './columnKeys.ts'
@@ -14,6 +14,11 @@ declare module '@tiptap/core' {
       addColumn(position: number): ReturnType
     }
   }
+}
+
+/** Whether columns may be inserted at the selection. They stand in the memo itself: not in lists, quotes, cells or other columns. */
+export function canInsertMultiColumn({ state, schema, isEditable }: Editor): boolean {
+  return isEditable && 'columns' in schema.nodes && state.selection.$from.depth <= 1
 }
 
 /** Blocks side by side. A strict order of columns and dividers would have the Yjs binding delete what breaks it. */

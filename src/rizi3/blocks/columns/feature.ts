@@ -1,8 +1,7 @@
-import type { Editor } from '@tiptap/core'
 import { Columns2 } from 'lucide-react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { Column, ColumnEditing, Columns, ColumnTool } from './columnNodes.ts'
+import { Column, ColumnEditing, Columns, ColumnTool, canInsertMultiColumn } from './columnNodes.ts'
 import columnStyles from './columns.css?inline'
 
 declare module '../../editing/features.ts' {
@@ -32,7 +31,7 @@ export const columns: Feature = {
   },
   hostCommands: {
     'editor.insert.multiColumn'(editor, { count }) {
-      if (editor.isEditable && canInsertMultiColumn(editor))
+      if (canInsertMultiColumn(editor))
         editor
           .chain()
           .focus()
@@ -40,9 +39,4 @@ export const columns: Feature = {
           .run()
     },
   },
-}
-
-/** Columns stand in the memo itself: not in lists, quotes, cells or other columns. */
-function canInsertMultiColumn({ state }: Editor): boolean {
-  return state.selection.$from.depth <= 1
 }

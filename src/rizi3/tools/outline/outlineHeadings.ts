@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { useEffect, useState } from 'react'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { plainText } from '../../editing/content/leafText.ts'
@@ -13,27 +14,31 @@ export interface OutlineHeading {
   top: number
 }
 
-/** The headings of the memo that have text, also those in quotes, lists and columns. */
-export function collectOutlineHeadings({ state, view }: Editor): OutlineHeading[] {
-  const headings: OutlineHeading[] = []
+/** The headings that have text, also those in quotes, lists and columns. */
+export function findOutlineHeadings(doc: Node): Omit<OutlineHeading, 'top'>[] {
+  const headings: ReturnType<typeof findOutlineHeadings> = []
   const taken = new Set<string>()
-  state.doc.descendants((node, pos) => {
+  doc.descendants((node, pos) => {
     if (node.type.name !== 'heading') return !node.isTextblock
     const text = plainText(node.content).trim()
     if (!text) return false
     const { id: blockId, level = 1 } = node.attrs
     const id = blockId && !taken.has(blockId) ? blockId : `h-${pos}`
     taken.add(id)
-    headings.push({ id, level, text, pos, top: 0 })
+    headings.push({ id, level, text, pos })
     return false
   })
+  return headings
+}
+
+/** The same with the places where they are shown. */
+function collectOutlineHeadings({ state, view }: Editor): OutlineHeading[] {
   // All at once: each change of the page in between would have the browser lay it out again.
-  for (const heading of headings) {
+  return findOutlineHeadings(state.doc).map(heading => {
     const element = view.nodeDOM(heading.pos)
     const box = element instanceof Element ? element.getBoundingClientRect() : null
-    if (box?.height) heading.top = box.top
-  }
-  return headings
+    return { ...heading, top: box?.height ? box.top : 0 }
+  })
 }
 
 /** How long the memo rests before its headings are read again, in ms. */
