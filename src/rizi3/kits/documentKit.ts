@@ -11,6 +11,7 @@ import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
 import { KeepSelectedBlocks } from '../editing/selection/keepSelectedBlocks.ts'
+import { RefusedSelection } from '../editing/selection/refusedSelection.ts'
 import { SelectPressedBlock } from '../editing/selection/selectPressedBlock.ts'
 import { AnchorFlash } from '../editing/view/anchorFlash.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
@@ -60,6 +61,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     AnchorFlash,
     KeepSelectedBlocks,
     SelectPressedBlock,
+    RefusedSelection,
     KeepStoredMarks,
     BlockIds.configure({ types: blocksWithId(), updateDocument: !isPreview }),
     SelectOnlyCode,
