@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Selection, TextSelection } from '@tiptap/pm/state'
+import { listItemAround } from '../../editing/commands/listItemAround.ts'
 import { isCompactLayout } from '../../shell/config/modes.ts'
 import { columnDepth } from './columnSlices.ts'
 import { removeColumnAt } from './columnSteps.ts'
@@ -66,6 +67,9 @@ function isAtEdge(editor: Editor, side: 'first' | 'last'): boolean {
 const isAtTextEnd = ({ state }: Editor) =>
   state.selection.$from.parentOffset === state.selection.$from.parent.content.size
 
+/** In a list, Tab and Backspace change the item's level first. */
+const isInList = ({ state }: Editor) => listItemAround(state.selection.$from) !== undefined
+
 export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => boolean>> = {
   /** The whole column first, then the whole memo. */
   'Mod-a': ({ editor }) => {
@@ -93,7 +97,8 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
     return leaveBelow(editor, isOnly ? after : after - 2)
   },
 
-  Tab: ({ editor }) => isAtEdge(editor, 'last') && isAtTextEnd(editor) && focusNextColumn(editor),
+  Tab: ({ editor }) =>
+    isAtEdge(editor, 'last') && isAtTextEnd(editor) && !isInList(editor) && focusNextColumn(editor),
   ArrowDown: ({ editor }) =>
     isAtEdge(editor, 'last') && editor.view.endOfTextblock('down') && focusNextColumn(editor),
   ArrowUp: ({ editor }) =>
@@ -102,7 +107,7 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
   /** At the very start of a column, it takes the column away. */
   Backspace: ({ editor }) => {
     const place = currentColumn(editor)
-    if (!place || !isAtEdge(editor, 'first') || place.$from.parentOffset > 0) return false
+    if (!place || !isAtEdge(editor, 'first') || place.$from.parentOffset > 0 || isInList(editor)) return false
     const transaction = editor.state.tr
     const removed = removeColumnAt(transaction, place.$from.before(place.depth))
     if (!removed) return false

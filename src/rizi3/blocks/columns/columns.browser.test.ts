@@ -51,6 +51,15 @@ test('keys lead through the columns and out of them', async () => {
   expect(drawn(memo)).toBe('x5|{a4/31b}|2')
 })
 
+test('in a list at the edge of a column, keys change the level of the item', async () => {
+  const memo = takeCaret(openMemo(row(column('<ul><li>a</li><li>b|</li></ul>'), column('<p>c</p>'))))
+  await userEvent.keyboard('{Tab}')
+  expect(memo.getHTML().match(/<ul/g)).toHaveLength(2)
+  memo.commands.setTextSelection(5)
+  await userEvent.keyboard('{Backspace}')
+  expect(drawn(memo)).toBe('{a,b/c}')
+})
+
 test('columns are inserted, and pasted ones never stand in a column', () => {
   const memo = openMemo('<p></p>')
   memo.commands.insertColumns(3)
