@@ -7,7 +7,7 @@ import { FlowBlot, MailBlot, SopBlot } from './mailFlowSop.ts'
 import { MemoBlot } from './memoBlot.ts'
 import { MemoLinkBlot } from './memoLinkBlot.ts'
 import objectStyles from './objects.css?inline'
-import { SurveyBlot } from './surveyBlot.ts'
+import { PLAIN_SURVEY_ATTRIBUTES, SurveyBlot } from './surveyBlot.ts'
 
 declare module '../../editing/features.ts' {
   interface FeatureActions {
@@ -28,7 +28,7 @@ const nodes = [MemoBlot, MemoLinkBlot, MailBlot, FlowBlot, SopBlot, SurveyBlot]
 export const objectCards: Feature = {
   extensions: { document: () => nodes, display: () => nodes },
   blocksWithId: nodes.map(({ name }) => name),
-  readHtml: { elements: ['surveyblot'] },
+  readHtml: { elements: ['surveyblot'], attributes: PLAIN_SURVEY_ATTRIBUTES },
   actions: {
     memo: {
       text: 'common.memo.label',

@@ -22,24 +22,27 @@ interface Survey {
 
 const ENDED = 2
 
+const FIELDS = dataAttributes({
+  title: ['data-survey-blot-title', ''],
+  content: ['data-survey-blot-content', ''],
+  surveyId: ['data-survey-blot-survey-id', ''],
+  msgId: ['data-survey-blot-msg-id', ''],
+  stateBase64: ['data-survey-blot-state-base64', ''],
+  type: ['data-survey-blot-type'],
+  creatorName: ['data-survey-blot-creator-name', ''],
+  deadlineTime: ['data-survey-blot-deadline-time', ''],
+  isAnonymous: ['data-survey-blot-is-anonymous', ''],
+  status: ['data-survey-blot-status', ''],
+  h5Link: ['data-survey-blot-h5-link', ''],
+})
+
+/** Older apps wrote the values under their own names. */
+export const PLAIN_SURVEY_ATTRIBUTES: readonly string[] = Object.keys(FIELDS).map(name => name.toLowerCase())
+
 export const SurveyBlot = objectCard({
   name: 'surveyBlot',
   className: 'survey-blot-wrap',
-  attributes: alsoPlain(
-    dataAttributes({
-      title: ['data-survey-blot-title', ''],
-      content: ['data-survey-blot-content', ''],
-      surveyId: ['data-survey-blot-survey-id', ''],
-      msgId: ['data-survey-blot-msg-id', ''],
-      stateBase64: ['data-survey-blot-state-base64', ''],
-      type: ['data-survey-blot-type'],
-      creatorName: ['data-survey-blot-creator-name', ''],
-      deadlineTime: ['data-survey-blot-deadline-time', ''],
-      isAnonymous: ['data-survey-blot-is-anonymous', ''],
-      status: ['data-survey-blot-status', ''],
-      h5Link: ['data-survey-blot-h5-link', ''],
-    }),
-  ),
+  attributes: alsoPlain(FIELDS),
   readsElements: ['surveyblot'],
   markdown(values) {
     const title = `[${label(values)}] ${inBrackets(String(values.title ?? '').trim())}`.trim()
@@ -78,7 +81,7 @@ export const SurveyBlot = objectCard({
   commands: () => ({ insertSurveyBlot: insertCard('surveyBlot') }),
 })
 
-/** Older apps wrote the values under their own names, which win. */
+/** Reads the values under their own names first. */
 function alsoPlain(attributes: Attributes): Attributes {
   return Object.fromEntries(
     Object.entries(attributes).map(([name, attribute]) => [
@@ -110,7 +113,8 @@ function ends({ deadlineTime }: Partial<Survey>): string {
     day: 'numeric',
     hour: '2-digit',
     minute: '2-digit',
-    hour12: false,
+    // `hour12: false` writes midnight as 24:00 in English.
+    hourCycle: 'h23',
   })
   return `${translate('common.ends.label')} ${time}`
 }

@@ -14,7 +14,7 @@ export function formatTimeRange(
 ) {
   if (!start) return ''
   const day = new Intl.DateTimeFormat(language, { month: 'short', day: 'numeric' })
-  const time = new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit', hour12: false })
+  const time = new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
   const from = `${day.format(start)}${language === 'en' ? ',' : ''} ${time.format(start)}`
   if (!end) return from
   const isSameDay = day.format(start) === day.format(end)
