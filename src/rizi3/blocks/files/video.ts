@@ -9,7 +9,7 @@ import { bindTap } from '../../ui/touch/bindTap.ts'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
 import { type BlockCaption, createBlockCaption } from '../caption/blockCaption.ts'
 import { cardToolbarActionsAttr } from '../cards/cardElement.ts'
-import { type CardContext, cardView, part } from '../cards/cardView.ts'
+import { type CardContext, cardView, drawMoreButton, hasMenuNow, part } from '../cards/cardView.ts'
 import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
 import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { fileMarkdown } from './fileCard.ts'
@@ -58,6 +58,7 @@ export const Video = Node.create({
       hasToolbar: true,
       menu: { allowControls: '.richkit-video-node-play' },
       start: startVideo,
+      conditions: context => String(hasMenuNow(context)),
       draw: drawVideo,
     }),
 })
@@ -107,6 +108,7 @@ function drawVideo(
         type: 'button',
         'aria-label': translate('memo.video.play', { name }),
       }),
+      drawMoreButton(context),
     ],
     { 'data-block-card': '', 'data-drag-preview': '' },
   )
