@@ -8,12 +8,14 @@ import { launchOptions } from './browser.mjs'
 import type { Figure } from './measure.ts'
 
 // Figures stand in bench/, in files named *.bench.ts that export `figures`.
-const wanted = process.argv[2]
+const wanted = process.argv.slice(2)
 const files = (await Promise.all(['bench'].map(benchFilesIn))).flat().sort()
 const all = (await Promise.all(files.map(figuresOf))).flat()
-const figures = all.filter(figure => !wanted || figure.name === wanted)
-if (wanted && !figures.length) {
-  console.error(`No figure is named ${wanted}. There are: ${all.map(figure => figure.name).join(', ')}`)
+const figures = wanted.length ? all.filter(({ name }) => wanted.includes(name)) : all
+if (figures.length < wanted.length) {
+  console.error(
+    `Not all of these are figures: ${wanted.join(', ')}. There are: ${all.map(figure => figure.name).join(', ')}`,
+  )
   process.exit(1)
 }
 
