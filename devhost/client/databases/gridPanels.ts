@@ -41,8 +41,15 @@ function valueField({ name, uidt, multiple, options }: HostFieldDescriptor, valu
         make('option', { value: id, textContent, selected: chosen.includes(id) }),
       ),
     )
-    const read = () => [...select.selectedOptions].map(option => option.value)
-    return { element: select, read: () => (multiple ? read() : read()[0] || null) }
+    const added = make('input', { placeholder: 'New option', ariaLabel: `New option of ${name}` })
+    const read = () => [
+      ...(added.value ? [{ name: added.value }] : []),
+      ...[...select.selectedOptions].map(option => option.value),
+    ]
+    return {
+      element: make('span', {}, [select, ...(options ? [added] : [])]),
+      read: () => (multiple ? read() : read()[0] || null),
+    }
   }
   const type = { CHECKBOX: 'checkbox', DATE: 'date', NUMBER: 'number' }[uidt] ?? 'text'
   const input = make('input', { type, ariaLabel: name })

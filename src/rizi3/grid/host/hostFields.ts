@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/isRecord.ts'
 import {
   ATTACHMENT_MAX_FILE_SIZE,
   ATTACHMENT_MAX_FILES,
@@ -67,10 +68,11 @@ export function readHostValue(field: GridField, value: unknown): CellValue {
     typeof each === 'string' ||
     typeof each === 'boolean' ||
     (typeof each === 'number' && Number.isFinite(each))
-  const isList = Array.isArray(value) && value.every(each => typeof each === 'string')
   const { input } = specOf(field.uidt)
-  const takesList = input === 'select' || input === 'person'
-  if (!isPlain(value) && !(takesList && isList)) return undefined
+  // Hosts may describe options, also new ones, in place of naming them.
+  const isId = (each: unknown) => typeof each === 'string' || (input === 'select' && isRecord(each))
+  const takesIds = input === 'select' || input === 'person'
+  if (!isPlain(value) && !(takesIds && [value].flat().every(isId))) return undefined
   const stored = toStoredValue(field, value)
   const isCounted = input === 'number' || input === 'date'
   return isCounted && typeof stored !== 'number' ? undefined : stored

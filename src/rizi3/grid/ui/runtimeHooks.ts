@@ -96,6 +96,8 @@ export interface RowDetailRequest {
   canPrev: boolean
   canNext: boolean
   onSubmit(values: Cells): Promise<void> | void
+  /** Takes what saves the panel's changes when the page has to hand them over; false when that isn't possible. */
+  registerEdit?(finish: () => boolean): (() => void) | undefined
   /** The cell of a field that holds files. Absent for a row that doesn't exist yet. */
   files?(fieldId: string): WatchedCell
   /** Gives the id of the new option. */

@@ -194,7 +194,8 @@ export function createRecoverySource(options: RecoverySourceOptions): GridRecove
   }
 
   async function closeTable(table: GridSession): Promise<boolean> {
-    if (!isCurrent()) return false
+    // What is being typed counts, whoever brings it to the server.
+    if (!isCurrent() || !options.finishEdits(table)) return false
     if (hasLock && !owns() && answer.state !== 'host-owned') await open()
     if (answer.state === 'host-owned') return isAllWithHost()
     if (!owns() || !locks) return (await table.unsentCount()) === 0

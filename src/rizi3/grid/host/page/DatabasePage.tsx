@@ -17,6 +17,7 @@ import {
 } from '../../core/index.ts'
 import { type ConfigApi, DatabaseSurface } from '../../ui/surface/DatabaseSurface.tsx'
 import { useReturnedAccess } from '../../ui/surface/useReturnedAccess.ts'
+import { isNativeHostMode } from '../hostMode.ts'
 import { registerGridRuntime } from '../registerGridRuntime.ts'
 import { useTableEditPermission } from '../tableEditPermission.ts'
 import { bindViewConfigCommands } from '../viewConfigCommands.ts'
@@ -105,7 +106,7 @@ export default function DatabasePage({ memoId, embedded = false, preview = false
       wireTableId={() => latest.current.tableId || lookupTableId(tableKey) || undefined}
       adoptFrom={documentId && documentId !== tableKey ? documentId : undefined}
       readonly={readonly}
-      presence={preview ? undefined : 'on-selection'}
+      presence={preview || isNativeHostMode() ? undefined : 'on-selection'}
       onConfigApi={api => {
         configApi.current = api
       }}

@@ -1,7 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { configureGrid, createTableHandle, type GridAttachment, type GridField } from '../../core/index.ts'
+import {
+  configureGrid,
+  createTableHandle,
+  fieldOptions,
+  type GridAttachment,
+  type GridField,
+} from '../../core/index.ts'
 import { createWorld, type Tab, type World } from '../../core/testing/worldForTests.ts'
+import { openValueInput } from '../../ui/canvas/panelRequests.ts'
+import { staticAnchor } from '../../ui/popovers/popoverAnchor.ts'
 import type { RowDetailRequest, ValueInputRequest } from '../../ui/runtimeHooks.ts'
+import { createTableView } from '../../ui/surface/tableView.ts'
 import { bindTable } from '../bindTable.ts'
 import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from '../gridCommands.ts'
 import { dispatchInboundGridCommand, type GridPayload, gridCommandRecords } from '../gridEvents.ts'
@@ -188,6 +197,46 @@ test('the host adds, changes and deletes columns by any id that they had, and re
   for (const each of session.store.snapshot().fields)
     await send(GRID_IN_EVENTS.fieldDelete, { ...ofTable, fieldId: each.fieldId })
   expect(names()).toEqual(['Name'])
+})
+
+test('the host chooses options by id or by name, and makes those that are new', async () => {
+  const world = createWorld()
+  const { session } = await openTable(world)
+  const view = createTableView(session, { canWrite: () => true })
+  endings.push(view.dispose)
+  configureGrid({ panels: hostPanels })
+  const options = ['Red', 'Blue'].map(name => ({ optionId: name, name, color: 'red' }))
+  await session.actions.addField({ name: 'Colours', uidt: 'MULTI_SELECT', colConfig: { options } })
+  const { rowId } = await session.actions.addRow()
+  await world.calmDown()
+  const column = () => session.store.snapshot().fields.at(-1)!
+  const { fieldId } = column()
+  const namesIn = () =>
+    [session.store.getRecord(rowId)![fieldId] ?? []]
+      .flat()
+      .map(id => fieldOptions(column()).find(option => option.optionId === id)?.name)
+
+  const table = { session, view, canEdit: () => true }
+  const place = { rowId, fieldId }
+  openValueInput(table, place, staticAnchor({ x: 0, y: 0, width: 0, height: 0 }))
+  const { sessionId } = heard(GRID_OUT_EVENTS.valuePanel)
+  const choose = async (value: unknown) => {
+    await send(GRID_IN_EVENTS.valueCommit, { sessionId, ...place, value })
+    await world.calmDown()
+    return namesIn()
+  }
+  expect(await choose(['Red', { optionId: 'Blue' }])).toEqual(['Red', 'Blue'])
+  expect(await choose([{ name: ' Green ', color: 'green' }, { name: 'Red' }, { name: 'Grey' }])).toEqual([
+    'Green',
+    'Red',
+    'Grey',
+  ])
+  expect(fieldOptions(column()).map(({ name, color }) => `${name} ${color}`)).toEqual([
+    ...['Red red', 'Blue red', 'Green green', 'Grey purple'],
+  ])
+  expect(errors).toEqual([])
+  expect(await choose([{ optionId: 'gone' }])).toEqual(['Green', 'Red', 'Grey'])
+  expect(errors).toEqual(['common.operation.failed.label'])
 })
 
 test('the host manages views, and the table shows the one that it ended on', async () => {

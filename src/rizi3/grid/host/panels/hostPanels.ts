@@ -58,12 +58,13 @@ function openHostValue(request: ValueInputRequest) {
     anchor: { rowId, fieldId },
     onResult(payload) {
       if (!('value' in payload)) return session.close()
-      const value = readHostValue(field, payload.value)
-      if (value === undefined || readonly || request.canEdit?.() === false) {
+      const fail = () => {
         const message = t('common.operation.failed.label')
-        return reportError({ kind: 'saveFailed', step: 'cell/host', message, detail: payload })
+        reportError({ kind: 'saveFailed', step: 'cell/host', message, detail: payload })
       }
-      void request.onSubmit(value)
+      const value = readHostValue(field, payload.value)
+      if (value === undefined || readonly || request.canEdit?.() === false) return fail()
+      Promise.resolve(request.onSubmit(value)).catch(fail)
     },
   })
   const { sessionId } = session

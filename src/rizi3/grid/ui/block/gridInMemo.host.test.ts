@@ -39,6 +39,37 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await page.close()
 })
 
+test('what is being typed in a cell or a row is there when the host takes unsent edits over', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  const [frame] = frames
+  const press = (name: string) => page.getByRole('button', { name }).click()
+  await press('Keep unsent edits of closed pages')
+  await frame.evaluate(() => window.editor!.commands.insertGridTable())
+  const canvas = frame.locator('.grid-canvas')
+  await canvas.locator('canvas').waitFor()
+  const rows = () =>
+    frame.evaluate(() => {
+      const { orvikGridSim } = window as unknown as { orvikGridSim: { getContent(format: string): string } }
+      return orvikGridSim.getContent('text').split('\n').slice(1)
+    })
+  await expect.poll(rows).toEqual(['', '', ''])
+
+  await canvas.click({ position: { x: 60, y: 54 } })
+  await page.keyboard.type('one')
+  expect(await rows()).toEqual(['', '', ''])
+  await press('Take unsent edits over')
+  await expect.poll(rows).toEqual(['one', '', ''])
+
+  await canvas.hover({ position: { x: 60, y: 90 } })
+  await frame.getByRole('button', { name: 'Open', exact: true }).click()
+  const detail = frame.getByRole('dialog')
+  await detail.getByPlaceholder('Untitled').fill('two')
+  await press('Take unsent edits over')
+  await expect.poll(rows).toEqual(['one', 'two', ''])
+  await detail.getByRole('button', { name: 'Close' }).click()
+  await page.close()
+})
+
 test('a table that is refused for a while says so, also in an export, and comes back by itself', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
   const [frame] = frames

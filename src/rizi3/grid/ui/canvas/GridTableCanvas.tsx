@@ -10,6 +10,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
@@ -64,6 +65,8 @@ export interface GridTableCanvasProps {
   session: GridSession
   view: TableView
   readonly: boolean
+  /** Shows others which cell this user has selected, and theirs here. */
+  presence?: 'on-selection'
   /** More rows than this scroll inside the table. */
   maxRows?: number
   staticView?: boolean
@@ -76,6 +79,7 @@ export function GridTableCanvas({
   session,
   view,
   readonly,
+  presence,
   maxRows,
   staticView = false,
   newRow,
@@ -188,7 +192,7 @@ export function GridTableCanvas({
     closePanel.current = close
   }, [])
   const table = useMemo<Table>(
-    () => ({ session, view, canEdit: () => handlers.current.isEditable }),
+    () => ({ session, view, canEdit: () => handlers.current.isEditable && session.canWrite() }),
     [session, view],
   )
 
@@ -210,7 +214,7 @@ export function GridTableCanvas({
           setLinked(null)
           input.current?.moveTo(cell)
           // Others see where people write, not where they read.
-          session.sendCursor({ focusCell: table.canEdit() ? cell : null })
+          if (presence) session.sendCursor({ focusCell: handlers.current.isEditable ? cell : null })
         },
         onMoveColumn(fieldId, toIndex) {
           const { fields: shown, allFields = shown } = store.snapshot()
@@ -240,7 +244,7 @@ export function GridTableCanvas({
       commit(place, text) {
         const cell = cellAt(store, place)
         const value = cell ? parseTyped(text, cell.field) : null
-        if (value === undefined) return false
+        if (value === undefined || !session.canWrite()) return false
         handlers.current.commit(place, value)
         return true
       },
@@ -249,6 +253,20 @@ export function GridTableCanvas({
         getRuntime().onEditingChange?.(next)
       },
     })
+    const endRecovery = getRuntime().registerRecoveryEdit?.(session, () => {
+      // A picker's choice and a text with links are written when their editor goes.
+      flushSync(() => {
+        setPanel(null)
+        setLinked(null)
+      })
+      return input.current!.finish()
+    })
+    /** Writes what was typed while the host had stopped the table. */
+    const finishLeftEdit = () => {
+      if (session.canWrite() && !input.current!.hasFocus()) input.current!.finish()
+    }
+    const endAccess = session.subscribeCanWrite(finishLeftEdit)
+    const endLifecycle = getRuntime().subscribeLifecycle?.(finishLeftEdit)
     const endMenus = watchRowMenu(container.current!, point => {
       const place = grid.cellUnder(point)
       if (!place || !table.canEdit()) return
@@ -263,11 +281,14 @@ export function GridTableCanvas({
     })
     return () => {
       endMenus()
+      endRecovery?.()
+      endAccess()
+      endLifecycle?.()
       closePanel.current?.()
       input.current?.dispose()
       grid.dispose()
     }
-  }, [session, store, actions, view, layout, table, show, maxRows, staticView])
+  }, [session, store, actions, view, layout, table, show, presence, maxRows, staticView])
 
   useEffect(() => {
     canvas.current?.paint({ fields, records, columns, isEditable, rowHeights })
@@ -384,7 +405,9 @@ export function GridTableCanvas({
       >
         <div ref={container} className="grid-canvas" />
         <div ref={layer} className="grid-layer">
-          {canvas.current && <PresenceMarks session={session} canvas={canvas.current} layout={layout} />}
+          {presence && canvas.current && (
+            <PresenceMarks session={session} canvas={canvas.current} layout={layout} />
+          )}
           {unfoldedCell && (
             <CellTextView
               text={textIn(unfoldedCell)}

@@ -113,6 +113,7 @@ export function createCellInput(options: CellInputOptions) {
       if (seed !== null) close()
     },
     isEditing: () => seed !== null,
+    hasFocus: () => input.matches(':focus'),
     place: () => place,
     /** Follows the selection, and the cell that is edited when its ids change. */
     moveTo(next: CellPlace | null) {

@@ -21,7 +21,7 @@ import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import type { CellPlace } from './gridCanvas.ts'
-import { createOption } from './writeOptions.ts'
+import { createOption, describesOptions, resolveOptionValues } from './writeOptions.ts'
 
 export interface Table {
   session: GridSession
@@ -82,8 +82,27 @@ export function openAddField(
   })
 }
 
+/** Looks up or makes the options that a host's panel only described. Columns for which that fails are left out. */
+async function withOptionIds(table: Table, values: Cells): Promise<Cells> {
+  const { store } = table.view
+  const cells: Record<string, CellValue> = { ...values }
+  for (const [fieldId, value] of Object.entries(values)) {
+    const field = store.getField(fieldId)
+    if (!field || !describesOptions(field, value)) continue
+    delete cells[fieldId]
+    try {
+      cells[fieldId] = await resolveOptionValues(table, field, value)
+    } catch (error) {
+      const step = `option/${(error as Error).message}`
+      reportError({ kind: 'saveFailed', step, message: t('common.operation.failed.label'), detail: value })
+    }
+  }
+  return cells
+}
+
 /** A cell by its place, for as long as it is there and may be written. */
-function watchCell({ session, view, canEdit }: Table, place: CellPlace): WatchedCell {
+function watchCell(table: Table, place: CellPlace): WatchedCell {
+  const { session, view, canEdit } = table
   const { store } = view
   const getCurrent = () => {
     const cell = cellAt(store, place)
@@ -103,7 +122,9 @@ function watchCell({ session, view, canEdit }: Table, place: CellPlace): Watched
     subscribe: store.subscribe,
     async onSubmit(value: CellValue) {
       if (!canWrite()) throw new Error(t('common.operation.failed.label'))
-      await commitCell(view, place, value)
+      const { fieldId } = cellAt(store, place)!.field
+      const cells = await withOptionIds(table, { [fieldId]: value })
+      if (fieldId in cells) await commitCell(view, place, cells[fieldId])
     },
   }
 }
@@ -185,9 +206,12 @@ export function openRowDetail(
 
   async function submit(values: Cells) {
     // Columns may have got their ids from the server since.
-    const current = Object.fromEntries(
+    let current: Cells = Object.fromEntries(
       Object.entries(values).map(([fieldId, value]) => [store.currentId(fieldId), value]),
     )
+    // Anything else is written at once: the page may be about to hand the table over.
+    const isDescribed = fieldsNow().some(field => describesOptions(field, current[field.fieldId]))
+    if (isDescribed && canEdit()) current = await withOptionIds(table, current)
     if (!canEdit()) {
       reportError({
         kind: 'permissionDenied',
@@ -217,6 +241,7 @@ export function openRowDetail(
     canPrev: place > 0,
     canNext: place >= 0 && place < records.length - 1,
     onSubmit: values => submit(values).catch(ignore),
+    registerEdit: finish => getRuntime().registerRecoveryEdit?.(session, finish),
     onCreateOption: (fieldId, option) => createOption(table, fieldId, option),
     ...(rowId !== undefined && {
       onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),

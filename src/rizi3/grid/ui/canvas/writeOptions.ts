@@ -1,5 +1,15 @@
-import { fieldOptions, type GridOption, type GridSession, generateObjectId } from '../../core/index.ts'
-import { nextOptionColor } from '../cells/optionColors.ts'
+import { isRecord } from '../../../../common/isRecord.ts'
+import {
+  type CellValue,
+  fieldOptions,
+  type GridField,
+  type GridOption,
+  type GridSession,
+  generateObjectId,
+  specOf,
+  toStoredValue,
+} from '../../core/index.ts'
+import { isOptionColorName, nextOptionColor } from '../cells/optionColors.ts'
 import type { TableView } from '../surface/tableView.ts'
 
 interface Table {
@@ -22,6 +32,7 @@ export async function writeOptions(
   if (!field) return
   const before = fieldOptions(field)
   const options = change(before)
+  if (options === before) return
   const known = new Set([...before, ...options].map(option => option.optionId))
   const arrived = new Map<string, GridOption>()
 
@@ -45,14 +56,53 @@ export async function writeOptions(
 
 const isSame = (option: GridOption) => (other: GridOption) => other.optionId === option.optionId
 
-/** Adds an option and gives its id, or that of the one which has the name already. */
-export async function createOption(table: Table, fieldId: string, name: string): Promise<string> {
-  const optionId = generateObjectId()
-  let id = optionId
-  await writeOptions(table, fieldId, options => {
-    const existing = options.find(option => option.name === name)
-    if (existing) id = existing.optionId
-    return existing ? options : [...options, { optionId, name, color: nextOptionColor(options.length) }]
+/** Gives the ids of options by their names. Those that the field lacks are made. */
+async function findOrMakeOptions(
+  table: Table,
+  fieldId: string,
+  wanted: readonly { name: string; color?: string }[],
+): Promise<string[]> {
+  let ids: string[] = []
+  await writeOptions(table, fieldId, before => {
+    const options = [...before]
+    ids = wanted.map(({ name, color = nextOptionColor(options.length) }) => {
+      const known = options.find(option => option.name === name)
+      if (known) return known.optionId
+      const optionId = generateObjectId()
+      options.push({ optionId, name, color })
+      return optionId
+    })
+    return options.length > before.length ? options : before
   })
-  return id
+  return ids
+}
+
+export const createOption = async (table: Table, fieldId: string, name: string) =>
+  (await findOrMakeOptions(table, fieldId, [{ name }])).at(0)
+
+/** Whether a host described options in place of naming their ids: as `{ optionId }`, or by the name of one that may be new. */
+export const describesOptions = ({ uidt }: GridField, value: CellValue): boolean =>
+  specOf(uidt).input === 'select' && [value].flat().some(isRecord)
+
+/** The value with the ids of the options that it describes. Those that are new are made, all at once. */
+export async function resolveOptionValues(
+  table: Table,
+  field: GridField,
+  value: CellValue,
+): Promise<CellValue> {
+  const known = fieldOptions(field)
+  const described = [value].flat().map(each => {
+    if (typeof each === 'string') return each
+    const { optionId, name, color } = isRecord(each) ? each : {}
+    if (known.some(option => option.optionId === optionId)) return String(optionId)
+    if (optionId !== undefined) throw new Error('unknownOptionId')
+    if (typeof name !== 'string' || !name.trim()) throw new Error('malformed')
+    return { name: name.trim(), ...(isOptionColorName(color) && { color }) }
+  })
+  const isNamed = (each: (typeof described)[number]) => typeof each !== 'string'
+  const made = await findOrMakeOptions(table, field.fieldId, described.filter(isNamed))
+  return toStoredValue(
+    field,
+    described.map(each => (isNamed(each) ? made.shift() : each)),
+  )
 }

@@ -17,26 +17,37 @@ addStyles(panelStyles)
 
 /** A whole row with its history. What was changed is saved however the panel closes. */
 export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
-  const { rowId, values, canEdit, canPrev, canNext, onSubmit, onDelete, onNavigate, loadHistory, onClose } =
-    props
+  const { rowId, values, canEdit, canPrev, canNext, onClose } = props
+  const { onSubmit, onDelete, onNavigate, loadHistory, registerEdit } = props
   const translate = useTranslate()
   const fields = props.getFields?.() ?? props.fields
   const [draft, setDraft] = useState<Cells>({})
   const [tab, setTab] = useState<'details' | 'history'>('details')
-  const isSettled = useRef(false)
   const list = useRef<HTMLDListElement>(null)
+  /** What the row holds, with what was saved from here. */
+  const stored = useRef(values)
+  /** Nothing can be saved any more. */
+  const isSettled = useRef(false)
   const readonly = canEdit?.() === false
 
-  const commit = useRef(() => {})
+  const findInvalid = () => list.current?.querySelector<HTMLElement>('[aria-invalid="true"]')
+  /** Saves what was changed; false when a text is left that its column can't hold. */
+  const commit = useRef<() => boolean>(() => true)
   commit.current = () => {
-    if (isSettled.current) return
-    isSettled.current = true
     const changed = Object.entries(draft).filter(
-      ([fieldId, value]) => !sameStoredValue(value, values[fieldId]),
+      ([fieldId, value]) => !sameStoredValue(value, stored.current[fieldId]),
     )
-    if (changed.length) void onSubmit(Object.fromEntries(changed))
+    if (!isSettled.current && changed.length) {
+      const changes = Object.fromEntries(changed)
+      stored.current = { ...stored.current, ...changes }
+      // A new row is made once.
+      isSettled.current = rowId === undefined
+      void onSubmit(changes)
+    }
+    return !findInvalid()
   }
-  useEffect(() => () => commit.current(), [])
+  useEffect(() => () => void commit.current(), [])
+  useEffect(() => registerEdit?.(() => commit.current()), [registerEdit])
 
   const shownValue = (fieldId: string): CellValue => (fieldId in draft ? draft[fieldId] : values[fieldId])
   const set = (fieldId: string, value: CellValue) => setDraft(before => ({ ...before, [fieldId]: value }))
@@ -47,7 +58,7 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
 
   /** Text that its column can't hold would be lost, so the person corrects it first. */
   function leave(run: () => void) {
-    const invalid = list.current?.querySelector<HTMLElement>('[aria-invalid="true"]')
+    const invalid = findInvalid()
     if (invalid) invalid.focus()
     else run()
   }

@@ -116,8 +116,8 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   }, [session, view])
 
   const groupedBy = groupingField(view)
-  const { maxRows, staticView } = props
-  const table = { session, view, readonly, maxRows, staticView, newRow }
+  const { presence, maxRows, staticView } = props
+  const table = { session, view, readonly, presence, maxRows, staticView, newRow }
   /** Where every group is closed, no table is there to select the row in. */
   const addRow = () => (newRow.current ? newRow.current() : void view.actions.addRow().catch(() => {}))
 
