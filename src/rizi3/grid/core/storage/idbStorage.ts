@@ -1,5 +1,6 @@
 import { unwrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
+import { STORAGE_OPEN_TIMEOUT_MS } from '../model/contract.ts'
 import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
 import { areRowsEvicted } from './evictedRows.ts'
 import { createPageTransactions } from './pageTransactions.ts'
@@ -43,6 +44,8 @@ export function createIdbStorage(cacheKey: string): TableStorage {
   const otherTabs = createTabNotices(cacheKey)
   const pageTransactions = createPageTransactions()
   let connection: Promise<GridDatabase> | undefined
+  /** Whether a transaction of the open connection has begun. */
+  let hasBegun = false
 
   function connect(): Promise<GridDatabase> {
     if (connection) return connection
@@ -56,8 +59,31 @@ export function createIdbStorage(cacheKey: string): TableStorage {
 
   function forget() {
     connection = undefined
+    hasBegun = false
     // The next database under this name may be another one.
     for (const table of tables.values()) table.version = undefined
+  }
+
+  /**
+   * Waits until the transaction begins, for a limited time with a new connection: a transaction that another page has left
+   * open would block it for ever. Once one has begun, later ones only wait for their turn.
+   */
+  async function begun(transaction: Transaction) {
+    if (hasBegun) return
+    let isLate = false
+    const timer = setTimeout(() => {
+      isLate = !hasBegun
+      if (isLate) abort(transaction)
+    }, STORAGE_OPEN_TIMEOUT_MS)
+    try {
+      await transaction.objectStore('meta').count()
+      hasBegun = true
+    } catch (error) {
+      if (!isLate) throw error
+      throw new Error(`The grid storage didn't answer within ${STORAGE_OPEN_TIMEOUT_MS} ms`)
+    } finally {
+      clearTimeout(timer)
+    }
   }
 
   async function commitAll(table: Table) {
@@ -93,6 +119,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
     for (const each of [done, transaction.done]) each.catch(() => {})
     pageTransactions.begin(unwrap(transaction))
     try {
+      await begun(transaction)
       let version = await catchUp(transaction, table, new Set(jobs.flatMap(job => job.stores)))
       const finish = jobs.map(job => runJob(job, table.records))
       const sources = jobs.flatMap(job => job.options.takeOpsFrom ?? [])

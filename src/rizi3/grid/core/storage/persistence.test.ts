@@ -188,6 +188,31 @@ test('a page that is left ends its open transaction, keeps committed writes, and
   expect(await next.rows.listByTable('t')).toHaveLength(3)
 })
 
+test('fails when another page keeps the database blocked, and works once it is free', async () => {
+  const cacheKey = newAccount()
+  await setRows(createIdbPersistence({ cacheKey }), row('a'))
+  const left = await openDB(`orvik_grid_${cacheKey}`)
+  const open = left.transaction('meta', 'readwrite')
+  let isLeftOpen = true
+  const keepOpen = (async () => {
+    while (isLeftOpen) await open.store.count()
+  })()
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const begin = vi.spyOn(IDBDatabase.prototype, 'transaction')
+  const storage = createIdbPersistence({ cacheKey })
+  const read = storage.rows.listByTable('t')
+  const failure = expect(read).rejects.toThrow("The grid storage didn't answer within 10000 ms")
+  await vi.waitFor(() => expect(begin).toHaveBeenCalled())
+  vi.advanceTimersByTime(10_000)
+  await failure
+  vi.useRealTimers()
+
+  isLeftOpen = false
+  await keepOpen
+  expect(await storage.rows.listByTable('t')).toEqual([row('a')])
+})
+
 test('a hand-over moves everything of a table, once', async () => {
   const source = createIdbPersistence({ cacheKey: newAccount() })
   await setRows(source, row('a'), row('b'))
