@@ -7,20 +7,24 @@ export function defaultColumns(fields: readonly Pick<GridField, 'fieldId'>[]): V
 }
 
 /**
- * The fields in the order of their columns. A field that no column names follows behind the others; the primary field
- * then goes before them.
+ * The fields in the order of their columns. New fields, which no column names yet, come last. Any other one that no column
+ * names stands behind its neighbour in the table, so that a deleted column comes back to its place.
  */
 export function orderFieldsByColumns(
   fields: readonly GridField[],
   columns: readonly ViewColumn[],
 ): GridField[] {
   const places = new Map(columns.map(({ fieldId, order }, index) => [fieldId, order ?? index]))
-  const placeOf = (field: GridField) =>
-    places.get(field.fieldId) ?? (field.isPrimary ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY)
-  return [...fields].sort((a, b) => {
-    const [one, other] = [placeOf(a), placeOf(b)]
-    return one === other ? 0 : one - other
-  })
+  const isNamed = ({ fieldId }: GridField) => places.has(fieldId)
+  const ordered = fields.filter(isNamed).sort((a, b) => places.get(a.fieldId)! - places.get(b.fieldId)!)
+  const firstNew = fields.indexOf(fields.findLast(isNamed)!) + 1
+  for (const [place, field] of fields.entries()) {
+    if (isNamed(field)) continue
+    if (field.isPrimary) ordered.unshift(field)
+    else if (place >= firstNew) ordered.push(field)
+    else ordered.splice(ordered.indexOf(fields[place - 1]) + 1, 0, field)
+  }
+  return ordered
 }
 
 /**

@@ -196,8 +196,9 @@ test('a query keeps what its fields still support', () => {
   ])
 })
 
-test('fields stand in the order of their columns, new ones behind', () => {
-  const fields = [field('new'), { ...field('name'), isPrimary: true }, field('b'), field('a')]
-  const columns = [{ fieldId: 'a' }, { fieldId: 'b', order: 5 }]
-  expect(orderFieldsByColumns(fields, columns).map(each => each.fieldId)).toEqual(['name', 'a', 'b', 'new'])
+test('fields stand in the order of their columns: new ones last, restored ones behind their neighbour', () => {
+  const fields = [{ ...field('name'), isPrimary: true }, ...['a', 'restored', 'b', 'new'].map(id => field(id))]
+  const columns = [{ fieldId: 'b' }, { fieldId: 'a', order: 5 }]
+  const order = orderFieldsByColumns(fields, columns).map(each => each.fieldId)
+  expect(order).toEqual(['name', 'b', 'a', 'restored', 'new'])
 })
