@@ -31,6 +31,13 @@ const DATABASE_VERSION = 2
 
 export const databaseName = (cacheKey: string) => `orvik_grid_${cacheKey}`
 
+/** Something keeps the database blocked, for all who wait for it. */
+export class StorageTimeoutError extends Error {
+  constructor(what: string) {
+    super(`${what} took longer than ${STORAGE_OPEN_TIMEOUT_MS} ms`)
+  }
+}
+
 /** Opens the account's database. `onLost` hears once the connection can't be used any more. */
 export function openGridDatabase(cacheKey: string, onLost: () => void): Promise<GridDatabase> {
   const name = databaseName(cacheKey)
@@ -47,7 +54,7 @@ export function openGridDatabase(cacheKey: string, onLost: () => void): Promise<
       finish()
     }
     const timer = setTimeout(
-      () => settle(() => reject(new Error(`Opening ${name} took longer than ${STORAGE_OPEN_TIMEOUT_MS} ms`))),
+      () => settle(() => reject(new StorageTimeoutError(`Opening ${name}`))),
       STORAGE_OPEN_TIMEOUT_MS,
     )
     openDB<GridSchema>(name, DATABASE_VERSION, {

@@ -1,7 +1,13 @@
 import { unwrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { STORAGE_OPEN_TIMEOUT_MS } from '../model/contract.ts'
-import { type ChangeRecord, type GridDatabase, openGridDatabase } from './database.ts'
+import {
+  type ChangeRecord,
+  databaseName,
+  type GridDatabase,
+  openGridDatabase,
+  StorageTimeoutError,
+} from './database.ts'
 import { areRowsEvicted } from './evictedRows.ts'
 import { createPageTransactions } from './pageTransactions.ts'
 import { GridQuotaExceededError } from './quotaError.ts'
@@ -79,8 +85,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
       await transaction.objectStore('meta').count()
       hasBegun = true
     } catch (error) {
-      if (!isLate) throw error
-      throw new Error(`The grid storage didn't answer within ${STORAGE_OPEN_TIMEOUT_MS} ms`)
+      throw isLate ? new StorageTimeoutError(`Waiting for ${databaseName(cacheKey)}`) : error
     } finally {
       clearTimeout(timer)
     }
@@ -102,7 +107,8 @@ export function createIdbStorage(cacheKey: string): TableStorage {
       const finish = await commit(table, jobs)
       for (const settle of finish) settle()
     } catch (error) {
-      if (jobs.length === 1) jobs[0].reject(error)
+      const concernsAll = jobs.length === 1 || error instanceof StorageTimeoutError
+      if (concernsAll) for (const job of jobs) job.reject(error)
       else for (const job of jobs) await commitTogether(table, [job])
     }
   }

@@ -201,11 +201,14 @@ test('fails when another page keeps the database blocked, and works once it is f
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const begin = vi.spyOn(IDBDatabase.prototype, 'transaction')
   const storage = createIdbPersistence({ cacheKey })
-  const read = storage.rows.listByTable('t')
-  const failure = expect(read).rejects.toThrow("The grid storage didn't answer within 10000 ms")
+  const works = Promise.allSettled([storage.rows.listByTable('t'), setRows(storage, row('b'))])
   await vi.waitFor(() => expect(begin).toHaveBeenCalled())
   vi.advanceTimersByTime(10_000)
-  await failure
+  const reason = new Error(`Waiting for orvik_grid_${cacheKey} took longer than 10000 ms`)
+  expect(await works).toEqual([
+    { status: 'rejected', reason },
+    { status: 'rejected', reason },
+  ])
   vi.useRealTimers()
 
   isLeftOpen = false
