@@ -197,7 +197,10 @@ test('a query keeps what its fields still support', () => {
 })
 
 test('fields stand in the order of their columns: new ones last, restored ones behind their neighbour', () => {
-  const fields = [{ ...field('name'), isPrimary: true }, ...['a', 'restored', 'b', 'new'].map(id => field(id))]
+  const fields = [
+    { ...field('name'), isPrimary: true },
+    ...['a', 'restored', 'b', 'new'].map(id => field(id)),
+  ]
   const columns = [{ fieldId: 'b' }, { fieldId: 'a', order: 5 }]
   const order = orderFieldsByColumns(fields, columns).map(each => each.fieldId)
   expect(order).toEqual(['name', 'b', 'a', 'restored', 'new'])
