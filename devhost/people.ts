@@ -44,6 +44,9 @@ export function personOfToken(token: string): Person | undefined {
   return people.find(person => person.userId === userId)
 }
 
+/** Everybody has one device. */
+export const deviceOf = ({ userId }: Pick<Person, 'userId'>) => `device-${userId}`
+
 /** A small portrait as a data address; the last few people have none, as in life. */
 export function avatarOf(person: Person): string {
   if (people.indexOf(person) >= people.length - 3) return ''

@@ -3,7 +3,7 @@ import { scopedEvent } from '../../src/rizi3/shell/container.ts'
 import { toAppLocale } from '../../src/rizi3/shell/i18n.ts'
 import type { Send } from '../feature.ts'
 import { features } from '../features/index.ts'
-import { avatarOf, guest, newToken, type Person } from '../people.ts'
+import { avatarOf, deviceOf, guest, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
 import { hostSearch } from './hostSearch.ts'
 import { hostToolbar } from './hostToolbar.ts'
@@ -154,7 +154,7 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     documentId: `server-${memo}`,
     device: isWeb ? 'PC' : view,
     appVersion: isWeb ? undefined : '9.2.0',
-    deviceId: `${view}-${person.userId}`,
+    deviceId: deviceOf(person),
     accountId: `account-${person.userId}`,
     userId: person.userId,
     userName: person.name,

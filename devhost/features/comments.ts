@@ -75,6 +75,10 @@ function createSheets(person: Person, address: MemoAddress, send: Send) {
         },
         'editor.comment.editor.cancel': leave,
         'editor.comment.open.input': request => open('comment', request),
+        'editor.comment.thread.change'(event) {
+          send('editor.comment.thread.change', event)
+          return undefined
+        },
       },
     })
     page.frame.addEventListener('load', () =>
@@ -105,6 +109,7 @@ function createSheets(person: Person, address: MemoAddress, send: Send) {
     open,
     close,
     update(list: Record<string, unknown>) {
+      if (!(list.threads as unknown[]).length) return close('selectComment')
       sheets.get('selectComment')?.page.send('editor.select.comment.list', list)
       return undefined
     },

@@ -14,7 +14,7 @@ import {
   DOCUMENT_LIKE_API,
   SELECT_COMMENT_API,
 } from '../../../src/rizi3/comments/threads/commentRecords.ts'
-import { avatarOf, type Person, personOfToken } from '../../people.ts'
+import { avatarOf, deviceOf, type Person, personOfToken } from '../../people.ts'
 import type { HostService } from '../../service.ts'
 import { COLLABORATION_PATH } from '../collaboration/service.ts'
 
@@ -66,14 +66,20 @@ export const comments: HostService = host => {
   const newId = (memoId: string) => `${memoId}~${randomUUID()}`
   const memoOf = (id: string) => id.slice(0, id.lastIndexOf('~'))
 
-  /** Stores the change and tells of it. */
-  function changed(memoId: string, type?: CommentPushType, threadId?: string, commentId?: string) {
+  /** Stores the change and tells of it. The device that made it takes no notice. */
+  function changed(
+    memoId: string,
+    user: CommentUser,
+    type?: CommentPushType,
+    threadId?: string,
+    commentId?: string,
+  ) {
     writeFileSync(fileOf(memoId), JSON.stringify(open(memoId)))
     if (!type) return
     const localId = memoId.replace(/^server-/, '')
     const { port } = host.http.address() as AddressInfo
     const address = `http://127.0.0.1:${port}${COLLABORATION_PATH}/${encodeURIComponent(localId)}/notify`
-    const notice = { type, payload: { memoId, localId, threadId, commentId } }
+    const notice = { type, payload: { memoId, localId, threadId, commentId, deviceId: deviceOf(user) } }
     void fetch(address, { method: 'POST', body: JSON.stringify(notice) }).catch(() => {})
   }
 
@@ -125,11 +131,11 @@ export const comments: HostService = host => {
     const comment = { ...newComment(request, user), threadId: thread.id }
     thread.comments.push(comment)
     const type = isNew ? CommentPushType.THREAD_ADDED : CommentPushType.COMMENT_ADDED
-    changed(memoId, type, thread.id, comment.id)
+    changed(memoId, user, type, thread.id, comment.id)
     return seenBy(user, comment)
   }
 
-  function update({ commentId, content, attachments, mentionedUserIds }: CommentRequest) {
+  function update({ commentId, content, attachments, mentionedUserIds }: CommentRequest, user: CommentUser) {
     const found = find(commentId)
     if (!found) return undefined
     Object.assign(found.comment, {
@@ -139,7 +145,7 @@ export const comments: HostService = host => {
       edited: true,
       updateTime: Date.now(),
     })
-    changed(memoOf(commentId), CommentPushType.COMMENT_UPDATED, found.thread?.id, commentId)
+    changed(memoOf(commentId), user, CommentPushType.COMMENT_UPDATED, found.thread?.id, commentId)
     return null
   }
 
@@ -150,12 +156,12 @@ export const comments: HostService = host => {
     },
     [SELECT_COMMENT_API.CREATE]: addToThread,
     [SELECT_COMMENT_API.UPDATE]: update,
-    [SELECT_COMMENT_API.REANCHOR]: ({ anchors }) => {
+    [SELECT_COMMENT_API.REANCHOR]: ({ anchors }, user) => {
       for (const { threadId, anchor } of anchors) {
         const thread = open(memoOf(threadId)).threads.find(({ id }) => id === threadId)
         if (!thread) continue
         thread.anchor = anchor
-        changed(memoOf(threadId), CommentPushType.COMMENT_UPDATED, threadId)
+        changed(memoOf(threadId), user, CommentPushType.COMMENT_UPDATED, threadId)
       }
       return null
     },
@@ -164,7 +170,7 @@ export const comments: HostService = host => {
     [DOCUMENT_COMMENT_API.CREATE]: (request, user) => {
       const comment = newComment(request, user)
       open(request.memoId).comments.push(comment)
-      changed(request.memoId)
+      changed(request.memoId, user)
       return seenBy(user, comment)
     },
     [DOCUMENT_COMMENT_API.UPDATE]: update,
@@ -172,22 +178,23 @@ export const comments: HostService = host => {
       const found = find(commentId)
       return found && seenBy(user, found.comment)
     },
-    [DOCUMENT_COMMENT_API.DELETE]: ({ commentId }) => {
+    [DOCUMENT_COMMENT_API.DELETE]: ({ commentId }, user) => {
       const found = find(commentId)
       if (!found) return undefined
       const { memo, thread, list, comment } = found
       list.splice(list.indexOf(comment), 1)
       memo.threads = memo.threads.filter(({ comments }) => comments.length)
-      changed(memoOf(commentId), CommentPushType.COMMENT_DELETED, thread?.id, commentId)
+      changed(memoOf(commentId), user, CommentPushType.COMMENT_DELETED, thread?.id, commentId)
       return null
     },
-    [DOCUMENT_COMMENT_API.LIKE]: ({ commentId }, { userId }) => {
+    [DOCUMENT_COMMENT_API.LIKE]: ({ commentId }, user) => {
+      const { userId } = user
       const found = find(commentId)
       if (!found) return undefined
       const { comment, thread } = found
       const isLiked = comment.likedBy.includes(userId)
       comment.likedBy = isLiked ? comment.likedBy.filter(id => id !== userId) : [...comment.likedBy, userId]
-      changed(memoOf(commentId), CommentPushType.COMMENT_UPDATED, thread?.id, commentId)
+      changed(memoOf(commentId), user, CommentPushType.COMMENT_UPDATED, thread?.id, commentId)
       return null
     },
     [DOCUMENT_LIKE_API.SUMMARY]: ({ memoId, topN }, { userId }) => {
@@ -199,7 +206,7 @@ export const comments: HostService = host => {
       const memo = open(memoId)
       const others = (memo.likedBy ?? []).filter(({ userId }) => userId !== user.userId)
       memo.likedBy = others.length === (memo.likedBy ?? []).length ? [...others, user] : others
-      changed(memoId)
+      changed(memoId, user)
       return null
     },
     [DOCUMENT_COMMENT_API.RESOLVE]: ({ commentId }, user) => {
@@ -208,7 +215,7 @@ export const comments: HostService = host => {
       const { thread, list, comment } = found
       if (thread) Object.assign(thread, { resolved: true, resolvedBy: user })
       else list.splice(list.indexOf(comment), 1)
-      changed(memoOf(commentId), CommentPushType.THREAD_RESOLVED, thread?.id, commentId)
+      changed(memoOf(commentId), user, CommentPushType.THREAD_RESOLVED, thread?.id, commentId)
       return null
     },
   }

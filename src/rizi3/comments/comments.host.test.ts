@@ -76,6 +76,27 @@ test('a half-written comment stays at its words when another begins', async () =
   await page.close()
 })
 
+test('a file of a half-written comment is uploaded while its input is closed', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  await page.setViewportSize({ width: 1900, height: 1000 })
+  const [anna] = frames
+  await writeInto(anna, 'one two three')
+  await select(anna, 'two')
+  await page.getByRole('button', { name: 'Comment on the selection' }).click()
+  await page.getByRole('button', { name: 'Slow uploads' }).click()
+  await anna.getByRole('button', { name: 'Attach a file' }).click()
+  await page.getByRole('button', { name: 'A document' }).click()
+  await anna.locator('[data-status=uploading]').waitFor()
+  await anna.getByRole('button', { name: 'Collapse' }).click()
+  const results = page.locator('.traffic li', { hasText: 'HostFileUploadResult' })
+  await results.first().waitFor()
+  await anna.getByRole('button', { name: 'Comments' }).click()
+  await anna.locator('[data-status=success]', { hasText: 'Letter.pdf' }).waitFor()
+  await anna.getByRole('button', { name: 'Send' }).click()
+  await anna.locator('.memo-comment-card', { hasText: 'Letter.pdf' }).waitFor()
+  await page.close()
+})
+
 test('in the native app a comment is written in a page of its own and counted beside its words', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
   const [memo] = frames
@@ -89,5 +110,11 @@ test('in the native app a comment is written in a page of its own and counted be
   await memo.locator('.memo-comment-bubble', { hasText: '1' }).click()
   await sheet.getByText('Why two?').waitFor()
   expect(await commented(memo)).toEqual(['two'])
+
+  // The server leaves this device out of its notices.
+  await sheet.getByRole('button', { name: 'More' }).click()
+  await sheet.getByRole('menuitem', { name: 'Resolve' }).click()
+  await expect.poll(() => commented(memo)).toEqual([])
+  await page.locator('.comment-sheet').waitFor({ state: 'detached' })
   await page.close()
 })

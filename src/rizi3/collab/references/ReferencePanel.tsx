@@ -119,7 +119,7 @@ interface IncomingRowProps {
 
 function IncomingRow({ reference, layout, listId, isExpanded, onToggle }: IncomingRowProps) {
   const translate = useTranslate()
-  const { memoId, positionCount, positions = [] } = reference
+  const { memoId, positionCount, positions } = reference
   const title = reference.title?.trim() || translate('memo.database.row.untitled')
   return (
     <>
@@ -137,7 +137,7 @@ function IncomingRow({ reference, layout, listId, isExpanded, onToggle }: Incomi
         <small>{translate('memo.reference.count.label', { count: positionCount })}</small>
       </div>
       <ul id={listId} hidden={!isExpanded}>
-        {positions.map((position, at) => (
+        {positions?.map((position, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two links can stand in the same place
           <li key={at} className="memo-reference-row">
             <MemoLink icon={Link2} memoId={memoId} {...position} layout={layout} />

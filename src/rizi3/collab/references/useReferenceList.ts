@@ -15,7 +15,7 @@ export interface IncomingReference {
   title: string
   /** How many links that memo holds. */
   positionCount: number
-  positions?: ReferencePosition[]
+  positions?: ReferencePosition[] | null
 }
 
 interface ReferencePosition {
@@ -35,6 +35,8 @@ export function useReferenceList(memoId: string): ReferenceList | null {
   const [answer, setAnswer] = useState<{ memoId: string; data: ReferenceList } | null>(null)
 
   useEffect(() => {
+    // The server doesn't know the memo yet.
+    if (!memoId) return
     let latest = 0
     async function load() {
       const number = ++latest

@@ -1,3 +1,4 @@
+import type { JSONContent } from '@tiptap/core'
 import { ThumbsUp } from 'lucide-react'
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
@@ -10,8 +11,9 @@ import { addStyles } from '../../ui/styleRoot.ts'
 import { CommentAttachmentList } from '../input/CommentAttachmentList.tsx'
 import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
 import { textOf } from '../input/commentSchema.ts'
-import { readAttachment } from '../threads/commentAttachments.ts'
+import { type CommentAttachment, readAttachment } from '../threads/commentAttachments.ts'
 import { parseCommentContent } from '../threads/commentContent.ts'
+import { commentDrafts, type UnsentComment } from '../threads/commentDrafts.ts'
 import type { CommentItem } from '../threads/commentRecords.ts'
 import { CommentActions } from './CommentActions.tsx'
 import styles from './CommentCard.css?inline'
@@ -33,7 +35,8 @@ interface CommentCardProps {
   onActivate(comment: CommentItem): void
   onDelete(id: string): void
   onCancel(): void
-  onSend(id: string, payload: CommentSendPayload): Promise<unknown>
+  /** Answers whether the server took the change. */
+  onSend(id: string, payload: CommentSendPayload): Promise<boolean>
   onLike(id: string): void
   onReply(comment: CommentItem): void
   onResolve(id: string): void
@@ -73,14 +76,7 @@ export function CommentCard({ comment, ...props }: CommentCardProps) {
       </header>
       {quoteText && <blockquote className="memo-comment-quote">{quoteText}</blockquote>}
       {active ? (
-        <CommentInput
-          initialContent={content}
-          initialAttachments={attachments}
-          autoFocus
-          defaultExpanded
-          onSend={payload => props.onSend(id, payload)}
-          onCancel={props.onCancel}
-        />
+        <EditedComment {...props} id={id} content={content} attachments={attachments} />
       ) : (
         <>
           <Clamped maxHeight={props.collapsedMaxHeight} content={comment.content}>
@@ -104,6 +100,36 @@ export function CommentCard({ comment, ...props }: CommentCardProps) {
         </>
       )}
     </article>
+  )
+}
+
+interface EditedCommentProps extends Pick<CommentCardProps, 'onSend' | 'onCancel'> {
+  id: string
+  content: JSONContent
+  attachments: CommentAttachment[]
+}
+
+/** The input in place of a comment's text. What was changed there and not sent comes back with it. */
+function EditedComment({ id, onSend, onCancel, ...stored }: EditedCommentProps) {
+  const [{ content, attachments, uploadKey }] = useState<Partial<UnsentComment>>(
+    () => commentDrafts.get(id) ?? stored,
+  )
+  return (
+    <CommentInput
+      initialContent={content}
+      initialAttachments={attachments}
+      uploadKey={uploadKey}
+      autoFocus
+      defaultExpanded
+      onDraft={draft => commentDrafts.keep(id, draft)}
+      onSend={async payload => {
+        if (await onSend(id, payload)) commentDrafts.delete(id)
+      }}
+      onCancel={() => {
+        commentDrafts.delete(id)
+        onCancel()
+      }}
+    />
   )
 }
 

@@ -26,8 +26,8 @@ export function createLikeToggle({ getLikeState, setLikeState, requestLike }: Li
     timers.delete(id)
     const current = getLikeState(id)
     const known = confirmed.get(id)
-    if (inFlight.has(id) || !current || !known) return
-    if (current.liked === known.liked) return void confirmed.delete(id)
+    if (inFlight.has(id) || !known) return
+    if (!current || current.liked === known.liked) return void confirmed.delete(id)
     inFlight.add(id)
     const sent = { ...current }
     const isAccepted = await requestLike(id).catch(() => false)
@@ -52,8 +52,12 @@ export function createLikeToggle({ getLikeState, setLikeState, requestLike }: Li
     },
     /** The ids whose shown state the server doesn't know yet. */
     pendingIds: (): ReadonlySet<string> => new Set(confirmed.keys()),
+    /** Sends at once what still waits: the user has made up their mind by leaving. */
     end() {
-      for (const timer of timers.values()) clearTimeout(timer)
+      for (const [id, timer] of timers) {
+        clearTimeout(timer)
+        void flush(id)
+      }
     },
   }
 }

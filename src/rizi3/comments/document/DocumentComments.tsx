@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { isFeatureEnabled } from '../../shell/config/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
@@ -13,6 +13,7 @@ import { CommentInput } from '../input/CommentInput.tsx'
 import { openCommentInput } from '../input/openCommentInput.ts'
 import { readAttachment } from '../threads/commentAttachments.ts'
 import { mergeReplyPrefix, parseCommentContent } from '../threads/commentContent.ts'
+import { commentDrafts } from '../threads/commentDrafts.ts'
 import type { CommentItem } from '../threads/commentRecords.ts'
 import styles from './DocumentComments.css?inline'
 import { DocumentLikeBar } from './DocumentLikeBar.tsx'
@@ -36,25 +37,27 @@ export default function DocumentComments() {
   useEditorStore(state => state.documentId)
   const memoId = getCurrentMemoId()
   const isShown = memoId && !commentsHidden && isFeatureEnabled('DOC_COMMENT', hostProps)
-  return isShown ? <CommentList memoId={memoId} isPC={Boolean(hostProps?.isPC)} /> : null
+  return isShown ? <CommentList key={memoId} memoId={memoId} isPC={Boolean(hostProps?.isPC)} /> : null
 }
 
 function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   const translate = useTranslate()
   const { comments, hasMore, listLoaded } = useComments()
   const [editingId, setEditingId] = useState<string | null>(null)
-  const [isWriting, setWriting] = useState(false)
+  /** A draft of before comes back without taking the focus. */
+  const [writing, setWriting] = useState<'kept' | 'begun' | null>(() =>
+    commentDrafts.has(memoId) ? 'kept' : null,
+  )
   useEffect(followDocumentComments, [])
 
   const [reply, setReply] = useState<CommentItem | null>(null)
-  /** Survives the change from one reply to another. */
-  const draft = useRef<JSONContent | null>(null)
+  const draft = commentDrafts.get(memoId)
 
   /** The native app has an input of its own, in a page that sends the comment itself. */
   function write(to: CommentItem | null) {
     if (!isPC) return openCommentInput(to ? { type: 'reply', content: mentionOf(to) } : { type: 'create' })
     setReply(to)
-    setWriting(true)
+    setWriting('begun')
   }
 
   function edit({ id, content, attachments }: CommentItem) {
@@ -68,9 +71,9 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   }
 
   function endWriting() {
-    draft.current = null
+    commentDrafts.delete(memoId)
     setReply(null)
-    setWriting(false)
+    setWriting(null)
   }
 
   if (!listLoaded) return null
@@ -92,7 +95,9 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
           onActivate={edit}
           onCancel={() => setEditingId(null)}
           onSend={async (id, payload) => {
-            if (await updateComment(id, payload)) setEditingId(null)
+            const isSent = await updateComment(id, payload)
+            if (isSent) setEditingId(null)
+            return isSent
           }}
           onDelete={id => void removeComment(id)}
           onResolve={id => void resolveComment(id)}
@@ -105,14 +110,14 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
           {translate('memory.show.more')}
         </Button>
       )}
-      {isWriting ? (
+      {writing ? (
         <CommentInput
           key={reply?.id}
-          initialContent={mergeReplyPrefix(draft.current, reply && mentionOf(reply))}
-          onDraft={({ content }) => {
-            draft.current = content
-          }}
-          autoFocus
+          initialContent={mergeReplyPrefix(draft?.content ?? null, reply && mentionOf(reply))}
+          initialAttachments={draft?.attachments}
+          uploadKey={draft?.uploadKey}
+          onDraft={draft => commentDrafts.keep(memoId, draft)}
+          autoFocus={writing === 'begun'}
           defaultExpanded
           onSend={async payload => {
             if (await addComment(payload)) endWriting()

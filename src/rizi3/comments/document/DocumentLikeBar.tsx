@@ -1,6 +1,5 @@
 import { ThumbsUp } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { requestServer } from '../../shell/services/requestServer.ts'
 import { AvatarStack } from '../../ui/controls/AvatarStack.tsx'
@@ -8,6 +7,7 @@ import { Button } from '../../ui/controls/Button.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { useLikeToggle } from '../cards/likeToggle.ts'
 import { type CommentUser, DOCUMENT_LIKE_API, type DocumentLikeSummary } from '../threads/commentRecords.ts'
+import { currentUser } from '../threads/currentUser.ts'
 
 /** How many likers are shown. */
 const TOP_USERS = 5
@@ -44,9 +44,9 @@ export function useDocumentLike(memoId: string) {
 }
 
 function withOwnLike(users: readonly CommentUser[], liked: boolean): CommentUser[] {
-  const { userId = '', userName: name = '', avatar = '' } = getHostProps() ?? {}
-  const others = users.filter(user => user.userId !== userId)
-  return liked ? [{ userId, name, avatar }, ...others] : others
+  const own = currentUser()
+  const others = users.filter(({ userId }) => userId !== own.userId)
+  return liked ? [own, ...others] : others
 }
 
 export function DocumentLikeBar({ memoId }: { memoId: string }) {

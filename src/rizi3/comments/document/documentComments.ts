@@ -9,7 +9,8 @@ import { requestServer, type ServerRequest } from '../../shell/services/requestS
 import { createLikeToggle } from '../cards/likeToggle.ts'
 import { type CommentItem, type CommentPage, DOCUMENT_COMMENT_API } from '../threads/commentRecords.ts'
 import { refetchOnResume } from '../threads/refetchOnResume.ts'
-import { bodyOf, type CommentDraft } from '../threads/selectComments.ts'
+import { bodyOf, buildOptimisticComment, type CommentDraft } from '../threads/selectComments.ts'
+import { withLikesOf } from '../threads/threadNotices.ts'
 
 const MAX_COMMENT_PAGES = 20
 
@@ -27,6 +28,7 @@ export const useComments = create<DocumentComments>()(() => EMPTY)
 
 let pageCursor: string | null | undefined
 let latestLoad = 0
+let runningLoads = 0
 
 const post = (url: ServerRequest['url'], data: object) =>
   requestServer<Partial<CommentItem> | null>({ url, method: 'POST', data })
@@ -66,6 +68,8 @@ function setComments(change: (comments: CommentItem[]) => CommentItem[]) {
   const { commentCount, setCommentCount } = useEditorStore.getState()
   if (changed.length !== comments.length)
     setCommentCount(Math.max(0, commentCount + changed.length - comments.length))
+  // What is being loaded may be older than this change.
+  if (runningLoads) void load()
 }
 
 function takePage({ hasNext, pageCursor: cursor, total }: CommentPage<CommentItem>) {
@@ -76,11 +80,14 @@ function takePage({ hasNext, pageCursor: cursor, total }: CommentPage<CommentIte
 
 async function load(): Promise<boolean> {
   const number = ++latestLoad
-  const page = await fetchAllDocumentComments()
+  runningLoads++
+  const page = await fetchAllDocumentComments().finally(() => runningLoads--)
   if (number !== latestLoad) return true
   useComments.setState({ listLoaded: true })
   if (!page) return false
-  useComments.setState({ comments: page.content.sort(byTime) })
+  const { comments } = useComments.getState()
+  const loaded = withLikesOf(page.content, comments, likes.pendingIds())
+  useComments.setState({ comments: loaded.sort(byTime) })
   takePage(page)
   return true
 }
@@ -127,10 +134,7 @@ export async function addComment(draft: CommentDraft): Promise<boolean> {
     ...bodyOf(draft),
   })
   if (code !== 0) return refuse('memo.comment.send.failed')
-  if (data) {
-    const now = Date.now()
-    upsertSorted({ id: `c-${randomId()}`, createTime: now, updateTime: now, ...data } as CommentItem)
-  }
+  if (data) upsertSorted({ ...buildOptimisticComment({ ...draft, id: `c-${randomId()}` }), ...data })
   return true
 }
 

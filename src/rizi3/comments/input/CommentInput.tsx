@@ -8,6 +8,7 @@ import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import type { CommentAttachment } from '../threads/commentAttachments.ts'
 import { EMPTY_COMMENT, hasCommentContent, mentionIdsIn } from '../threads/commentContent.ts'
+import type { UnsentComment } from '../threads/commentDrafts.ts'
 import { CommentAttachmentList } from './CommentAttachmentList.tsx'
 import { CommentEditor } from './CommentEditor.tsx'
 import styles from './CommentInput.css?inline'
@@ -44,7 +45,7 @@ interface CommentInputProps {
   onAttachmentChange?(hasAttachments: boolean): void
   onContentChange?(): void
   /** Told of everything that is written and attached, so that its owner can keep it. */
-  onDraft?(draft: CommentSendPayload): void
+  onDraft?(draft: UnsentComment): void
 }
 
 /** Where a comment is written and sent. */
@@ -67,11 +68,9 @@ export function CommentInput(props: CommentInputProps) {
   }, [hasFiles, onAttachmentChange])
 
   const { onDraft } = props
-  const { attachments } = files
-  const keepDraft = () => {
-    const content = editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
-    onDraft?.({ content, attachments: [...attachments], mentionIds: [] })
-  }
+  const { attachments, uploadKey } = files
+  const written = () => editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
+  const keepDraft = () => onDraft?.({ content: written(), attachments, uploadKey })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only attachments change without the editor
   useEffect(keepDraft, [attachments])
 
@@ -81,7 +80,7 @@ export function CommentInput(props: CommentInputProps) {
 
   const isUnderway = useRef(false)
   async function send() {
-    const content = editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
+    const content = written()
     // Not `canSend`: Mod-Enter may come before React has drawn the last letter.
     const isEmpty = !hasCommentContent(content) && !uploaded.length
     if (isEmpty || isUploading || isUnderway.current) return
@@ -106,7 +105,7 @@ export function CommentInput(props: CommentInputProps) {
       className={`memo-comment-input ${props.fillHeight ? 'fills-page' : ''}`}
       data-comment-layout={isExpanded ? 'expanded' : 'inline'}
       onFocus={() => setFocused(true)}
-      onMouseDown={event => focusText(event, editorRef.current)}
+      onMouseDown={event => keepFocus(event, editorRef.current)}
     >
       <CommentEditor
         content={initialContent ?? EMPTY_COMMENT}
@@ -119,7 +118,7 @@ export function CommentInput(props: CommentInputProps) {
           props.onBlur?.(event)
         }}
         onChange={() => {
-          setHasContent(hasCommentContent(editorRef.current?.getJSON()))
+          setHasContent(hasCommentContent(written()))
           props.onContentChange?.()
           keepDraft()
         }}
@@ -161,10 +160,10 @@ export function CommentInput(props: CommentInputProps) {
   )
 }
 
-/** A click beside the text leaves the caret in it. */
-function focusText(event: MouseEvent, editor: Editor | null) {
+/** A click beside the text leaves the caret in it, and a phone's keyboard open. */
+function keepFocus(event: MouseEvent, editor: Editor | null) {
   const target = event.target as Element
-  if (!editor || target.closest('.ProseMirror, button')) return
+  if (!editor || target.closest('.ProseMirror')) return
   event.preventDefault()
-  editor.commands.focus()
+  if (!target.closest('button')) editor.commands.focus()
 }

@@ -8,7 +8,7 @@ import {
   requestFileSelect,
 } from '../../blocks/uploads/hostUploads.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
-import type { CommentAttachment } from '../threads/commentAttachments.ts'
+import { type CommentAttachment, uploadResult } from '../threads/commentAttachments.ts'
 
 export const MAX_COMMENT_ATTACHMENTS = 9
 
@@ -27,8 +27,7 @@ declare module '../../shell/bus/hostEvents.ts' {
 
 /** The attachments of one comment input. The host uploads them and reports under the upload key. */
 export function useCommentAttachments(initial: readonly CommentAttachment[] = [], givenKey?: string) {
-  const [ownKey] = useState(() => `comment-att-${randomId()}`)
-  const uploadKey = givenKey ?? ownKey
+  const [uploadKey] = useState(() => givenKey || `comment-att-${randomId()}`)
   const [attachments, setAttachments] = useState(initial)
   const cancelled = useRef(new Set<string>())
   const freePlaces = Math.max(0, MAX_COMMENT_ATTACHMENTS - attachments.length)
@@ -48,9 +47,9 @@ export function useCommentAttachments(initial: readonly CommentAttachment[] = []
         patch(fileId, { status: 'uploading', name: fileName }),
       ),
       onFileUploadProgress(uploadKey, ({ fileId }) => patch(fileId, { status: 'uploading' }, true)),
-      onUploadResult(uploadKey, ({ fileId, status, url, fileType, fileName = '', fileSize: size }) => {
-        if (status !== 'success' || !url) return patch(fileId, { status: 'error' })
-        patch(fileId, { type: String(fileType || 'file'), name: fileName, url, size, status: 'success' })
+      onUploadResult(uploadKey, notice => {
+        // The user has closed the host's choice of files.
+        if (notice.status !== 'cancelled') patch(notice.fileId, uploadResult(notice))
       }),
     ]
     return () => {

@@ -11,7 +11,7 @@ import { insertHostMention } from '../../tools/mentions/insertHostMention.ts'
 import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
 import { sanitizeCommentContent } from '../input/commentSchema.ts'
 import { CommentEditorType, type CommentOpenRequest } from '../input/openCommentInput.ts'
-import { hasCommentContent, mergeReplyPrefix } from '../threads/commentContent.ts'
+import { hasCommentContent, mergeReplyPrefix, parseCommentContent } from '../threads/commentContent.ts'
 import {
   type CommentItem,
   type CommentPushEvent,
@@ -43,6 +43,8 @@ export default function CommentEditorPage() {
   const editor = useRef<Editor>(null)
   /** The text of an unfinished comment on the memo, which survives other requests. */
   const draft = useRef<JSONContent | null>(null)
+  /** The generation that is being sent: its text is no draft unless that fails. */
+  const sending = useRef<number | null>(null)
   const current = useRef({ request, generation })
   current.current = { request, generation }
 
@@ -50,16 +52,18 @@ export default function CommentEditorPage() {
   useLayoutEffect(() => {
     const ends = [
       hostBus.on('editor.comment.open.input', next => {
-        const { request } = current.current
+        const { request, generation } = current.current
         if (keepsDraft(request)) {
-          const content = editor.current?.getJSON()
+          const content = sending.current === generation ? null : editor.current?.getJSON()
           draft.current = content && hasCommentContent(content) ? content : null
         }
         setOpened(({ generation }) => ({ request: next?.type ? next : null, generation: generation + 1 }))
       }),
       hostBus.on('editor.comment.content.set', ({ content }) => {
-        const isDocument = typeof content === 'object'
-        editor.current?.commands.setContent(isDocument ? sanitizeCommentContent(content) : (content ?? ''))
+        // HTML, or a document as it is or as stored comments have it.
+        const isStored = typeof content === 'string' && content.startsWith('{')
+        const given = isStored ? parseCommentContent(content) : (content ?? '')
+        editor.current?.commands.setContent(typeof given === 'object' ? sanitizeCommentContent(given) : given)
       }),
       // The list of people that opens in the text is not for the native app.
       hostBus.on('toolbar.command.atomic', ({ commandId, payload }) => {
@@ -81,16 +85,20 @@ export default function CommentEditorPage() {
   }, [])
 
   async function send(payload: CommentSendPayload) {
+    sending.current = generation
     const { code, data } = await sendComment(request, payload)
-    if (code !== 0) return showHostToast(translate('memo.comment.send.failed'), ToastType.ERROR)
-    if (keepsDraft(request)) draft.current = null
+    if (sending.current === generation) sending.current = null
     // The host may have opened the next comment meanwhile.
-    if (current.current.generation === generation) {
-      setOpened({ request: null, generation: generation + 1 })
+    const isLast = current.current.generation === generation
+    if (code !== 0) {
+      if (!isLast && keepsDraft(request)) draft.current ??= payload.content
+      return showHostToast(translate('memo.comment.send.failed'), ToastType.ERROR)
     }
-    const isSelect = request?.editorType === CommentEditorType.SELECT
-    if (isSelect) announce(request, data)
-    hostBus.emit('editor.comment.editor.cancel', isSelect ? {} : (data ?? {}))
+    if (isLast && keepsDraft(request)) draft.current = null
+    if (isSelect(request)) announce(request, data)
+    if (isLast) setOpened({ request: null, generation: generation + 1 })
+    if (!isSelect(request)) hostBus.emit('editor.comment.editor.cancel', data ?? {})
+    else if (isLast) hostBus.emit('editor.comment.editor.cancel', {})
   }
 
   return (
@@ -143,7 +151,7 @@ function sendComment(request: CommentOpenRequest | null, payload: CommentSendPay
 }
 
 function announce(request: CommentOpenRequest | null, data: Partial<CommentItem> | null) {
-  const threadId = request?.threadId ?? data?.threadId
+  const threadId = request?.threadId || data?.threadId
   if (!threadId) return
   const { COMMENT_UPDATED, COMMENT_ADDED, THREAD_ADDED } = CommentPushType
   const type = request?.id ? COMMENT_UPDATED : request?.threadId ? COMMENT_ADDED : THREAD_ADDED

@@ -5,7 +5,7 @@ import { CommentCard } from '../cards/CommentCard.tsx'
 import { CommentEditorType, openCommentInput } from '../input/openCommentInput.ts'
 import { readAttachment } from '../threads/commentAttachments.ts'
 import { parseCommentContent } from '../threads/commentContent.ts'
-import type { CommentThread } from '../threads/commentRecords.ts'
+import { CommentPushType, type CommentThread } from '../threads/commentRecords.ts'
 import {
   deleteThreadComment,
   resolveThread,
@@ -22,7 +22,7 @@ export default function SelectCommentPage() {
   useLayoutEffect(
     () =>
       hostBus.on('editor.select.comment.list', list => {
-        useSelectComments.setState({ threads: list?.threads ?? [], isLoaded: true })
+        useSelectComments.setState({ threads: list?.threads ?? [] })
         setFocusedId(list?.focusedId)
       }),
     [],
@@ -45,7 +45,12 @@ export default function SelectCommentPage() {
 
 function Comment({ thread, at }: { thread: CommentThread; at: number }) {
   const comment = thread.comments[at]
-  const request = { editorType: CommentEditorType.SELECT, threadId: thread.id }
+  const { id: threadId } = thread
+  const request = { editorType: CommentEditorType.SELECT, threadId }
+  /** The memo is another page of the same device, which the server doesn't tell. */
+  const announce = (type: CommentPushType, commentId?: string) => (isDone: boolean) => {
+    if (isDone) hostBus.emit('editor.comment.thread.change', { type, threadId, commentId })
+  }
   return (
     <CommentCard
       comment={toSelectCommentItem(comment, thread, at === 0 && thread.canResolve)}
@@ -61,10 +66,12 @@ function Comment({ thread, at }: { thread: CommentThread; at: number }) {
         })
       }
       onLike={toggleThreadLike}
-      onResolve={() => void resolveThread(thread)}
-      onDelete={id => void deleteThreadComment(thread, id)}
+      onResolve={() => void resolveThread(thread).then(announce(CommentPushType.THREAD_RESOLVED))}
+      onDelete={id =>
+        void deleteThreadComment(thread, id).then(announce(CommentPushType.COMMENT_DELETED, id))
+      }
       onCancel={() => {}}
-      onSend={async () => {}}
+      onSend={async () => false}
     />
   )
 }

@@ -14,6 +14,7 @@ export interface SelectCommentList {
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.select.comment.list.open': SelectCommentList
+    /** Without any thread, the host closes its list. */
     'editor.select.comment.list.change': SelectCommentList
   }
   interface ToPage {
@@ -49,6 +50,7 @@ export function publishSelectCommentList(
   const threads = listOf(live, listedIds)
   if (!threads.length) {
     closeSelectCommentList()
+    hostBus.emit('editor.select.comment.list.change', { threads })
     return hostBus.emit('editor.comment.close.input', {})
   }
   if (isEqualJson(threads, sent?.threads)) return

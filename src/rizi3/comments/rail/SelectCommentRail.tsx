@@ -37,6 +37,8 @@ import { useRailOverscroll } from './useRailOverscroll.ts'
 addStyles(styles)
 
 const COLLAPSED_HEIGHT = 168
+/** Between two cards, in px. */
+const GAP = 12
 
 /** Below this width of the page, the rail covers the text instead of narrowing it. In px. */
 const LEAST_WIDTH = 900
@@ -206,11 +208,24 @@ function useCardTops(
       const anchorY = anchorTops.get(id)
       return anchorY === undefined ? [] : { id, anchorY, height: heights.get(id) ?? 0, order }
     })
-    return layoutCommentCards(cards, activeId, 12)
+    return belowHeader(layoutCommentCards(cards, activeId, GAP), heights)
   }, [anchorTops, heights, activeId, key])
   const stackTop = Math.min(...tops.values())
   const stackBottom = Math.max(...[...tops].map(([id, top]) => top + (heights.get(id) ?? 0)))
   return { tops, slotRef, stackTop, stackBottom }
+}
+
+/** Moves down what would lie under the rail's header, and as much of the rest as that needs. */
+function belowHeader(tops: ReadonlyMap<string, number>, heights: ReadonlyMap<string, number>) {
+  let floor = HEADER_HEIGHT
+  const inOrder = [...tops].sort(([, one], [, other]) => one - other)
+  return new Map(
+    inOrder.map(([id, wanted]) => {
+      const top = Math.max(wanted, floor)
+      floor = top + (heights.get(id) ?? 0) + GAP
+      return [id, top]
+    }),
+  )
 }
 
 /** The input for a comment on something that has none yet. */
@@ -236,6 +251,7 @@ function NewThread({ comment: { id, anchorText } }: { comment: PendingComment })
       <CommentInput
         initialContent={draft?.content}
         initialAttachments={draft?.attachments}
+        uploadKey={draft?.uploadKey}
         autoFocus
         defaultExpanded
         onSend={send}
@@ -275,7 +291,9 @@ function Thread({ thread, quote, isOpen }: { thread: CommentThread; quote: strin
           }}
           onCancel={() => useRailState.setState({ editingId: null })}
           onSend={async (commentId, payload) => {
-            if (await updateThreadComment(commentId, payload)) useRailState.setState({ editingId: null })
+            const isSent = await updateThreadComment(commentId, payload)
+            if (isSent) useRailState.setState({ editingId: null })
+            return isSent
           }}
           onDelete={commentId => void deleteThreadComment(thread, commentId)}
           onLike={toggleThreadLike}
@@ -291,6 +309,7 @@ function Thread({ thread, quote, isOpen }: { thread: CommentThread; quote: strin
           key={`${id} ${sent} ${replyingId === id}`}
           initialContent={draft?.content}
           initialAttachments={draft?.attachments}
+          uploadKey={draft?.uploadKey}
           autoFocus={replyingId === id}
           onDraft={reply => commentDrafts.keep(id, reply)}
           onSend={async payload => {

@@ -1,3 +1,4 @@
+import type { HostUploadNotice } from '../../blocks/uploads/hostUploads.ts'
 import type { StoredAttachment } from './commentRecords.ts'
 
 /** An attachment of a comment that is being written. */
@@ -12,6 +13,18 @@ export interface CommentAttachment {
   size?: number
   /** Absent for attachments that were stored before. */
   status?: 'uploading' | 'success' | 'error'
+}
+
+/** What an attachment becomes when the host has finished its upload. */
+export function uploadResult({
+  status,
+  url,
+  fileType,
+  fileName = '',
+  fileSize: size,
+}: HostUploadNotice): Partial<CommentAttachment> {
+  if (status !== 'success' || !url) return { status: 'error' }
+  return { type: String(fileType || 'file'), name: fileName, url, size, status: 'success' }
 }
 
 export const storeAttachment = ({

@@ -1,22 +1,38 @@
 import type { JSONContent } from '@tiptap/core'
-import type { CommentAttachment } from './commentAttachments.ts'
+import { onUploadResult } from '../../blocks/uploads/hostUploads.ts'
+import { type CommentAttachment, uploadResult } from './commentAttachments.ts'
 import { hasCommentContent } from './commentContent.ts'
 
-interface Draft {
+/** A comment that was begun and not sent. */
+export interface UnsentComment {
   content: JSONContent
-  attachments: CommentAttachment[]
+  attachments: readonly CommentAttachment[]
+  /** The host reports the uploads of the attachments under it. */
+  uploadKey: string
 }
 
-const drafts = new Map<string, Draft>()
+const drafts = new Map<string, { draft: UnsentComment; endUploads?(): void }>()
 
-/** What was begun beside the text and not sent, by the id of its thread or new comment. */
+/** What was begun and not sent, by the id of its thread, edited comment, new comment or memo. */
 export const commentDrafts = {
-  get: (id: string) => drafts.get(id),
+  get: (id: string) => drafts.get(id)?.draft,
   has: (id: string) => drafts.has(id),
-  delete: (id: string) => void drafts.delete(id),
-  /** Forgets an empty draft. */
-  keep(id: string, { content, attachments }: Draft) {
-    if (hasCommentContent(content) || attachments.length) drafts.set(id, { content, attachments })
-    else drafts.delete(id)
+  delete(id: string) {
+    drafts.get(id)?.endUploads?.()
+    drafts.delete(id)
+  },
+  /** Forgets an empty draft. The host goes on uploading its files while no input shows them. */
+  keep(id: string, { ...draft }: UnsentComment) {
+    commentDrafts.delete(id)
+    if (!hasCommentContent(draft.content) && !draft.attachments.length) return
+    const isUploading = draft.attachments.some(({ status }) => status === 'uploading')
+    const endUploads = isUploading
+      ? onUploadResult(draft.uploadKey, notice => {
+          draft.attachments = draft.attachments.map(each =>
+            each.id === notice.fileId ? { ...each, ...uploadResult(notice) } : each,
+          )
+        })
+      : undefined
+    drafts.set(id, { draft, endUploads })
   },
 }

@@ -54,15 +54,10 @@ export function createReanchorQueue(onSettled: (isAccepted: boolean) => void) {
     },
     /** The anchor that the server doesn't have yet. */
     pendingFor: (threadId: string): AnchorUpdate | undefined => pending.get(threadId),
-    /** Call it when the connection is back. */
-    resume() {
+    /** Sends at once what waits: the connection is back, or the memo or the page may be closing. */
+    sendNow() {
       attempt = 0
       void send()
-    },
-    clear() {
-      clearTimeout(timer)
-      pending.clear()
-      attempt = 0
     },
   }
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { randomId } from '../../../common/randomId.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -20,10 +21,18 @@ import {
   DOCUMENT_COMMENT_API,
   SELECT_COMMENT_API,
 } from './commentRecords.ts'
+import { currentUser } from './currentUser.ts'
 import { fetchAllOpenThreads } from './fetchAllOpenThreads.ts'
 import { createReanchorQueue } from './reanchorQueue.ts'
 import { refetchOnResume } from './refetchOnResume.ts'
 import { applyThreadPushEvent, mergeThreadLikeState } from './threadNotices.ts'
+
+declare module '../../shell/bus/hostEvents.ts' {
+  interface ToPage {
+    /** Tells a memo of what the page of its threads or of a comment has reported. */
+    'editor.comment.thread.change': CommentPushEvent
+  }
+}
 
 /** What somebody has written and sends. */
 export interface CommentDraft {
@@ -32,47 +41,44 @@ export interface CommentDraft {
   mentionIds?: string[]
 }
 
-interface SelectComments {
-  /** The open threads of the memo. */
-  threads: CommentThread[]
-  /** Whether the server has told the threads once. */
-  isLoaded: boolean
-}
-
-/** The comment threads of the open memo. */
-export const useSelectComments = create<SelectComments>()(() => ({ threads: [], isLoaded: false }))
-
-const setThreads = (change: (threads: CommentThread[]) => CommentThread[]) =>
-  useSelectComments.setState(({ threads }) => ({ threads: change(threads) }))
+/** The open comment threads of the open memo. */
+export const useSelectComments = create<{ threads: CommentThread[] }>()(() => ({ threads: [] }))
 
 const queue = createReanchorQueue(isAccepted => {
   // A running load may still bring the old anchors.
   if (!isAccepted || runningLoads) void loadThreads()
 })
 
-/** Counts loads and removals, so that an older answer doesn't overwrite what is newer. */
+/** Counts loads and changes. */
 let clock = 0
-const removedAt = new Map<string, number>()
-let latestLoad = 0
+/** When the load began, or the change was made, that is shown. An older answer tells nothing new. */
+let shownSince = 0
 let runningLoads = 0
 
 /** Loads all open threads of the memo. False when the server gave none. */
 export async function loadThreads(): Promise<boolean> {
   const memoId = getCurrentMemoId()
   if (!memoId) return false
-  const load = ++clock
-  latestLoad = load
+  const began = ++clock
   runningLoads++
-  const threads = await fetchAllOpenThreads(memoId).finally(() => runningLoads--)
-  if (load !== latestLoad) return true
-  if (!threads || memoId !== getCurrentMemoId()) return false
-  const current = threads.filter(({ id }) => !((removedAt.get(id) ?? 0) > load)).map(withPendingAnchor)
-  const before = useSelectComments.getState().threads
-  useSelectComments.setState({
-    threads: mergeThreadLikeState(current, before, likes.pendingIds()),
-    isLoaded: true,
-  })
+  const loaded = await fetchAllOpenThreads(memoId).finally(() => runningLoads--)
+  if (began < shownSince) return true
+  if (!loaded || memoId !== getCurrentMemoId()) return false
+  shownSince = began
+  const { threads: before } = useSelectComments.getState()
+  const threads = mergeThreadLikeState(loaded.map(withPendingAnchor), before, likes.pendingIds())
+  useSelectComments.setState({ threads })
   return true
+}
+
+/** Shows a change that the server has accepted, and that a running load may not know of. */
+function changeThreads(change: (threads: CommentThread[]) => CommentThread[]) {
+  const { threads } = useSelectComments.getState()
+  const changed = change(threads)
+  if (changed === threads) return
+  useSelectComments.setState({ threads: changed })
+  shownSince = ++clock
+  if (runningLoads) void loadThreads()
 }
 
 /** The server doesn't know the newest anchor yet. */
@@ -84,24 +90,34 @@ function withPendingAnchor(thread: CommentThread): CommentThread {
 /** Gives threads new anchors, at once here and soon on the server. */
 export function reanchorThreads(updates: readonly AnchorUpdate[]) {
   const anchors = new Map(updates.map(update => [update.threadId, update]))
-  setThreads(threads =>
-    threads.map(thread => {
-      const update = anchors.get(thread.id)
-      return update ? { ...thread, anchor: update.anchor, anchorText: update.anchorText } : thread
-    }),
-  )
+  const threads = useSelectComments.getState().threads.map(thread => {
+    const update = anchors.get(thread.id)
+    return update ? { ...thread, anchor: update.anchor, anchorText: update.anchorText } : thread
+  })
+  useSelectComments.setState({ threads })
   if (!useEditorStore.getState().compatBlocked) queue.add(updates)
 }
 
-async function applyNotice(event: CommentPushEvent) {
-  const { THREAD_DELETED, THREAD_RESOLVED } = CommentPushType
-  if (event.type === THREAD_DELETED || event.type === THREAD_RESOLVED) removedAt.set(event.threadId, ++clock)
-  await applyThreadPushEvent(event, {
-    setThreads,
+/** An edit can give many threads new anchors, and the server tells of each. In ms. */
+const GATHER = 100
+
+let gathered: Promise<boolean> | undefined
+
+function loadSoon(): Promise<boolean> {
+  gathered ??= new Promise(passed => setTimeout(passed, GATHER)).then(() => {
+    gathered = undefined
+    return loadThreads()
+  })
+  return gathered
+}
+
+function applyNotice(event: CommentPushEvent): Promise<void> {
+  return applyThreadPushEvent(event, {
+    setThreads: changeThreads,
     getMemoId: getCurrentMemoId,
     // The server lists threads only all together.
     async fetchThread(threadId) {
-      await loadThreads()
+      await loadSoon()
       return useSelectComments.getState().threads.find(({ id }) => id === threadId)
     },
   })
@@ -110,25 +126,29 @@ async function applyNotice(event: CommentPushEvent) {
 /** Keeps the threads of the open memo current. Returns what ends it. */
 export function followThreads(): () => void {
   void loadThreads()
+  document.addEventListener('visibilitychange', queue.sendNow)
   const ends = [
+    () => document.removeEventListener('visibilitychange', queue.sendNow),
     connectionManager.onNotification(({ type, payload }) => {
       if (type in CommentPushType) void applyNotice({ ...payload, type } as unknown as CommentPushEvent)
     }),
+    // The server's notices leave out what this device did: here, another page of the native app.
+    hostBus.on('editor.comment.thread.change', event => void applyNotice(event)),
     useEditorStore.subscribe((now, before) => {
       if (now.documentId !== before.documentId) void loadThreads()
       if (!now.connectionState.isConnected || before.connectionState.isConnected) return
       // Notices of the time between are lost.
       void loadThreads()
-      queue.resume()
+      queue.sendNow()
     }),
     refetchOnResume(loadThreads, 'selectComment'),
+    likes.end,
+    queue.sendNow,
   ]
   return () => {
     for (const end of ends) end()
-    latestLoad = ++clock
-    queue.clear()
-    removedAt.clear()
-    useSelectComments.setState({ threads: [], isLoaded: false })
+    shownSince = ++clock
+    useSelectComments.setState({ threads: [] })
   }
 }
 
@@ -152,7 +172,7 @@ async function send(
   if (code !== 0) return refuse('memo.comment.send.failed')
   const { threadId = data?.threadId, anchor } = comment
   if (anchor || !threadId) await loadThreads()
-  else addComment(threadId, buildOptimisticComment({ ...comment, id: data?.id, threadId }))
+  else addComment(threadId, { ...buildOptimisticComment({ ...comment, threadId }), ...data })
   return true
 }
 
@@ -174,7 +194,7 @@ function refuse(text: 'memo.comment.send.failed' | 'memo.comment.action.failed')
 }
 
 function addComment(threadId: string, comment: CommentItem) {
-  setThreads(threads =>
+  changeThreads(threads =>
     threads.map(thread => {
       if (thread.id !== threadId || thread.comments.some(({ id }) => id === comment.id)) return thread
       const comments = [...thread.comments, comment]
@@ -183,7 +203,7 @@ function addComment(threadId: string, comment: CommentItem) {
   )
 }
 
-/** A comment as it is shown until the server's own form arrives. */
+/** A comment as it is shown until the server's own form arrives: not every answer has all of it. */
 export function buildOptimisticComment({
   id = `sc-${randomId()}`,
   threadId,
@@ -194,7 +214,7 @@ export function buildOptimisticComment({
     id,
     threadId,
     memoId: getCurrentMemoId(),
-    author: { userId: '', name: '', avatar: '' },
+    author: currentUser(),
     ...bodyOf(draft),
     likeCount: 0,
     liked: false,
@@ -251,7 +271,7 @@ const findComment = (id: string) =>
     .find(comment => comment.id === id)
 
 const changeComment = (id: string, change: Partial<CommentItem>) =>
-  setThreads(threads =>
+  changeThreads(threads =>
     threads.map(thread =>
       thread.comments.some(comment => comment.id === id)
         ? {

@@ -1,4 +1,9 @@
-import { type CommentPushEvent, CommentPushType, type CommentThread } from './commentRecords.ts'
+import {
+  type CommentItem,
+  type CommentPushEvent,
+  CommentPushType,
+  type CommentThread,
+} from './commentRecords.ts'
 
 interface NoticeOptions {
   setThreads(change: (threads: CommentThread[]) => CommentThread[]): void
@@ -23,6 +28,7 @@ export async function applyThreadPushEvent(
   if (!thread || (thread.memoId && thread.memoId !== getMemoId())) return
   if (thread.resolved) return remove()
   setThreads(threads => {
+    if (threads.includes(thread)) return threads
     if (threads.some(({ id }) => id === thread.id))
       return threads.map(each => (each.id === thread.id ? thread : each))
     return onlyExisting ? threads : [...threads, thread]
@@ -47,14 +53,21 @@ export function mergeThreadLikeState(
 ): CommentThread[] {
   if (!commentIds.size) return threads
   return threads.map(thread => {
-    const known = source.find(({ id }) => id === thread.id)
-    let isChanged = false
-    const comments = thread.comments.map(comment => {
-      const from = commentIds.has(comment.id) && known?.comments.find(({ id }) => id === comment.id)
-      if (!from || (from.liked === comment.liked && from.likeCount === comment.likeCount)) return comment
-      isChanged = true
-      return { ...comment, liked: from.liked, likeCount: from.likeCount }
-    })
-    return isChanged ? { ...thread, comments } : thread
+    const known = source.find(({ id }) => id === thread.id)?.comments ?? []
+    const comments = withLikesOf(thread.comments, known, commentIds)
+    return comments.every((comment, at) => comment === thread.comments[at]) ? thread : { ...thread, comments }
+  })
+}
+
+/** The same for one list of comments. */
+export function withLikesOf(
+  comments: readonly CommentItem[],
+  source: readonly CommentItem[],
+  commentIds: ReadonlySet<string>,
+): CommentItem[] {
+  return comments.map(comment => {
+    const from = commentIds.has(comment.id) && source.find(({ id }) => id === comment.id)
+    if (!from || (from.liked === comment.liked && from.likeCount === comment.likeCount)) return comment
+    return { ...comment, liked: from.liked, likeCount: from.likeCount }
   })
 }

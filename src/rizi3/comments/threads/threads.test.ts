@@ -83,7 +83,7 @@ test('changed anchors are sent until the server has them, only the newest of eac
   await requests[5].answer(-1)
   await vi.advanceTimersByTimeAsync(100_000)
   expect(requests).toHaveLength(6)
-  queue.resume()
+  queue.sendNow()
   expect(queue.pendingFor('a')).toBeDefined()
   vi.spyOn(console, 'warn').mockReturnValue()
   await requests[6].answer(403)
@@ -144,4 +144,8 @@ test('likes show at once, are sent once the user rests, and go back when refused
   await rest()
   expect(state).toEqual({ liked: true, count: 3 })
   expect(likes.pendingIds().size).toBe(0)
+
+  likes.toggle('a')
+  likes.end()
+  expect(answers).toHaveLength(3)
 })
