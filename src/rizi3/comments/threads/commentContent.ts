@@ -4,14 +4,23 @@ import { isRecord } from '../../../common/isRecord.ts'
 
 export const EMPTY_COMMENT: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
 
+const CAN_BE_EMPTY = [
+  'doc',
+  'paragraph',
+  'hardBreak',
+  'heading',
+  'blockquote',
+  'listItem',
+  'taskItem',
+  'codeBlock',
+]
+
 /** Whether there is anything in a comment but empty lines and blanks. */
 export function hasCommentContent(content: JSONContent | null | undefined): boolean {
   if (!content) return false
   if (content.type === 'text') return Boolean(content.text?.trim())
   if (content.content?.length) return content.content.some(hasCommentContent)
-  return !['doc', 'paragraph', 'hardBreak', 'heading', 'blockquote', 'listItem', 'taskItem'].includes(
-    content.type ?? '',
-  )
+  return !CAN_BE_EMPTY.includes(content.type ?? '')
 }
 
 /** The ids of all users mentioned in a comment, each once. */

@@ -20,7 +20,7 @@ export const mentions: Feature = {
   extensions: {
     document: () => [Mention, CrossOrgInsertGuard],
     display: () => [Mention],
-    comment: () => [Mention.configure({ context: 'COMMENT' })],
+    comment: () => [Mention.configure({ context: 'COMMENT' }), CrossOrgInsertGuard],
   },
   readHtml: { attributes: ['data-mention-id', 'data-mention-label', 'data-mention-avatar'] },
   actions: {

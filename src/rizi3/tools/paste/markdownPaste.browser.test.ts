@@ -121,6 +121,9 @@ test('a comment keeps the words of blocks that it has no room for', () => {
     '<p>Cards</p><div data-type="mindMap" data-mindmap-data="{}"></div><div data-type="flowBlot" data-flow-blot-title="Leave"></div>'
   pasteInto(comment, { 'text/html': cards, 'text/plain': 'Cards' })
   expect(comment.getText()).toMatch(/\[Mind map\]\s+\[.+\] Leave/i)
+  comment.commands.clearContent()
+  pasteInto(comment, { 'text/html': '<p>See <img src="data:,"> here</p>', 'text/plain': 'See here' })
+  expect(comment.getText()).toBe('See [Image] here')
 })
 
 test("every word of the sample memo's Markdown is there when that is pasted back", async () => {
