@@ -5,6 +5,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { draggedRange } from '../../editing/drag/heldBlocks.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { findMeetingCard } from '../../recording/block/attributes.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
 import { getScrollContainerRect } from '../../ui/scrolling/findScrollContainer.ts'
 import { holdsColumns, withoutOpenColumns } from './columnSlices.ts'
@@ -27,10 +28,13 @@ export function columnDrops(editor: Editor): Plugin {
   let target: Target | null = null
   const line = document.createElement('div')
   line.className = 'column-drop-line'
+  /** Where prosemirror-dropcursor puts its own line, which is hidden while this one shows another place. */
+  let dropCursorParent: Element | undefined
 
   function reset() {
     target = null
     line.remove()
+    dropCursorParent?.classList.remove('has-column-drop')
   }
 
   function show({ x, top, bottom }: Target['line']) {
@@ -53,6 +57,8 @@ export function columnDrops(editor: Editor): Plugin {
             return false
           }
           show(target.line)
+          dropCursorParent = view.dom.offsetParent ?? document.body
+          dropCursorParent.classList.add('has-column-drop')
           event.preventDefault()
           if (event.dataTransfer) event.dataTransfer.dropEffect = view.dragging?.move ? 'move' : 'copy'
           return true
@@ -81,7 +87,9 @@ export function columnDrops(editor: Editor): Plugin {
 }
 
 function canDrop({ editable, dragging }: EditorView): boolean {
-  return editable && dragging !== null && !holdsColumns(withoutOpenColumns(dragging.slice).content)
+  if (!editable || !dragging) return false
+  const { content } = withoutOpenColumns(dragging.slice)
+  return !holdsColumns(content) && !findMeetingCard(content)
 }
 
 function findTarget(view: EditorView, { clientX, clientY }: DragEvent): Target | null {

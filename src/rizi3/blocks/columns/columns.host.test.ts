@@ -64,5 +64,15 @@ test('a block dropped beside another makes columns, their divider moves, and dro
     y: left.y + left.height - 4,
   })
   await expect.poll(() => drawn(memo)).toMatch(/^one.*\|two\|three/)
+
+  // A meeting stands in no column: it goes above or below.
+  await memo.evaluate(() => {
+    const card = { type: 'aiMeetingNote', attrs: { cardId: 'card' } }
+    const [one, two] = ['one', 'two'].map(text => ({ type: 'paragraph', content: [{ type: 'text', text }] }))
+    window.editor!.commands.setContent({ type: 'doc', content: [card, one, two] })
+  })
+  const last = (await memo.getByText('two', { exact: true }).boundingBox())!
+  await drag(page, await gripOf(page, memo, 'Meeting notes'), { x: last.x + 8, y: last.y + last.height - 2 })
+  await expect.poll(() => drawn(memo)).toMatch(/^one\|(\|two|two\|)/)
   await page.close()
 })
