@@ -223,7 +223,12 @@ export class MeetingCardControl {
 
   setLanguage(lang: string) {
     this.block.write({ lang })
-    if (this.isActive) this.languageSync?.request(lang)
+    this.followLanguage()
+  }
+
+  /** Call it when the language in the block has changed: everybody in the memo may choose it. */
+  followLanguage() {
+    if (this.isActive) this.languageSync?.request(this.language)
   }
 
   /** Starts a recording, or goes on with one whose microphone was lost. Answers whether it runs. */

@@ -42,6 +42,7 @@ export function SpeakerPicker(props: SpeakerPickerProps) {
     <Popover
       open
       anchor={anchor}
+      isAnchorTrigger
       label={translate('memo.meeting.speaker.choose')}
       className="meeting-speaker-picker"
       onOpenChange={open => open || onClose()}

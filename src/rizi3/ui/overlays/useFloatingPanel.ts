@@ -22,6 +22,8 @@ export interface FloatingPanelOptions {
   placement?: Placement
   /** In place of the trigger. */
   anchor?: Anchor | null
+  /** The anchor is a button, which closes the panel with a second press. */
+  isAnchorTrigger?: boolean
   /** Space between the panel and what it stands beside, in px. */
   gutter?: number
   /** Moves the panel along the edge it stands at, in px. */
@@ -38,6 +40,7 @@ export function useFloatingPanel({
   onOpenChange,
   placement = 'bottom-start',
   anchor,
+  isAnchorTrigger = false,
   gutter = 4,
   shift: alignmentAxis = 0,
   overflowPadding: padding = 8,
@@ -81,8 +84,8 @@ export function useFloatingPanel({
     // The library takes a press inside a shadow root for one on a foreign element and leaves the panel open, so the
     // decision falls here. Presses inside panels that belong to this one don't come this far.
     outsidePress(event) {
-      const trigger = context.refs.domReference.current
-      if (!isSheet && !(trigger && event.composedPath().includes(trigger))) {
+      const trigger = isAnchorTrigger ? anchor : context.refs.domReference.current
+      if (!isSheet && !(trigger instanceof Element && event.composedPath().includes(trigger))) {
         context.onOpenChange(false, event, 'outside-press')
       }
       return false
