@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sanitizeDiagramSvg } from './picture/sanitizeDiagramSvg.ts'
-import { hydrateCodeDiagramSlice, readCodeDiagramSidecar, writeCodeDiagramSidecar } from './source/sidecar.ts'
+import {
+  hydrateCodeDiagramSlice,
+  readCodeDiagramSidecar,
+  seedCodeDiagramSidecar,
+  sidecarOf,
+  writeCodeDiagramSidecar,
+} from './source/sidecar.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -60,4 +66,21 @@ test('two people write in one source, and a copy takes it along', () => {
   const slice = hydrateCodeDiagramSlice(one, one.state.doc.slice(0, one.state.doc.content.size))
   expect(JSON.stringify(slice)).toContain('first A 😁 B last')
   expect(one.view.serializeForClipboard(slice).dom.innerHTML).toContain('first A 😁 B last')
+})
+
+test.each([
+  ['an empty source', null, ''],
+  ['a source in the older form', { src: 'A', languageType: 'mermaid', lastEditTime: 1 }, 'A'],
+])('the first changes that two people make to %s at once both stay', (_name, entry, src) => {
+  const { copies, synchronise } = openSharedMemo(2)
+  if (entry) sidecarOf(copies[0]).set('diagram', entry)
+  synchronise()
+  const data = { src, languageType: 'mermaid', lastEditTime: 1 }
+  for (const [at, copy] of copies.entries()) {
+    seedCodeDiagramSidecar(copy, 'diagram', data)
+    writeCodeDiagramSidecar(copy, 'diagram', { ...data, src: ['one ', 'two '][at] + src })
+  }
+  synchronise()
+  for (const copy of copies)
+    expect(readCodeDiagramSidecar(copy, 'diagram')?.src).toMatch(/^(one two|two one) A?$/)
 })

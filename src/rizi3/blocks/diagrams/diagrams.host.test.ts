@@ -11,6 +11,8 @@ async function openMemo(memo: string, view: string, person: string, options = {}
   await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/${view}/${person}`)
   const frame = page.locator('iframe').first().contentFrame()
   const card = frame.locator('.node-codeDiagram').first()
+  // Blocks get their ids a moment after the first opening, and are then drawn anew.
+  await frame.locator('h2[data-id]').first().waitFor()
   await card.scrollIntoViewIfNeeded()
   await card.locator('svg g.node').first().waitFor()
   return { page, frame, card }
@@ -34,26 +36,22 @@ async function editSource(page: Page, frame: FrameLocator) {
   return card.getByRole('textbox', { name: 'Source of the diagram' })
 }
 
-// While many pages are open, Anna's words are missing now and then. Until the cause is known, CI leaves this out.
-test.skipIf(process.env.CI)(
-  'two people write in one source, and undo takes back only what one of them wrote',
-  async () => {
-    const anna = await openMemo('sample-diagram-two', 'web', 'anna')
-    const mei = await openMemo('sample-diagram-two', 'shadow', 'mei')
-    const annas = await editSource(anna.page, anna.frame)
-    const meis = await editSource(mei.page, mei.frame)
-    await annas.press('Control+End')
-    await meis.press('Control+Home')
-    await annas.pressSequentially('\n%% by Anna', { delay: 60 })
-    await meis.pressSequentially('%% by Mei\n', { delay: 60 })
-    const both = /^%% by Mei\nflowchart.*%% by Anna$/s
-    await expect.poll(() => annas.inputValue()).toMatch(both)
-    await expect.poll(() => meis.inputValue()).toMatch(both)
-    await annas.pressSequentially('!')
-    await annas.press('Control+z')
-    expect(await annas.inputValue()).toMatch(both)
-  },
-)
+test('two people write in one source, and undo takes back only what one of them wrote', async () => {
+  const anna = await openMemo('sample-diagram-two', 'web', 'anna')
+  const mei = await openMemo('sample-diagram-two', 'shadow', 'mei')
+  const annas = await editSource(anna.page, anna.frame)
+  const meis = await editSource(mei.page, mei.frame)
+  await annas.press('Control+End')
+  await meis.press('Control+Home')
+  await annas.pressSequentially('\n%% by Anna', { delay: 60 })
+  await meis.pressSequentially('%% by Mei\n', { delay: 60 })
+  const both = /^%% by Mei\nflowchart.*%% by Anna$/s
+  await expect.poll(() => annas.inputValue()).toMatch(both)
+  await expect.poll(() => meis.inputValue()).toMatch(both)
+  await annas.pressSequentially('!')
+  await annas.press('Control+z')
+  expect(await annas.inputValue()).toMatch(both)
+})
 
 test('the app edits a source in a page of its own', async () => {
   const { page, card } = await openMemo('sample-diagram-app', 'Android', 'anna', { hasTouch: true })

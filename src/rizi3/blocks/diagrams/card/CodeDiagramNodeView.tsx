@@ -35,7 +35,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   const isEditable = useEditorEditable(editor)
   const isApp = Platform.isApp()
   const id: string = node.attrs.id || ''
-  const isEditing = useInlineDiagram(state => state.id === id && id !== '') && isEditable && isSupported
+  const isEditing = useInlineDiagram(state => state.id === id && id !== '') && isSupported
 
   const diagram = useCodeDiagramData(editor, node, { alignAttrs: !isEditing })
   const { data, readData, persistAttrsSnapshot } = diagram
@@ -73,6 +73,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
     editor.view.dispatch(editor.state.tr.setSelection(NodeSelection.create(editor.state.doc, position)))
     start()
     useInlineDiagram.setState({ id })
+    editor.once('destroy', () => useInlineDiagram.setState({ id: null }))
   }
 
   function saveAndExit() {
@@ -106,6 +107,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
             src={draft.src}
             setSrc={setSource}
             languageType={draft.languageType}
+            isReadOnly={!isEditable}
             mermaidSvg={draftPicture.svg}
             mermaidError={draftPicture.errorMsg}
             mermaidErrorKind={draftPicture.errorKind}

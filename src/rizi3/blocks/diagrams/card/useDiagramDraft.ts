@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { type RefObject, useEffect, useReducer, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useReducer, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { mergeText } from '../source/mergeText.ts'
 import type { CodeDiagramData } from '../source/sidecar.ts'
 import { isSameData, type SharedDiagram } from '../source/useCodeDiagramData.ts'
@@ -47,8 +48,10 @@ export function useDiagramDraft({ editor, enabled, element, data, readData, save
   }
   const latest = useRef(takeIn)
   latest.current = takeIn
+  // The field must show the merged draft before the next key press: that replaces the draft with what the field holds. React
+  // renders at once what a layout effect changes, but leaves room for key presses after other effects.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the shared source changes
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (enabled) latest.current()
   }, [enabled, data])
 
@@ -61,7 +64,7 @@ export function useDiagramDraft({ editor, enabled, element, data, readData, save
     const end = () => {
       isComposing.current = false
       // The field reports the composed text after this event.
-      setTimeout(() => latest.current())
+      setTimeout(() => flushSync(() => latest.current()))
     }
     field.addEventListener('compositionstart', begin)
     field.addEventListener('compositionend', end)

@@ -14,6 +14,7 @@ interface DiagramCodeFieldProps {
   src: string
   setSrc(src: string): void
   languageType: string
+  isReadOnly?: boolean
 }
 
 const FONT: CSSProperties = {
@@ -24,7 +25,7 @@ const FONT: CSSProperties = {
 }
 
 /** The source of a diagram as colored text that can be written in. */
-export function DiagramCodeField({ src, setSrc, languageType }: DiagramCodeFieldProps) {
+export function DiagramCodeField({ src, setSrc, languageType, isReadOnly }: DiagramCodeFieldProps) {
   const translate = useTranslate()
   const dark = useSyncExternalStore(watchTheme, isDark)
   const id = useId()
@@ -56,6 +57,8 @@ export function DiagramCodeField({ src, setSrc, languageType }: DiagramCodeField
       ref={scroller}
       className={`code-diagram-scroll code-diagram-lang-${languageType}`}
       style={getMermaidThemeVars(languageType, dark) as CSSProperties}
+      // The code editor indents and undoes in a field that is only read, too.
+      onKeyDownCapture={event => isReadOnly && event.stopPropagation()}
     >
       <CodeEditor
         ref={editor}
@@ -70,6 +73,7 @@ export function DiagramCodeField({ src, setSrc, languageType }: DiagramCodeField
         preClassName="diagram-code-pre"
         style={FONT}
         textareaId={id}
+        readOnly={isReadOnly}
       />
       <label htmlFor={id} hidden>
         {translate('memo.diagram.source')}

@@ -9,6 +9,7 @@ interface DiagramSourceEditorProps {
   src: string
   setSrc(src: string): void
   languageType: string
+  isReadOnly: boolean
   mermaidSvg: string
   mermaidError: string
   mermaidErrorKind: DiagramErrorKind
@@ -19,6 +20,7 @@ export function DiagramSourceEditor({
   src,
   setSrc,
   languageType,
+  isReadOnly,
   mermaidSvg,
   mermaidError,
   mermaidErrorKind,
@@ -28,7 +30,7 @@ export function DiagramSourceEditor({
   return (
     <div className={`diagram-editor ${isDrawn ? '' : 'is-undrawn'}`}>
       <div className="diagram-editor-source">
-        <DiagramCodeField src={src} setSrc={setSrc} languageType={languageType} />
+        <DiagramCodeField src={src} setSrc={setSrc} languageType={languageType} isReadOnly={isReadOnly} />
         {isDrawn && mermaidError && (
           <div className="diagram-editor-error" role="alert">
             <Icon icon={CircleAlert} />

@@ -67,12 +67,15 @@ export function writeCodeDiagramSidecar(yDoc: Y.Doc, id: string, data: CodeDiagr
 }
 
 /**
- * Takes the source of an older block from its attributes. Everybody who sees the block does so, and the source must exist
- * once: of two entries, Yjs would drop one with all that was written in it.
+ * Makes the shared entry of a source that has none yet, or one in the older form of a plain object. Everybody who sees the
+ * block may do so at once, from the same data, and the entry must exist once: of two, Yjs would drop one with all that was
+ * written in it.
  */
 export function seedCodeDiagramSidecar(yDoc: Y.Doc, id: string, data: CodeDiagramData) {
-  if (!data.src || sidecarOf(yDoc).has(id) || useEditorStore.getState().compatBlocked) return
-  writeUnderSharedId(yDoc, JSON.stringify([SIDECAR, id, data]), () => createEntry(yDoc, id, data))
+  const entries = sidecarOf(yDoc)
+  if (entries.get(id) instanceof Y.Map || useEditorStore.getState().compatBlocked) return
+  const key = JSON.stringify([SIDECAR, id, data, entries._map.get(id)?.lastId])
+  writeUnderSharedId(yDoc, key, () => createEntry(yDoc, id, data))
 }
 
 function createEntry(yDoc: Y.Doc, id: string, { src, languageType, lastEditTime }: CodeDiagramData) {

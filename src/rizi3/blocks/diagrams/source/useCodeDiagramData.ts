@@ -76,8 +76,10 @@ export function useCodeDiagramData(
       }
       const stored = yDoc && readCodeDiagramSidecar(yDoc, id)
       if (yDoc && id && (stored || isSynced())) {
-        const merged = stored ? mergeText(seen.src, next.src, stored.src) : next.src
-        writeCodeDiagramSidecar(yDoc, id, { ...next, src: merged })
+        const current = stored ?? seen
+        // Others may be writing the first words of the same source right now.
+        seedCodeDiagramSidecar(yDoc, id, current)
+        writeCodeDiagramSidecar(yDoc, id, { ...next, src: mergeText(seen.src, next.src, current.src) })
         return true
       }
       unsynced.current = { seen: unsynced.current?.seen ?? seen, next }
@@ -90,23 +92,25 @@ export function useCodeDiagramData(
   // The source moves out of the attributes once it is certain that nobody has done that already.
   const current = useRef(attributes)
   current.current = attributes
+  // A renewed connection has a provider of its own.
+  const provider = useEditorStore(state => state.provider)
   useEffect(() => {
     if (!isEditable || !yDoc || !id) return undefined
     const seed = () => {
       const { seen, next } = unsynced.current ?? {}
       unsynced.current = undefined
       // What was written here comes after: others seed the source as it was before, and must make the same entry.
-      seedCodeDiagramSidecar(yDoc, id, seen ?? current.current)
+      const before = seen ?? current.current
+      if (before.src && !sidecarOf(yDoc).has(id)) seedCodeDiagramSidecar(yDoc, id, before)
       if (next) saveData(next, seen)
     }
-    const { provider } = useEditorStore.getState()
     const timer = isSynced() ? setTimeout(seed) : undefined
     provider?.on('synced', seed)
     return () => {
       clearTimeout(timer)
       provider?.off('synced', seed)
     }
-  }, [isEditable, yDoc, id, saveData])
+  }, [isEditable, yDoc, id, provider, saveData])
 
   useEffect(() => {
     if (!alignAttrs || !isEditable || !shared || !yDoc || isSameData(shared, attributes)) return undefined

@@ -1,0 +1,76 @@
+import { createRef } from 'react'
+import { afterEach, expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { MemoContent } from '../../../app/layout/MemoContent.tsx'
+import { openSharedMemo } from '../../../testing/testMemo.ts'
+import { readCodeDiagramSidecar, writeCodeDiagramSidecar } from '../source/sidecar.ts'
+import { useInlineDiagram } from './inlineDiagram.ts'
+
+afterEach(() => {
+  useInlineDiagram.setState({ id: null })
+  document.body.replaceChildren()
+})
+
+/** Two people's copies of a memo with one diagram, whose source is open in the first one's card. */
+async function openSource(src: string) {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p></p>')
+  const [memo] = editors
+  // A language without a picture.
+  memo.commands.insertCodeDiagram({ src, languageType: 'plantuml' })
+  const { id } = memo.state.doc.children.find(({ type }) => type.name === 'codeDiagram')!.attrs
+  await render(<MemoContent editor={memo} ref={createRef()} />)
+  await expect.poll(() => readCodeDiagramSidecar(copies[0], id)?.src).toBe(src)
+  synchronise()
+  useInlineDiagram.setState({ id })
+  const field = () => memo.view.dom.querySelector('textarea')!
+  await expect.poll(field).not.toBeNull()
+  field().focus()
+  return {
+    memo,
+    field,
+    sourceOf: (person: number) => readCodeDiagramSidecar(copies[person], id)?.src,
+    type(text: string) {
+      field().setRangeText(text, field().selectionStart, field().selectionEnd, 'end')
+      field().dispatchEvent(new InputEvent('input', { bubbles: true }))
+    },
+    colleagueWrites(src: string) {
+      writeCodeDiagramSidecar(copies[1], id, { src, languageType: 'plantuml', lastEditTime: 2 })
+      synchronise()
+    },
+    saveAndExit() {
+      field().closest('.diagram-card')!.querySelector('button')!.click()
+      synchronise()
+    },
+  }
+}
+
+test('a key pressed right after a colleague’s change takes nothing of it back', async () => {
+  const { field, type, colleagueWrites, saveAndExit, sourceOf } = await openSource('A')
+  field().setSelectionRange(0, 0)
+  colleagueWrites('A theirs')
+  // Chromium handles key presses before most other tasks, but never before a microtask.
+  for (let turn = 0; turn < 100; turn++) await null
+  type('m')
+  type('y ')
+  expect(field().value).toBe('my A theirs')
+  expect(field().selectionStart).toBe(3)
+  saveAndExit()
+  expect([0, 1].map(sourceOf)).toEqual(['my A theirs', 'my A theirs'])
+})
+
+test('the field stays while the memo can’t be edited', async () => {
+  const { memo, field, type, colleagueWrites, saveAndExit, sourceOf } = await openSource('A')
+  const before = field()
+  before.setSelectionRange(1, 1)
+  type(' mine')
+  memo.setEditable(false)
+  await expect.poll(() => field().readOnly).toBe(true)
+  colleagueWrites('theirs A')
+  memo.setEditable(true)
+  await expect.poll(() => field().readOnly).toBe(false)
+  expect(field()).toBe(before)
+  expect(document.activeElement).toBe(before)
+  type('!')
+  saveAndExit()
+  expect(sourceOf(1)).toBe('theirs A mine!')
+})
