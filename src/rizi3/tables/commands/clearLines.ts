@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
 import { tableNodeTypes } from '@tiptap/pm/tables'
+import { TABLE_CELL_ATTR_RESET } from '../model/cellAttributes.ts'
 import { cellsOfLines } from '../operations/cellsOfLines.ts'
 import { type LineOrientation, tableAt } from '../operations/resolveTable.ts'
 
@@ -10,16 +11,22 @@ interface Lines {
   indices: readonly number[]
 }
 
-/** Empties the cells of the lines. */
-export function clearLines(editor: Editor, { tablePos, orientation, indices }: Lines): boolean {
+/** Empties the cells of the lines. With `resetAttrs`, what was in them takes its colour and alignment along. */
+export function clearLines(
+  editor: Editor,
+  { tablePos, orientation, indices }: Lines,
+  { resetAttrs = false } = {},
+): boolean {
   const { doc, tr, schema } = editor.state
   const table = editor.isEditable ? tableAt(doc, tablePos) : null
   if (!table) return false
   const empty = tableNodeTypes(schema).cell.createAndFill()!.content
   for (const cell of cellsOfLines(table, orientation, indices).sort((one, other) => other - one)) {
-    const { content } = table.node.nodeAt(cell)!
+    const { content, attrs } = table.node.nodeAt(cell)!
     const from = table.start + cell + 1
-    if (!content.eq(empty)) tr.replace(from, from + content.size, new Slice(empty, 0, 0))
+    if (content.eq(empty)) continue
+    tr.replace(from, from + content.size, new Slice(empty, 0, 0))
+    if (resetAttrs) tr.setNodeMarkup(from - 1, null, { ...attrs, ...TABLE_CELL_ATTR_RESET })
   }
   if (tr.docChanged) editor.view.dispatch(tr)
   return tr.docChanged

@@ -1,6 +1,8 @@
 import type { CellSelection } from '@tiptap/pm/tables'
 import { expect, test, vi } from 'vitest'
 import { drawTable, openTable } from '../../testing/testTable.ts'
+import { duplicateTableLine } from '../commands/duplicateLine.ts'
+import { sortTableLine } from '../commands/sortLine.ts'
 import { setCellAttrOnLines } from './cellAttrs.ts'
 import { deleteLines, deleteRowOrColumn } from './deleteLines.ts'
 import { insertColumnAt, insertRowAt } from './insertLine.ts'
@@ -50,6 +52,16 @@ test.each<[string, string, (editor: TestEditor) => boolean, string | false]>([
     editor => unmergeCellsInLine(editor, 0, 'column', 0),
     'AB/.c/de',
   ],
+  ['copies a row', 'AB/cd', editor => duplicateTableLine(editor, 0, 'row', 0), 'AB/ab/cd'],
+  ['copies a column', 'ab/cd', editor => duplicateTableLine(editor, 0, 'column', 1), 'abb/cdd'],
+  ['copies no merged cell', 'ab/ac', editor => duplicateTableLine(editor, 0, 'row', 0), false],
+  [
+    'sorts a row, empty cells last',
+    'Hb.ac/.....',
+    editor => sortTableLine(editor, 0, 'row', 0, 'desc'),
+    'Hcba./.....',
+  ],
+  ['sorts a column alone', 'bx/ay', editor => sortTableLine(editor, 0, 'column', 0), 'ax/by'],
   ['has nothing to split', 'ab/cc', editor => unmergeCellsInLine(editor, 0, 'row', 0), false],
   ['moves rows', 'a/b/c/d/e', editor => moveLinesTo(editor, 0, 'row', [1, 2], 1, 4), 'a/d/e/b/c'],
   ['moves rows up', 'a/b/c/d/e', editor => moveLinesTo(editor, 0, 'row', [2, 3], 2, 0), 'c/d/a/b/e'],
