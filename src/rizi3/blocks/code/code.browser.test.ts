@@ -51,3 +51,11 @@ test('code at the edges of a memo has lines around it, and a comment changes onl
   synchronise()
   expect(anna.state.doc.child(1).textContent).toBe('-- one\ntwo!')
 })
+
+test('the arrow keys go from language to language', async () => {
+  const memo = openMemo()
+  memo.commands.setContent([{ type: 'paragraph' }, code('a', 'javascript'), { type: 'paragraph' }])
+  memo.view.dom.querySelector('select')!.focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  expect(memo.state.doc.child(1).attrs.language).toBe('kotlin')
+})

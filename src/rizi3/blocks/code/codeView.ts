@@ -40,7 +40,8 @@ export function drawCode(
     label(copy, Check, translate('common.copied.label'))
     setTimeout(render, COPIED_FOR)
   })
-  const header = part('div', 'code-block-header', [fold, language, copy], {
+  const languageField = part('span', 'code-block-language', [language, iconElement(ChevronDown, 14)])
+  const header = part('div', 'code-block-header', [fold, languageField, copy], {
     contenteditable: 'false',
     'data-export-exclude': '',
   })
@@ -77,7 +78,9 @@ export function drawCode(
       language.replaceChildren(
         ...Object.entries(languages).map(([value, name]) => new Option(name, value, false, value === chosen)),
       )
-    fill({ [chosen]: options[chosen] })
+    // A list that is filled stays: the arrow keys choose one language after the other.
+    language.value = chosen
+    if (language.value !== chosen) fill({ [chosen]: options[chosen] })
     language.onpointerdown = language.onfocus = () => {
       if (language.options.length === 1) fill(options)
     }
