@@ -236,7 +236,7 @@ export function createGridSession(options: GridSessionOptions) {
     const { acknowledged, replacements, refused, unseen } = tracked.compare(update, isThere)
     // First what is new: a later edit of a cell takes the place of the earlier one at once.
     unseen.forEach(show)
-    store.acknowledgeCells(patchesFor(update, options.decorateRecord), acknowledged, replacements)
+    store.acknowledgeCells(patchesFor(update), acknowledged, replacements)
     // Only one page sends for all tabs, so it has to look after the writes of the others.
     if (options.recoverySource && unseen.length) requestFlush()
     if (refused.length) lost.tellRefused(refused).catch(reportBehind)

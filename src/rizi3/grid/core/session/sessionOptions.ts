@@ -8,7 +8,6 @@ import type { GridPersistence } from '../storage/persistence.ts'
 import type { TextOf } from '../store/shownRows.ts'
 import type { ExternalOp } from './externalMerge.ts'
 import type { RealtimeOptions } from './liveConnection.ts'
-import type { DecorateRecord } from './tablePatches.ts'
 import type { WireOp } from './wireOp.ts'
 
 /** What a session needs from the page around it. */
@@ -32,7 +31,6 @@ export interface GridSessionOptions extends FieldActionOptions {
   newOpId?(): string
   now?(): number
   textOf?: TextOf
-  decorateRecord?: DecorateRecord
   onError?(report: GridErrorReport): void
   /** Told of failures behind the scenes. */
   onDraftError?(error: unknown): void

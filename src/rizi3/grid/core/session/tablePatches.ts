@@ -6,10 +6,8 @@ import type { TableUpdate } from '../rows/rowCoordinator.ts'
 /** Beyond this many changed rows it is cheaper to hand the store all of them. */
 const FEW = 200
 
-export type DecorateRecord = (record: GridRecord) => GridRecord
-
 /** What brings a store up to the durable rows. Where little changed, only that. */
-export function patchesFor(update: TableUpdate, decorate: DecorateRecord = record => record): StorePatch[] {
+export function patchesFor(update: TableUpdate): StorePatch[] {
   const { changes, rows, meta } = update
   const patches: StorePatch[] = [
     { kind: 'setMeta', viewId: meta.defaultViewId },
@@ -17,13 +15,13 @@ export function patchesFor(update: TableUpdate, decorate: DecorateRecord = recor
   ]
   if (!changes || changes.size > FEW) {
     const live = [...rows.values()].filter(row => !row.deleted).sort(compareRows)
-    const records = live.map(row => decorate(recordOf(row)))
+    const records = live.map(recordOf)
     return [...patches, { kind: 'setRecords', records, truncated: false }]
   }
   const removed: string[] = []
   const records: GridRecord[] = []
   for (const [rowId, row] of changes) {
-    if (row && !row.deleted) records.push(decorate(recordOf(row)))
+    if (row && !row.deleted) records.push(recordOf(row))
     else removed.push(rowId)
   }
   if (removed.length) patches.push({ kind: 'removeRows', rowIds: removed })
