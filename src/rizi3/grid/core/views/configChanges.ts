@@ -2,7 +2,7 @@ import type { PartialViewWrite, ViewSetting } from '../model/view.ts'
 import type { ViewConfigChanges, ViewIntent, ViewOperation } from '../model/viewIntent.ts'
 import { mergeColumns } from '../query/columns.ts'
 import { encodeFilters } from '../query/filterForms.ts'
-import { wireGrouping } from '../query/viewWrites.ts'
+import { type ViewConfigPatch, wireGrouping } from '../query/viewWrites.ts'
 import { canonicalRecoveryJson } from '../storage/recovery.ts'
 
 /** Whether the newer changes set everything that the older ones set. */
@@ -49,14 +49,11 @@ export function mergeConfigChanges(older: ViewConfigChanges, newer: ViewConfigCh
   }
 }
 
-/** The write that carries a configuration change to the server. */
-export function toViewConfigWrite(
-  { intent, writeId }: Pick<ViewOperation, 'intent' | 'writeId'>,
+/** A configuration change in the form that the server takes. */
+export function viewConfigPatch(
+  { query = {}, columns, columnOrder }: ViewConfigChanges,
   viewId: string,
-  clientId: string,
-): PartialViewWrite {
-  if (intent.kind !== 'saveConfig') throw new Error('Not a config operation')
-  const { query = {}, columns, columnOrder } = intent.changes
+): ViewConfigPatch {
   const settings: Partial<Pick<PartialViewWrite, ViewSetting>> = {
     ...('filter' in query && { filters: encodeFilters(query.filter) }),
     ...('sorts' in query && { sorts: query.sorts ?? [] }),
@@ -64,7 +61,17 @@ export function toViewConfigWrite(
     ...(columns && { columns }),
     ...(columnOrder && { columnOrder }),
   }
-  return { viewId, opId: writeId, clientId, updateMask: Object.keys(settings) as ViewSetting[], ...settings }
+  return { viewId, updateMask: Object.keys(settings) as ViewSetting[], ...settings }
+}
+
+/** The write that carries a configuration change to the server. */
+export function toViewConfigWrite(
+  { intent, writeId }: Pick<ViewOperation, 'intent' | 'writeId'>,
+  viewId: string,
+  clientId: string,
+): PartialViewWrite {
+  if (intent.kind !== 'saveConfig') throw new Error('Not a config operation')
+  return { ...viewConfigPatch(intent.changes, viewId), opId: writeId, clientId }
 }
 
 /** A text that is the same for equal intents only. */

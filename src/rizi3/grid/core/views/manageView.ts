@@ -1,5 +1,7 @@
 import type { GridView } from '../model/view.ts'
+import type { ViewIntent, ViewTarget } from '../model/viewIntent.ts'
 import type { ViewDraftsOptions } from './draftContext.ts'
+import { commandOf } from './runOperation.ts'
 import { isViewName } from './validateViewIntent.ts'
 import type { ViewManagement } from './viewCatalog.ts'
 import { answeredView, carryOut, refusalOf, viewOf } from './viewCommands.ts'
@@ -33,4 +35,13 @@ export function createManageView(options: ViewDraftsOptions & { now(): number })
       return answeredView(command, viewOf(command, meta), await sendManagement(sent, serverTableId))
     })
   }
+}
+
+/** Has the server do at once what an intent asks for; gives the view that it was done to. */
+export async function manageNow(manageView: ManageView, intent: ViewIntent): Promise<ViewTarget> {
+  const target = 'target' in intent ? intent.target : 'targets' in intent ? intent.targets[0] : { viewId: '' }
+  const view = await manageView(
+    await commandOf({ workspace: { resolve: async each => each } }, { intent, target }),
+  )
+  return view ? { viewId: view.viewId } : target
 }

@@ -40,10 +40,9 @@ export function errorOf(error: unknown, operation: ViewOperation, now: number): 
 
 /** The command of a management operation, with the server's names of the views. */
 export async function commandOf(
-  context: Pick<DraftContext, 'workspace'>,
-  { intent, target }: ViewOperation,
+  { workspace }: { workspace: Pick<DraftContext['workspace'], 'resolve'> },
+  { intent, target }: Pick<ViewOperation, 'intent' | 'target'>,
 ): Promise<ViewManagement> {
-  const { workspace } = context
   const serverId = async (of: ViewTarget) => {
     const { viewId } = await workspace.resolve(of)
     if (!viewId) throw new ViewDraftError('DEPENDENCY_PENDING')

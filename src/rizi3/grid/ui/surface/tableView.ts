@@ -4,6 +4,7 @@ import {
   defaultColumns,
   type GridSession,
   generateObjectId,
+  manageNow,
   mergeColumns,
   reorderColumns,
   reportError,
@@ -15,6 +16,7 @@ import {
   type ViewIntent,
   type ViewQuery,
   type ViewTarget,
+  viewConfigPatch,
   type WriteActions,
   withFormulas,
   wrapFieldActions,
@@ -102,12 +104,14 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     const { query, columns, columnOrder } = changes
     const before = store.getColumns() ?? defaultColumns(session.store.snapshot().fields)
     const merged = columns ? mergeColumns(before, columns) : before
+    const target = canWrite() ? state.shown?.target : undefined
     unstored++
     show({ ...store.getViewConfig(), ...query }, columnOrder ? reorderColumns(merged, columnOrder) : merged)
     try {
-      const target = state.shown?.target
       if (target && drafts.available) {
         await drafts.admit(generateObjectId(), { kind: 'saveConfig', target, changes })
+      } else if (target?.viewId) {
+        await session.actions.saveViewConfig(viewConfigPatch(changes, target.viewId))
       }
     } catch (error) {
       const message = t('common.operation.failed.label')
@@ -115,13 +119,13 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
       throw error
     } finally {
       unstored--
-      if (drafts.available) readSoon()
+      if (target) readSoon()
     }
   }
 
   const endings = [
     drafts.attach(canWrite),
-    drafts.subscribe(readSoon),
+    drafts.available ? drafts.subscribe(readSoon) : session.views.subscribe(readSoon),
     preferences.subscribe(() => store.setSearch(preferences.get().search ?? '')),
   ]
   const actionsOn = (shown: ShownStore) => wrapFieldActions(session, shown, changes => change(changes))
@@ -138,10 +142,12 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     change,
     async select(target) {
       chosen = target
-      await drafts.select(target)
+      // A reader's choice isn't remembered.
+      if (drafts.available && canWrite()) await drafts.select(target)
       await read()
     },
     async manage(intent) {
+      if (!drafts.available) return manageNow(session.actions.manageView, intent)
       const { operation } = await drafts.admit(generateObjectId(), intent)
       return operation.target
     },

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createViewManagementApi } from '../../core/flush/gridApi.ts'
+import type { GridSessionOptions } from '../../core/session/sessionOptions.ts'
+import { createMemoryPersistence } from '../../core/storage/persistence.ts'
+import { createWorld } from '../../core/testing/worldForTests.ts'
+import { createTableView } from './tableView.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+async function openView(given: Partial<GridSessionOptions> = {}) {
+  const world = createWorld()
+  const ask = async ({ url, data }: { url: string; data: unknown }) =>
+    world.server.request({ url, body: Object(data) }, { userId: 'ada', rightTo: () => 'edit' })
+  const tab = world.openTab('ada', { viewManagementApi: createViewManagementApi(ask), ...given })
+  await tab.session.openFromCache()
+  world.join(tab)
+  await world.calmDown()
+  let isReader = false
+  const view = createTableView(tab.session, { canWrite: () => !isReader })
+  const read = view.read()
+  await world.calmDown()
+  await read
+  return {
+    view,
+    world,
+    becomeReader() {
+      isReader = true
+    },
+    /** The views in their order, the shown one in brackets. */
+    tabs: () =>
+      view
+        .state()
+        .entries.map(({ name }) => (name === view.state().shown?.name ? `[${name}]` : name))
+        .join(' '),
+    async done(work: Promise<unknown>) {
+      await Promise.all([work, world.calmDown()])
+      await world.calmDown()
+    },
+  }
+}
+
+test.each([
+  ['a durable storage', {}],
+  ['memory only', { persistence: createMemoryPersistence() }],
+])('views are made, changed and chosen with %s, and chosen by readers, too', async (_name, storage) => {
+  const { view, world, tabs, done, becomeReader } = await openView(storage)
+  const [{ target: first }] = view.state().entries
+  let second = first
+  await done(
+    view.manage({ kind: 'create', name: 'Second' }).then(target => {
+      second = target
+      return view.select(target)
+    }),
+  )
+  expect(tabs()).toBe('Grid view [Second]')
+
+  const sorts = [{ fieldId: view.store.snapshot().fields[0].fieldId, direction: 'desc' as const }]
+  await done(view.change({ query: { sorts } }))
+  const onServer = world.server.state.tables.get('table')!.views
+  expect(onServer.map(each => [each.view.name, each.config.sorts ?? []])).toEqual([
+    ['Grid view', []],
+    ['Second', sorts],
+  ])
+  expect(view.store.getViewConfig()?.sorts).toEqual(sorts)
+
+  becomeReader()
+  await done(view.select(first))
+  expect(tabs()).toBe('[Grid view] Second')
+  await done(view.select(second))
+  expect(tabs()).toBe('Grid view [Second]')
+  view.dispose()
+})
