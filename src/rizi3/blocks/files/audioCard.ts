@@ -4,6 +4,7 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { translate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
 import { iconElement } from '../../ui/iconElement.ts'
+import { styleRoot } from '../../ui/styleRoot.ts'
 import { part } from '../cards/cardView.ts'
 import { toWebUrl } from '../messageLink/messageLinkValues.ts'
 import { isSafeUrl } from './fileCard.ts'
@@ -28,7 +29,8 @@ export interface AudioAttributes {
 /** Only one recording plays at a time, and it goes on while its card is drawn anew. */
 let player: HTMLAudioElement | undefined
 let playing: string | undefined
-const listeners = new Set<() => void>()
+/** What draws each play button anew. Cards come and go without a word, so only those in the page are told. */
+const buttons = new WeakMap<Element, () => boolean>()
 
 /** What stands in the card of a recording. */
 export function audioCardParts(attributes: AudioAttributes): HTMLElement[] {
@@ -38,18 +40,16 @@ export function audioCardParts(attributes: AudioAttributes): HTMLElement[] {
   const play = part('button', 'audio-card-play', [], { type: 'button' })
   const time = part('time', 'audio-card-time', [duration])
   const follow = () => {
-    // The card was drawn anew, or is gone.
-    if (!play.isConnected && play.dataset.seen) return void listeners.delete(follow)
-    if (play.isConnected) play.dataset.seen = ''
     const isPlaying = playing === url && url !== ''
     play.replaceChildren(iconElement(isPlaying ? Pause : Play))
     play.ariaLabel = translate(isPlaying ? 'memo.audio.pause' : 'memo.audio.play', { name })
     play.ariaPressed = String(isPlaying)
     if (isPlaying && player?.currentTime) time.textContent = clock(player.currentTime)
     else time.textContent = duration ?? ''
+    return isPlaying
   }
   follow()
-  listeners.add(follow)
+  buttons.set(play, follow)
   play.onclick = event => {
     event.stopPropagation()
     toggle(attributes)
@@ -118,7 +118,9 @@ function stop() {
 }
 
 function tell() {
-  for (const listener of [...listeners]) listener()
+  const shown = [...styleRoot().querySelectorAll('.audio-card-play')].map(button => buttons.get(button)?.())
+  // The memo was closed, or somebody deleted the card.
+  if (playing && !shown.includes(true)) player?.pause()
 }
 
 function playInApp({ cardStyle: _, ...attributes }: AudioAttributes) {
