@@ -8,11 +8,22 @@ import { files } from './files.ts'
 
 const isPhone = ({ view }: MemoAddress) => view !== 'web' && view !== 'shadow'
 
+/** The thread that was commented last on a phone. */
+let latestThread: unknown
+
 /** On phones the app shows threads and the comment input in pages of their own, above the memo. */
 export const comments: HostFeature = {
   title: 'Comments',
-  buttons: (_memo, send) => [
+  buttons: (memo, send) => [
     { label: 'Comment on the selection', run: () => send('editor.comment.anchor.get', {}) },
+    ...(isPhone(memo)
+      ? [
+          {
+            label: 'Open the latest comment',
+            run: () => send('editor.select.comment.list.get', { threadId: latestThread }),
+          },
+        ]
+      : []),
   ],
   answers(person, memo, send): Answers {
     if (!isPhone(memo)) return {}
@@ -76,6 +87,7 @@ function createSheets(person: Person, address: MemoAddress, send: Send) {
         'editor.comment.editor.cancel': leave,
         'editor.comment.open.input': request => open('comment', request),
         'editor.comment.thread.change'(event) {
+          latestThread = event.threadId
           send('editor.comment.thread.change', event)
           return undefined
         },

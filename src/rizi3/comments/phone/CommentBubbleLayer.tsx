@@ -1,11 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useRef, useState } from 'react'
 import { hostBus } from '../../shell/bus/hostBus.ts'
-import { BUBBLE_GROUP_DISTANCE, CommentBubbles } from '../rail/CommentBubbles.tsx'
+import { CommentBubbles } from '../rail/CommentBubbles.tsx'
 import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
 import { endPendingComments, getPendingComments, usePendingComments } from '../threads/pendingComment.ts'
 import {
   closeSelectCommentList,
+  openRequestedList,
   openSelectCommentListFor,
   publishSelectCommentList,
 } from './selectCommentList.ts'
@@ -15,19 +16,11 @@ export function CommentBubbleLayer({ editor }: { editor: Editor }) {
   const [layer, setLayer] = useState<HTMLElement | null>(null)
   const { live } = useLiveThreads()
   const [pending] = usePendingComments(state => state.pending)
-  const seen = useRef<ReadonlySet<string>>(new Set())
-  const opened = useRef<number | null>(null)
+  const latest = useRef(live)
+  latest.current = live
 
   useEffect(() => {
-    const topOf = (id: string) => {
-      const extent = extentOf(id)
-      return extent && editor.view.coordsAtPos(extent.from).top
-    }
-    publishSelectCommentList(live, ({ id }) => {
-      const top = seen.current.has(id) || opened.current === null ? null : topOf(id)
-      return top !== null && Math.abs(top - opened.current!) < BUBBLE_GROUP_DISTANCE
-    })
-    seen.current = new Set(live.map(({ thread }) => thread.id))
+    publishSelectCommentList(editor, live)
 
     // The new thread has arrived.
     const [begun] = getPendingComments()
@@ -54,22 +47,21 @@ export function CommentBubbleLayer({ editor }: { editor: Editor }) {
     const ends = [
       hostBus.on('editor.comment.close.input', () => endPendingComments()),
       hostBus.on('editor.select.comment.list.close', closeSelectCommentList),
+      hostBus.on('editor.select.comment.list.get', request =>
+        openRequestedList(editor, latest.current, request),
+      ),
     ]
     return () => {
       for (const end of ends) end()
     }
-  }, [])
+  }, [editor])
 
   return (
     <div ref={setLayer} className="memo-comment-bubbles" data-export-exclude="">
       <CommentBubbles
         editor={editor}
         layer={layer}
-        onOpen={({ threadIds }) => {
-          const extent = extentOf(threadIds[0])
-          opened.current = extent && editor.view.coordsAtPos(extent.from).top
-          openSelectCommentListFor(live, threadIds)
-        }}
+        onOpen={({ threadIds }) => openSelectCommentListFor(live, threadIds)}
       />
     </div>
   )
