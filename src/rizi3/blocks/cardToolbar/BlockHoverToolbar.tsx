@@ -62,7 +62,8 @@ export function BlockHoverToolbar({ editor }: { editor: Editor }) {
         className={isMessageLink ? 'blk-toolbar blk-toolbar--message-link' : 'blk-toolbar'}
         style={floatingStyles}
         data-export-exclude=""
-        onMouseEnter={keep}
+        // React calls onMouseEnter before the page around the memo gets its mouseleave, which hides the toolbar.
+        onMouseOver={keep}
         onMouseLeave={hideLater}
       >
         {isMessageLink && (

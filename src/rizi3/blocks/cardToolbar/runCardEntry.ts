@@ -43,7 +43,10 @@ export function runCardEntry(editor: Editor, card: Element, action: string): boo
       type === 'gridTable' ? GRID_BLOCK_DELETE_META : undefined,
     )
   }
-  if (action.startsWith('align-')) alignCard(editor, position, action.slice('align-'.length))
-  else dispatchCardToolbarAction(card, action)
-  return false
+  if (action.startsWith('align-')) {
+    alignCard(editor, position, action.slice('align-'.length))
+    return false
+  }
+  dispatchCardToolbarAction(card, action)
+  return true
 }

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { openMemo } from '../../testing/testMemo.ts'
+import { BlockHoverToolbar } from './BlockHoverToolbar.tsx'
+
+test('the toolbar of a card waits for a slow press', async () => {
+  const memo = openMemo()
+  memo.commands.setContent([{ type: 'image', attrs: { id: 'image', src: '/a.png' } }])
+  await render(
+    <div
+      className="simple-editor-wrapper"
+      style={{ paddingTop: 100 }}
+      ref={wrapper => wrapper?.append(memo.view.dom.parentElement!)}
+    >
+      <BlockHoverToolbar editor={memo} />
+    </div>,
+  )
+  await userEvent.hover(memo.view.dom.querySelector('[data-block-toolbar]')!)
+  await userEvent.click(page.getByRole('button', { name: 'Align right' }), { delay: 400, timeout: 20_000 })
+  expect(memo.getJSON().content!.find(({ type }) => type === 'image')!.attrs!.align).toBe('right')
+})
