@@ -3,8 +3,9 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
 import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
-import { i18n } from '../../shell/i18n.ts'
+import { i18n, translate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import { AudioRecorder } from '../audio/recorder.ts'
 import { claimCard } from '../block/liveness.ts'
@@ -368,7 +369,12 @@ export class MeetingCardControl {
         this.show({ interim: [] })
         this.record('language_switch', { outcome: 'applied', ...details })
       },
-      onFailed: (_, details) => this.record('language_switch', { outcome: 'failed', ...details }),
+      onFailed: (_, details) => {
+        this.record('language_switch', { outcome: 'failed', ...details })
+        // A new connection begins in the new language.
+        if (details.reason !== 'disconnected')
+          showHostToast(translate('memo.meeting.transcript.language.failed'), ToastType.ERROR)
+      },
     })
   }
 

@@ -57,7 +57,6 @@ export const FILES = {
   /** Written in turn, so that one is whole whenever the device goes off. */
   recovery: ['recovery-0.json', 'recovery-1.json'],
   owner: 'owner.json',
-  lastPlayed: 'last-played',
 } as const
 
 export const SEGMENT_FILE = /^segment-\d+\.\w+$/
