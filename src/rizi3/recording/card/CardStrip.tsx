@@ -1,8 +1,9 @@
-import { CircleAlert, CloudOff, type LucideIcon, MicOff, Sparkles, TriangleAlert } from 'lucide-react'
+import { CircleAlert, CloudOff, type LucideIcon, MicOff, Sparkles, TriangleAlert, X } from 'lucide-react'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
+import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Icon } from '../../ui/Icon.tsx'
-import type { RecordingNoticeKind } from '../status.ts'
+import { isUnderWay, type RecordingNoticeKind } from '../status.ts'
 import type { CardPhase } from './cardState.ts'
 import type { RecordingView } from './control.ts'
 import type { SummaryView } from './summary.ts'
@@ -32,11 +33,13 @@ interface CardStripProps {
   summary: SummaryView | null
   canRetry: boolean
   onRetry(): void
+  /** Takes away what no button here can mend. */
+  onDismiss(): void
 }
 
 /** The trouble of the card, with what is safe and the one button that helps. What mends itself is quiet. */
 export function CardStrip(props: CardStripProps) {
-  const { phase, isWritten, isAwaited, recording, summary, canRetry, onRetry } = props
+  const { phase, isWritten, isAwaited, recording, summary, canRetry, onRetry, onDismiss } = props
   const translate = useTranslate()
   const retry = (key: TextKey) =>
     canRetry && (
@@ -44,14 +47,15 @@ export function CardStrip(props: CardStripProps) {
         {translate(key)}
       </Button>
     )
+  const close = (
+    <IconButton icon={X} label={translate('common.close.label')} data-size="small" onClick={onDismiss} />
+  )
   if (recording?.notice) {
     const isMicrophone = recording.notice.startsWith('MIC_')
     return (
-      <Strip
-        icon={isMicrophone ? MicOff : CircleAlert}
-        isTrouble
-        text={translate(NOTICES[recording.notice])}
-      />
+      <Strip icon={isMicrophone ? MicOff : CircleAlert} isTrouble text={translate(NOTICES[recording.notice])}>
+        {!isUnderWay(recording.status) && close}
+      </Strip>
     )
   }
   if (recording?.isConnectionLost)
@@ -59,7 +63,7 @@ export function CardStrip(props: CardStripProps) {
   if (summary?.error)
     return (
       <Strip icon={TriangleAlert} isTrouble text={summary.error}>
-        {!summary.isFinal && retry('common.retry.label')}
+        {summary.isFinal ? close : retry('common.retry.label')}
       </Strip>
     )
   // Elsewhere the place of the summary says so.

@@ -175,6 +175,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         summary={summary}
         canRetry={canRecord && phase !== 'new'}
         onRetry={() => void control?.summary.retrySummary()}
+        onDismiss={() => control?.dismissNotice()}
       />
       <div ref={body} className="meeting-body" data-card-content="">
         {phase === 'new' && <MeetingInfoHeader info={info} />}

@@ -631,6 +631,12 @@ export class MeetingCardControl {
     }
   }
 
+  /** The user has read what the card says of its trouble. */
+  dismissNotice() {
+    if (this.view.notice) this.show({ notice: null })
+    else this.summary.dismissFailure()
+  }
+
   private show(change: Partial<RecordingView>) {
     const isChanged = Object.entries(change).some(
       ([field, value]) => this.view[field as keyof RecordingView] !== value,
