@@ -126,6 +126,32 @@ test('a recording does not wait for a slow transcript service', async () => {
   expect(finalState()).toBe('pending')
 })
 
+test('a card that may not start leaves the one that records alone, and the app waits until that is stored', async () => {
+  const { held } = openTestBrowser()
+  const emit = vi.spyOn(hostBus, 'emit')
+  const isWaiting = () =>
+    emit.mock.calls.findLast(([event]) => event === 'memo:recording:quit-register')?.[1] as {
+      enabled: boolean
+    }
+  const { card } = open()
+  await card.handleStart()
+  recorder.hear(1)
+  const other = new MeetingCardControl({ ...testCard(), cardId: 'other', isOtherCardRecording: () => true })
+  expect(await other.handleStart()).toBe(false)
+  other.dispose()
+  expect([...held]).toContain('orvik-memo-recording-tab')
+
+  let store = () => {}
+  vi.mocked(callOpfsWorker).mockReturnValue(new Promise(resolve => (store = () => resolve(undefined))))
+  void card.handleStop()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(isWaiting().enabled).toBe(true)
+  store()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(isWaiting().enabled).toBe(false)
+  expect([...held]).not.toContain('orvik-memo-recording-tab')
+})
+
 test('a stop during the start cancels it', async () => {
   const { card } = open()
   const start = card.handleStart()

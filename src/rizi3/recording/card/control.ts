@@ -395,10 +395,10 @@ export class MeetingCardControl {
     this.otherTabs.claim('meeting-notes')
     const { docLocalId } = getHostProps() ?? {}
     if (docLocalId) void rememberedCards.remember(docLocalId, cardId)
-    this.endClaims = [
-      ...(document ? [claimCard(document, cardId)] : []),
-      ...(this.isDelegated ? [] : [registerQuitHandshake(() => this.stopForQuit())]),
-    ]
+    this.endClaims = document ? [claimCard(document, cardId)] : []
+    if (this.isDelegated) return
+    const letQuit = registerQuitHandshake(() => this.stopForQuit())
+    this.endClaims.push(() => void this.untilSaved().then(letQuit, letQuit))
   }
 
   /** Lets others record. */
@@ -406,7 +406,8 @@ export class MeetingCardControl {
     this.isActive = false
     this.otherTabs.release()
     for (const end of this.endClaims.splice(0)) end()
-    tabRecordingLock.release()
+    // The lock is the page's, and another card may be recording.
+    if (![...openCards.values()].some(card => card.isRecording)) tabRecordingLock.release()
   }
 
   get isRecording(): boolean {
@@ -452,7 +453,14 @@ export class MeetingCardControl {
   }
 
   private async stopForQuit() {
-    await this.stopCapture('quit')
+    void this.stopCapture('quit')
+    await this.untilSaved()
+  }
+
+  /** Settles when the recording that is being stopped lies on the device, or else with the host. */
+  private async untilSaved() {
+    await null
+    await this.finishing
     await this.uploaded
   }
 
