@@ -149,7 +149,11 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       caption.focus()
       caption.setSelectionRange(caption.value.length, caption.value.length)
     }),
-    followEditable(editor, refresh),
+    followEditable(editor, isEditable => {
+      refresh()
+      // What was written before the memo couldn't be edited for a moment.
+      if (isEditable && !hasFocus()) commit()
+    }),
   ]
   // The last moments in which a change still reaches the shared document.
   editor.on('destroy', commit)

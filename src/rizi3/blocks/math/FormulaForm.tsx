@@ -19,12 +19,12 @@ export default function FormulaForm() {
     if (!text.trim()) return setError('editor.katex.formula.required')
     if (REFUSED.test(text)) return setError('common.not.allowed.label')
     const { editor, id, type, anchor } = formula
+    if (!editor.isDestroyed && !editor.isEditable) return setError('memo.readonly.now')
     const formulas = editor.isDestroyed ? [] : formulasIn(editor.state.doc, type)
     const found =
       formulas.find(({ position }) => editor.view.nodeDOM(position) === anchor) ??
       formulas.find(({ node }) => id && node.attrs.id === id)
-    if (found && editor.isEditable)
-      editor.view.dispatch(editor.state.tr.setNodeAttribute(found.position, 'text', text.trim()))
+    if (found) editor.view.dispatch(editor.state.tr.setNodeAttribute(found.position, 'text', text.trim()))
     close()
     if (!editor.isDestroyed) editor.commands.focus()
   }

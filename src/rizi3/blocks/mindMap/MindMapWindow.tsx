@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Icon } from '../../ui/Icon.tsx'
@@ -22,6 +23,8 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
   const place = useRef<HTMLDivElement>(null)
   const [widget, setWidget] = useState<MindMapWidget | null>(null)
   const before = useRef<unknown>(null)
+  /** Changes that can't be saved now are given up only when the window is closed a second time. */
+  const isWarned = useRef(false)
   const selected = useSelection(widget)
   const { editor, isReadOnly } = map
 
@@ -43,6 +46,10 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
   const isChanged = () => widget !== null && !isReadOnly && !isEqualJson(withoutTheme(widget), before.current)
 
   async function close() {
+    if (isChanged() && !editor.isDestroyed && !editor.isEditable && !isWarned.current) {
+      isWarned.current = true
+      return showHostToast(translate('memo.readonly.now'), ToastType.ERROR)
+    }
     if (isChanged()) saveMindMap(map, widget!.getData(), await drawPreview(widget!))
     useMindMapEditor.setState({ map: null })
     // In the app that would bring up the keyboard.
@@ -51,7 +58,7 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
 
   /** The picture takes longer than a page that closes has: the old one stays. */
   function saveAtOnce() {
-    if (!isChanged()) return
+    if (!isChanged() || !editor.isEditable) return
     before.current = withoutTheme(widget!)
     saveMindMap(map, widget!.getData(), '')
   }
