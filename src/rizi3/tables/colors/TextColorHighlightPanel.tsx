@@ -8,9 +8,11 @@ import { useTranslate } from '../../shell/i18n.ts'
 import { ColorSection } from './CellBackgroundSwatches.tsx'
 import { PANEL_HIGHLIGHT_COLORS, PANEL_TEXT_COLORS } from './palettes.ts'
 
+export type ColorKind = 'textColor' | 'highlight'
+
 interface TextColorHighlightPanelProps {
   editor: Editor
-  onColorApplied?(): void
+  onColorApplied?(kind: ColorKind, value: string | null): void
   /** In place of colouring what is selected. */
   onTextColorPick?(value: string | null): void
   onHighlightPick?(value: string | null): void
@@ -18,6 +20,12 @@ interface TextColorHighlightPanelProps {
   selectedHighlightColor?: string | null
   /** Whether the editor offers the colours again for what is selected next. */
   rememberColorUsage?: boolean
+}
+
+/** Colours what is selected, or the text of the block with the caret. Null removes the colour. */
+export function applyColor(editor: Editor, kind: ColorKind, value: string | null) {
+  selectEnclosingBlockText(editor)
+  runAction(editor, kind, value ?? undefined)
 }
 
 /** The colours of text and of its ground, for what is selected or for the block around the caret. */
@@ -36,16 +44,13 @@ export function TextColorHighlightPanel({
     selector: () => [getSelectionMarkColor(editor, 'textStyle'), getSelectionMarkColor(editor, 'highlight')],
   })
 
-  function pick(name: 'textColor' | 'highlight', value: string | null) {
+  function pick(name: ColorKind, value: string | null) {
     const key = name === 'textColor' ? 'textColor' : 'highlightColor'
     if (rememberColorUsage) getPendingColors(editor)[key] = value
     const handle = name === 'textColor' ? onTextColorPick : onHighlightPick
     if (handle) handle(value)
-    else {
-      selectEnclosingBlockText(editor)
-      runAction(editor, name, value ?? undefined)
-    }
-    onColorApplied?.()
+    else applyColor(editor, name, value)
+    onColorApplied?.(name, value)
   }
 
   return (

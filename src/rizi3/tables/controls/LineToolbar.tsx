@@ -60,7 +60,7 @@ export function LineToolbar({ editor, frame, layout, lines }: LineToolbarProps) 
   const translate = useTranslate()
   // The state of its buttons follows the cells.
   useEditorState({ editor, selector: ({ transactionNumber }) => transactionNumber })
-  const anchor = useMemo(() => anchorOf(frame, layout, lines), [frame, layout, lines])
+  const anchor = useMemo(() => anchorOfLines(frame, layout, lines), [frame, layout, lines])
   const subscribe = useMemo(() => followEditor(editor), [editor])
   const { tablePos, orientation, indices } = lines
   const table = tableAt(editor.state.doc, tablePos)
@@ -174,7 +174,11 @@ function toggle(isOn: boolean) {
 }
 
 /** The handles of the selected lines. */
-function anchorOf(frame: HTMLElement, layout: TableLayout, { orientation, indices }: TableLineSelection) {
+export function anchorOfLines(
+  frame: HTMLElement,
+  layout: TableLayout,
+  { orientation, indices }: TableLineSelection,
+) {
   return {
     contextElement: frame,
     getBoundingClientRect() {

@@ -5,7 +5,10 @@ import { type CSSProperties, type MouseEvent, memo, type PointerEvent } from 're
 import { createPortal } from 'react-dom'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { useTranslate } from '../../shell/i18n.ts'
+import { Platform } from '../../shell/platform.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { Menu } from '../../ui/menu/Menu.tsx'
+import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHostTableMenu } from '../hostMenu/hostTableMenu.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
@@ -17,7 +20,8 @@ import {
   type TableLineSelection,
 } from '../selection/lineSelection.ts'
 import { GuideLines } from './GuideLines.tsx'
-import { LineToolbar } from './LineToolbar.tsx'
+import { anchorOfLines, LineToolbar } from './LineToolbar.tsx'
+import { TableLineActionList } from './TableLineActionList.tsx'
 import controlStyles from './tableControls.css?inline'
 import { type Span, type TableLayout, tableOfFrame, useTableLayout } from './tableLayout.ts'
 import { useColumnDrag } from './useColumnDrag.ts'
@@ -28,7 +32,7 @@ addStyles(controlStyles)
 interface TableControlsProps {
   editor: Editor
   frame: HTMLElement
-  /** Without one, a tap on a handle opens the app's own menu. */
+  /** Without one, a tap on a handle opens a menu: the native app's own, or a list. */
   hasPointer: boolean
 }
 
@@ -62,10 +66,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     } else if (hasPointer) choose(orientation, index, event.ctrlKey || event.metaKey)
     else {
       selectLines(editor, { tablePos: now.pos, orientation, indices: [index] })
-      openHostTableMenu(editor, {
-        tablePos: now.pos,
-        [orientation === 'row' ? 'rowIndex' : 'colIndex']: index,
-      })
+      const place = { tablePos: now.pos, [orientation === 'row' ? 'rowIndex' : 'colIndex']: index }
+      if (Platform.isApp()) openHostTableMenu(editor, place)
     }
   }
 
@@ -155,6 +157,17 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
       )}
       {lines && hasPointer && !isDragging && (
         <LineToolbar editor={editor} frame={frame} layout={layout} lines={lines} />
+      )}
+      {lines && !hasPointer && !Platform.isApp() && (
+        <Menu
+          open
+          anchor={anchorOfLines(frame, layout, lines)}
+          onOpenChange={isOpen => isOpen || selectLines(editor, null)}
+        >
+          <MenuContent>
+            <TableLineActionList editor={editor} lines={lines} />
+          </MenuContent>
+        </Menu>
       )}
       <GuideLines frame={frame} places={guides} />
     </>
