@@ -1,6 +1,6 @@
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
-import type { Selection, Transaction } from '@tiptap/pm/state'
+import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { Mappable } from '@tiptap/pm/transform'
 
 /** Whether a gap cursor is valid here. prosemirror-gapcursor has the test, but not in its types. */
@@ -33,4 +33,13 @@ export function placeGapCursorIfValid(transaction: Transaction, position: number
   const isValid = isGapCursorValid(transaction.doc.resolve(position))
   if (isValid) placeGapCursor(transaction, position)
   return isValid
+}
+
+/** Puts the caret behind a node without text. Were it left selected, the next letter would replace it. */
+export function placeCaretBehind(transaction: Transaction, position: number) {
+  const after = position + transaction.doc.nodeAt(position)!.nodeSize
+  const $after = transaction.doc.resolve(after)
+  const isBetweenBlocks = !$after.parent.inlineContent && !$after.nodeAfter?.isTextblock
+  if (isBetweenBlocks && placeGapCursorIfValid(transaction, after)) return
+  transaction.setSelection(Selection.near($after, 1))
 }
