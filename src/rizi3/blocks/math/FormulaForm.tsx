@@ -1,8 +1,9 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { Popover } from '../../ui/overlays/Popover.tsx'
-import { formulasIn, useFormulaEditor } from './formulaEditing.ts'
+import { type EditedFormula, formulasIn, useFormulaEditor } from './formulaEditing.ts'
 
 const REFUSED = /<script|<iframe|javascript:/i
 
@@ -12,28 +13,52 @@ export default function FormulaForm() {
   const formula = useFormulaEditor(state => state.formula)!
   const [text, setText] = useState(formula.text)
   const [error, setError] = useState<TextKey | null>(null)
-  const close = () => useFormulaEditor.setState({ formula: null })
+  const isCancelled = useRef(false)
+
+  // Not before the form takes the keys: they would replace a selected formula.
+  useLayoutEffect(() => {
+    const found = find(formula)
+    if (found) formula.editor.commands.setNodeSelection(found.position)
+  }, [formula])
+
+  const problemOf = (source: string): TextKey | null => {
+    if (!source.trim()) return 'editor.katex.formula.required'
+    if (REFUSED.test(source)) return 'common.not.allowed.label'
+    const { editor } = formula
+    return editor.isDestroyed || editor.isEditable || source === formula.text ? null : 'memo.readonly.now'
+  }
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (!text.trim()) return setError('editor.katex.formula.required')
-    if (REFUSED.test(text)) return setError('common.not.allowed.label')
-    const { editor, id, type, anchor } = formula
-    if (!editor.isDestroyed && !editor.isEditable) return setError('memo.readonly.now')
-    const formulas = editor.isDestroyed ? [] : formulasIn(editor.state.doc, type)
-    const found =
-      formulas.find(({ position }) => editor.view.nodeDOM(position) === anchor) ??
-      formulas.find(({ node }) => id && node.attrs.id === id)
-    if (found) editor.view.dispatch(editor.state.tr.setNodeAttribute(found.position, 'text', text.trim()))
-    close()
-    if (!editor.isDestroyed) editor.commands.focus()
+    const problem = problemOf(text)
+    if (problem) return setError(problem)
+    close(text)
+    if (!formula.editor.isDestroyed) formula.editor.commands.focus()
+  }
+
+  /** Escape leaves the formula as it was. A press elsewhere keeps what was written. */
+  function close(source = formula.text) {
+    useFormulaEditor.setState({ formula: null })
+    const { editor } = formula
+    const found = find(formula)
+    if (!found || !source || !editor.isEditable) return
+    const { tr: transaction } = editor.state
+    if (source !== formula.text) transaction.setNodeAttribute(found.position, 'text', source.trim())
+    placeCaretBehind(transaction, found.position)
+    editor.view.dispatch(transaction)
+  }
+
+  function leave() {
+    const problem = isCancelled.current ? null : problemOf(text)
+    if (problem === 'memo.readonly.now') setError(problem)
+    else close(isCancelled.current || problem ? undefined : text)
   }
 
   return (
     <Popover
       open
       onOpenChange={open => {
-        if (!open) close()
+        if (!open) leave()
       }}
       anchor={formula.anchor}
       placement={formula.type === 'katexBlock' ? 'bottom' : 'bottom-start'}
@@ -56,6 +81,7 @@ export default function FormulaForm() {
             setError(null)
           }}
           onKeyDown={event => {
+            isCancelled.current = event.key === 'Escape'
             if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit(event)
           }}
         />
@@ -69,5 +95,14 @@ export default function FormulaForm() {
         </Button>
       </form>
     </Popover>
+  )
+}
+
+/** Others may have moved the formula, or drawn it anew. */
+function find({ editor, id, type, anchor }: EditedFormula) {
+  const formulas = editor.isDestroyed ? [] : formulasIn(editor.state.doc, type)
+  return (
+    formulas.find(({ position }) => editor.view.nodeDOM(position) === anchor) ??
+    formulas.find(({ node }) => id && node.attrs.id === id)
   )
 }

@@ -15,7 +15,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-interface EditedFormula {
+export interface EditedFormula {
   editor: Editor
   /** The formula's element. */
   anchor: Element
@@ -38,11 +38,13 @@ export function editsInPage(): boolean {
 export function editFormula(editor: Editor, position: number, anchor: Element) {
   const node = editor.state.doc.nodeAt(position)
   if (!node || !editor.isEditable) return
-  editor.commands.setNodeSelection(position)
   const { text, id } = node.attrs
-  if (editsInPage())
+  if (editsInPage()) {
     useFormulaEditor.setState({ formula: { editor, anchor, id, text, type: node.type.name } })
-  else askHost(node.type.name, text, id)
+    return
+  }
+  editor.commands.setNodeSelection(position)
+  askHost(node.type.name, text, id)
 }
 
 export function askHost(type: string, text: string, id: string) {

@@ -17,6 +17,7 @@ test.each([
   ['$x $', ['$x $']],
   ['\\$x$', ['\\$x$']],
   ['a $$x$$', ['a ', '[x]']],
+  ['a $$x$$ b', ['a ', '[x]', ' b']],
 ])('typing %j gives %j', async (typed, expected) => {
   const memo = openMemo('<p></p>')
   memo.commands.focus()

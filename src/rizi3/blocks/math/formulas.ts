@@ -3,6 +3,7 @@ import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import { Radical } from 'lucide-react'
 import { randomId } from '../../../common/randomId.ts'
+import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { type CardContext, cardView, part } from '../cards/cardView.ts'
@@ -78,7 +79,11 @@ export const KatexBlock = formulaNode('katexBlock', 'memo.editor.katex.block.pla
       new InputRule({
         find: /\$\$(.*?[^\s$].*?)\$\$$/,
         handler({ state, range, match: [, source] }) {
-          state.tr.replaceWith(range.from, range.to, type.create({ text: source.trim(), id: randomId() }))
+          const id = randomId()
+          const { tr: transaction } = state
+          transaction.replaceWith(range.from, range.to, type.create({ text: source.trim(), id }))
+          const formula = formulasIn(transaction.doc, type.name).find(({ node }) => node.attrs.id === id)
+          placeCaretBehind(transaction, formula!.position)
         },
       }),
     ]
