@@ -254,7 +254,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
           <MenuContent>{choices}</MenuContent>
         </Menu>
       )}
-      {!readonly && (
+      {!readonly && entries.length > 0 && (
         <IconButton icon={Plus} data-size="small" label={translate('memo.database.view.add')} onClick={add} />
       )}
       {dialogs}
