@@ -76,6 +76,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)
+  releaseScrollBars(widget)
   bringStylesAlong()
   return widget
 }
@@ -104,7 +105,7 @@ export interface PictureOptions {
 /** A table that is drawn once, for a picture. Without a size of its own, the canvas would be empty. */
 export function createPictureWidget(container: HTMLElement, options: PictureOptions): Widget {
   const { columns, records, width, height } = options
-  return new ListTable(container, {
+  const widget = new ListTable(container, {
     records: [...records],
     columns: columns as never,
     theme: gridTheme() as never,
@@ -116,6 +117,18 @@ export function createPictureWidget(container: HTMLElement, options: PictureOpti
     pixelRatio: PICTURE_RATIO,
     editCellTrigger: 'api',
   } as ConstructorParameters<typeof ListTable>[1])
+  releaseScrollBars(widget)
+  return widget
+}
+
+/**
+ * VTable releases two of its four scroll bars. Each of them listens to the whole page, and would keep the table in memory,
+ * and with it the memo around it.
+ */
+function releaseScrollBars(widget: Widget) {
+  const { frozenHScrollBar, rightFrozenHScrollBar } = widget.scenegraph.component
+  widget.addReleaseObj(frozenHScrollBar)
+  widget.addReleaseObj(rightFrozenHScrollBar)
 }
 
 /** The widget puts its style sheets into the document's head, where they don't reach into a shadow root. */
