@@ -19,11 +19,23 @@ interface CellTextProps {
 interface CellTextViewProps extends CellTextProps {
   /** Absent where the text can't be edited. */
   onEdit?(): void
+  /** Somebody pressed beside it. */
+  onClose(): void
 }
 
 /** All of a text for which its cell is too small, over the cell. */
-export function CellTextView({ text, onEdit, ...place }: CellTextViewProps) {
+export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewProps) {
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const close = useRef(onClose)
+  close.current = onClose
+  useEffect(() => {
+    const onPress = (event: Event) => {
+      const [target] = event.composedPath() as Element[]
+      if (!target.closest('.grid-cell-text')) close.current()
+    }
+    document.addEventListener('pointerdown', onPress, true)
+    return () => document.removeEventListener('pointerdown', onPress, true)
+  }, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has other links
   useEffect(() => () => clearTimeout(opening.current), [text])
 

@@ -43,6 +43,7 @@ import { type CellPlace, type CellPress, createGridCanvas, type GridCanvas } fro
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
 import { isTextCut } from './layouts/textLinks.ts'
+import { showsOpenRow } from './openRowIcon.ts'
 import { PresenceMarks } from './PresenceMarks.tsx'
 import {
   addFiles,
@@ -209,6 +210,7 @@ export function GridTableCanvas({
         onAddField() {
           if (table.canEdit()) show(openAddField(table, grid.headerAnchor(), addedField))
         },
+        onOpenRow: rowId => openRowDetail(table, elementAnchor(container.current!), rowId, show),
         onSelect(cell) {
           setUnfolded(null)
           setLinked(null)
@@ -294,6 +296,13 @@ export function GridTableCanvas({
     canvas.current?.paint({ fields, records, columns, isEditable, rowHeights })
   }, [fields, records, columns, isEditable, rowHeights])
 
+  const isLinkedOpen = linked !== null
+  useEffect(() => {
+    if (!isLinkedOpen) return undefined
+    getRuntime().onEditingChange?.(true)
+    return () => getRuntime().onEditingChange?.(false)
+  }, [isLinkedOpen])
+
   useEffect(() => {
     if (fields.some(field => specOf(field.uidt).display === 'person')) {
       void loadPersons().then(
@@ -338,6 +347,10 @@ export function GridTableCanvas({
   function onKeyDown(event: KeyboardEvent) {
     const field = input.current!
     if (event.target !== field.element || event.nativeEvent.isComposing || event.keyCode === 229) return
+    if (event.key === 'Escape' && unfolded) {
+      event.preventDefault()
+      return setUnfolded(null)
+    }
     const isHandled = pressGridKey(event.nativeEvent, canvas.current!, field, {
       edit,
       isTyped: place => textOf(place) !== null,
@@ -349,6 +362,13 @@ export function GridTableCanvas({
     if (isHandled) event.preventDefault()
   }
 
+  /** Uploads files into a cell, and shows how far they are. False when the cell can't hold any. */
+  function uploadInto(place: CellPlace, files: readonly File[]): boolean {
+    const isTaken = addFiles(table, place, files)
+    if (isTaken && table.canEdit()) edit(place)
+    return isTaken
+  }
+
   /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
   function onClipboard(event: ClipboardEvent) {
     const range = canvas.current!.range()
@@ -357,7 +377,7 @@ export function GridTableCanvas({
     const place = canvas.current!.selected()
     if (event.type === 'paste') {
       event.preventDefault()
-      if (place && data.files.length && addFiles(table, place, [...data.files])) return
+      if (place && data.files.length && uploadInto(place, [...data.files])) return
       if (isEditable) void pasteCells({ session, view }, range, data).catch(() => {})
     } else if (copyCells({ session, view }, range, data)) {
       event.preventDefault()
@@ -392,7 +412,7 @@ export function GridTableCanvas({
           const { files } = event.dataTransfer
           const place = canvas.current!.cellUnder(event)
           if (files.length) event.preventDefault()
-          if (files.length && place) addFiles(table, place, [...files])
+          if (files.length && place) uploadInto(place, [...files])
         }}
         onBlur={event => {
           // At most one table on the page has selected cells.
@@ -415,6 +435,7 @@ export function GridTableCanvas({
               rectOf={() => canvas.current!.rectOf(unfolded!)}
               layout={layout}
               onEdit={textOf(unfolded!) === null ? undefined : () => edit(unfolded!)}
+              onClose={() => setUnfolded(null)}
             />
           )}
           {linkedCell && (
@@ -435,6 +456,7 @@ export function GridTableCanvas({
         {hovered &&
           fields[0] &&
           getRuntime().panels?.rowDetail &&
+          !showsOpenRow() &&
           !staticView &&
           unfolded?.rowId !== hovered &&
           !isEditing &&
@@ -483,7 +505,7 @@ export function GridTableCanvas({
           }}
         />
       )}
-      {isEditable && !isWaiting && (
+      {isEditable && !isWaiting && !isSearching && (
         <button type="button" className="grid-new-row" onClick={() => addRow()}>
           <Icon icon={Plus} size={16} />
           {translate('memo.database.add.row')}

@@ -19,6 +19,7 @@ import type { CellLayout } from './layouts/primitives.ts'
 import { createSelectTagLayout } from './layouts/selectTags.ts'
 import { createTextLinkLayout } from './layouts/textLinks.ts'
 import { createUrlLayout } from './layouts/url.ts'
+import { openRowIcon, showsOpenRow, withOpenRowIcon } from './openRowIcon.ts'
 
 /** No field has this id. */
 const ADD_COLUMN = '__add__'
@@ -46,6 +47,11 @@ export function buildColumns(fields: readonly GridField[], options: ColumnsOptio
       // The table begins at the edge of the text, without a frame: cells draw the lines above and left of them.
       style: { ...column.style, borderLineWidth: [1, 1, 1, 0] },
       headerStyle: { ...column.headerStyle, borderLineWidth: [0, 1, 1, 0] },
+      ...(!hideAddColumn &&
+        showsOpenRow() && {
+          icon: [openRowIcon()],
+          customLayout: column.customLayout && withOpenRowIcon(column.customLayout),
+        }),
     }
   })
   return hideAddColumn ? defined : [...defined, addFieldColumn(isEditable)]
@@ -57,7 +63,7 @@ export function wrapsText({ uidt }: GridField): boolean {
   return input === 'text' || input === 'longText'
 }
 
-export function buildColumnDefine(field: GridField, isEditable: boolean) {
+function buildColumnDefine(field: GridField, isEditable: boolean) {
   const { fieldId, name, uidt } = field
   const { input, display, iconKey } = specOf(uidt)
   const isText = wrapsText(field)

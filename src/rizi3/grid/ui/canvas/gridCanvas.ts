@@ -6,7 +6,9 @@ import { SIZE } from '../tokens.ts'
 import { buildColumns, wrapsText } from './columns.ts'
 import { createWidget, ROW_EDGE, type Widget } from './createWidget.ts'
 import { diffRecordLists } from './diffRecordLists.ts'
+import { dragRow } from './dragRow.ts'
 import { textHeight } from './layouts/textLinks.ts'
+import { openRowRoom } from './openRowIcon.ts'
 import { gridTheme } from './theme.ts'
 
 /** A cell by the ids of its row and field, which hold while rows and columns move. */
@@ -30,6 +32,7 @@ export interface CellPress extends CellPlace {
   /** Relative to the cell. */
   x: number
   y: number
+  /** Of the cell's own content. */
   width: number
   height: number
 }
@@ -38,6 +41,7 @@ interface CanvasEvents {
   onPress(press: CellPress): void
   onHeaderPress(fieldId: string): void
   onAddField(): void
+  onOpenRow(rowId: string): void
   /** The selected cell, or the first of them; null when there is none. */
   onSelect(cell: CellPlace | null): void
   onMoveColumn(fieldId: string, toIndex: number): void
@@ -213,10 +217,14 @@ export function createGridCanvas(
     events.onLayout()
   }
 
+  const roomTaken = (col: number) => (col === 0 && !options.isStatic ? openRowRoom() : 0)
+
   /** Makes a row as high as its texts. */
   function fitRow(record: GridRecord) {
     const heights = content.fields.map((field, col) =>
-      wrapsText(field) ? textHeight(String(record[field.fieldId] ?? ''), widget.getColWidth(col)) : 0,
+      wrapsText(field)
+        ? textHeight(String(record[field.fieldId] ?? ''), widget.getColWidth(col) - roomTaken(col))
+        : 0,
     )
     events.onResizeRow(record.rowId, Math.max(SIZE.rowHeight, ...heights))
   }
@@ -249,8 +257,11 @@ export function createGridCanvas(
     const { left, top, width, height } = widget.getCellRelativeRect(col, row)
     const [x, y] = [event.clientX - box.left - left, event.clientY - box.top - top]
     const resized = kind === 'dblclick' && edgeAt(row, y, height)
+    const ownWidth = width - roomTaken(col)
     if (resized) fitRow(resized)
-    else events.onPress({ ...place, kind, event, width, height, x, y })
+    else if (ownWidth < width && x > ownWidth - SIZE.paddingL) {
+      if (kind === 'click') events.onOpenRow(place.rowId)
+    } else events.onPress({ ...place, kind, event, width: ownWidth, height, x, y })
   }
   on('CLICK_CELL', press('click'))
   on('DBLCLICK_CELL', press('dblclick'))
@@ -351,10 +362,8 @@ export function createGridCanvas(
     startRowDrag(rowId: string, event: PointerEvent) {
       const row = rowOf(rowId)
       if (row < 1) return
-      const { x, y } = widget._getMouseAbstractPoint(event)
       dragged = { kind: 'row', id: rowId }
-      widget.stateManager.startMoveCol(0, row, x, y, event, 'row')
-      widget.stateManager.updateInteractionState('grabing' as never)
+      dragRow(widget, container, row, event)
     },
     /** Brings a column into sight. */
     showColumn(fieldId: string) {

@@ -19,6 +19,7 @@ interface DrawerProps {
 export function Drawer({ label, onClose, children }: DrawerProps) {
   const isPhone = useIsPhone()
   const panel = useRef<HTMLDivElement>(null)
+  const beganBeside = useRef(false)
   useEffect(() => {
     const before = document.activeElement as HTMLElement | null
     panel.current?.focus({ preventScroll: true })
@@ -47,9 +48,14 @@ export function Drawer({ label, onClose, children }: DrawerProps) {
       <Sheet onClose={onClose}>{box}</Sheet>
     ) : (
       // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape
+      // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape
       <div
         className="grid-drawer-backdrop"
-        onMouseDown={event => event.target === event.currentTarget && onClose()}
+        onPointerDownCapture={event => {
+          beganBeside.current = event.target === event.currentTarget
+        }}
+        // A tap that opened the drawer ends here, too.
+        onClick={event => beganBeside.current && event.target === event.currentTarget && onClose()}
       >
         {box}
       </div>

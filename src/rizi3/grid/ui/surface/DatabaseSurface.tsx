@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useSyncExternalStore } from 'react'
+import { type RefObject, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
 import { createTableHandle, DEFAULT_ROW_COUNT, getRuntime, type ViewQuery } from '../../core/index.ts'
@@ -32,6 +32,7 @@ interface DatabaseSurfaceProps extends OpenTableOptions {
   chromeless?: boolean
   /** More rows than this scroll inside the table. */
   maxRows?: number
+  /** Undo and redo belong to the table only while it has the focus, not on the whole page. */
   hotkeyScope?: 'surface'
   onConfigApi?(api: ConfigApi): void
   onStatsChange?(stats: TableStats): void
@@ -115,6 +116,14 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     return getRuntime().bindTable?.({ ...handle, newRow: () => newRow.current?.() })
   }, [session, view])
 
+  const onKeyDown = useMemo(() => historyKeys(session), [session])
+  const ownsPageKeys = props.hotkeyScope === undefined
+  useEffect(() => {
+    if (!ownsPageKeys) return undefined
+    document.addEventListener('keydown', onKeyDown)
+    return () => document.removeEventListener('keydown', onKeyDown)
+  }, [ownsPageKeys, onKeyDown])
+
   const groupedBy = groupingField(view)
   const { presence, maxRows, staticView } = props
   const table = { session, view, readonly, presence, maxRows, staticView, newRow }
@@ -133,7 +142,7 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: undo and redo belong to everything in it
-    <div onKeyDown={historyKeys(session)}>
+    <div onKeyDown={ownsPageKeys ? undefined : event => onKeyDown(event.nativeEvent)}>
       {!props.staticView && (
         <GridToolbar session={session} view={view} readonly={readonly} onNewRow={addRow} />
       )}

@@ -1,4 +1,4 @@
-import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, X } from 'lucide-react'
+import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, Table2, X } from 'lucide-react'
 import { useState, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
@@ -68,6 +68,8 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
           <div className="grid-view-menu">
             <Button
               data-size="small"
+              data-style="ghost"
+              className="grid-view-choice"
               disabled={!shown}
               onClick={() =>
                 openViewMenu({
@@ -78,7 +80,8 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
                 })
               }
             >
-              {shown?.name}
+              <Icon icon={Table2} size={16} />
+              <span>{shown?.name}</span>
               <Icon icon={ChevronDown} size={16} />
             </Button>
           </div>
@@ -156,7 +159,15 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
           />
         )}
         {!readonly && (
-          <Button data-size="small" className="grid-toolbar-new" onClick={onNewRow}>
+          <Button
+            data-size="small"
+            className="grid-toolbar-new"
+            onClick={() => {
+              // The search would hide the new row.
+              endSearch()
+              onNewRow()
+            }}
+          >
             <Icon icon={Plus} size={16} />
             {translate('memo.database.add.row')}
           </Button>

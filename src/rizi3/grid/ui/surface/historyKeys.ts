@@ -1,12 +1,11 @@
-import type { KeyboardEvent } from 'react'
 import { type GridSession, gridTrace } from '../../core/index.ts'
 
-/** Undo and redo for a table: the result listens on its element. Fields in which somebody types keep their own. */
+/** Undo and redo for a table. Fields in which somebody types keep their own. */
 export function historyKeys({ history }: GridSession): (event: KeyboardEvent) => void {
   return event => {
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
     const key = event.key.toLowerCase()
-    if (!isCommand || (key !== 'z' && key !== 'y') || isTyping(event.target)) return
+    if (!isCommand || (key !== 'z' && key !== 'y') || isTyping(event.composedPath()[0])) return
     event.preventDefault()
     const isRedo = key === 'y' || event.shiftKey
     if (!(isRedo ? history.canRedo() : history.canUndo())) return
@@ -16,7 +15,7 @@ export function historyKeys({ history }: GridSession): (event: KeyboardEvent) =>
 }
 
 /** A field that can't be seen only catches keys. */
-function isTyping(target: EventTarget): boolean {
+function isTyping(target: EventTarget | undefined): boolean {
   if (!(target instanceof HTMLElement)) return false
   if (target.isContentEditable) return true
   if (!target.matches('input, textarea, select') || target.style.opacity === '0') return false

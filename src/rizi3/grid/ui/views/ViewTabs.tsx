@@ -166,6 +166,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
           <Menu
             trigger={
               <Button data-size="small" data-style="ghost" className="grid-view-choice">
+                <Icon icon={Table2} size={16} />
                 <span>{shown.name}</span>
                 <Icon icon={ChevronDown} size={16} />
               </Button>

@@ -42,16 +42,11 @@ export function createTextLinkLayout(): CellLayout {
 }
 
 /** Where the pieces of a text with links stand in its cell: links, and the words between them. */
-export function layoutLinkSegments(
-  cellText: string,
-  width: number,
-  height: number,
-  reserved = 0,
-): LinkSegment[] {
+export function layoutLinkSegments(cellText: string, width: number, height: number): LinkSegment[] {
   const text = cellText.replace(/\r\n?/g, '\n').replace(/\n+$/, '')
   const spans = findLinkSpans(text)
   if (!spans.length) return []
-  const lines = wrappedLines(text, width - 2 * SIZE.paddingL - reserved, height - 2 * SIZE.paddingNormal)
+  const lines = wrappedLines(text, width - 2 * SIZE.paddingL, height - 2 * SIZE.paddingNormal)
   const top = (height - lines.length * SIZE.bodyLineHeight) / 2
   const segments: LinkSegment[] = []
   let cursor = 0
