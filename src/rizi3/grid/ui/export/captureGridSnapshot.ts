@@ -48,9 +48,9 @@ async function loadedTable(surface: Element) {
   while (surface.isConnected) {
     const view = tableShownIn(surface)
     const { loading, fields } = view?.store.snapshot() ?? {}
-    if (view && !loading && fields?.length) return view
+    if (view?.state().isRead && !loading && fields?.length) return view
     // It is undefined until the table has been opened for the first time.
-    if (loading === false) return null
+    if (loading === false && !fields?.length) return null
     await new Promise(resolve => setTimeout(resolve, 50))
   }
   return null

@@ -124,6 +124,7 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     return () => document.removeEventListener('keydown', onKeyDown)
   }, [ownsPageKeys, onKeyDown])
 
+  const { isRead } = useSyncExternalStore(view.subscribe, view.state)
   const groupedBy = groupingField(view)
   const { presence, maxRows, staticView } = props
   const table = { session, view, readonly, presence, maxRows, staticView, newRow }
@@ -146,7 +147,13 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
       {!props.staticView && (
         <GridToolbar session={session} view={view} readonly={readonly} onNewRow={addRow} />
       )}
-      {groupedBy ? <GroupedTable {...table} field={groupedBy} /> : <GridTableCanvas {...table} />}
+      {!isRead ? (
+        <GridSkeleton rows={DEFAULT_ROW_COUNT} />
+      ) : groupedBy ? (
+        <GroupedTable {...table} field={groupedBy} />
+      ) : (
+        <GridTableCanvas {...table} />
+      )}
     </div>
   )
 }

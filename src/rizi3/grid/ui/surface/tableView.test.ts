@@ -75,3 +75,19 @@ test.each([
   expect(tabs()).toBe('Grid view [Second]')
   view.dispose()
 })
+
+test('a table that this device knows opens in its view before the server answers', async () => {
+  const { view, world, done } = await openView()
+  const [{ fieldId }] = view.store.snapshot().fields
+  for (const name of ['b', 'a']) await view.actions.addRow({ [fieldId]: name })
+  await done(view.change({ query: { sorts: [{ fieldId, direction: 'asc' }] } }))
+  view.dispose()
+
+  const { session } = world.openTab('ada')
+  const again = createTableView(session, { canWrite: () => true })
+  expect(again.state().isRead).toBe(false)
+  await session.openFromCache()
+  await vi.waitFor(() => expect(again.state().isRead).toBe(true))
+  expect(again.store.snapshot().records.map(record => record[fieldId])).toEqual(['a', 'b'])
+  again.dispose()
+})

@@ -28,6 +28,8 @@ interface TableViewState {
   entries: readonly ViewEntry[]
   /** The view that is shown; nothing until it is read. */
   shown?: ViewEntry
+  /** It is known which view the rows are shown in, or that the table has none yet. */
+  isRead: boolean
 }
 
 /** A table as one of its views shows it, with everything that can be done to it there. */
@@ -41,7 +43,7 @@ export interface TableView {
   withRows(store: ShownStore, newRow: Cells): TableView
   state(): TableViewState
   subscribe(listener: () => void): () => void
-  /** Reads the views again, after the table was opened. */
+  /** Reads the views again, after the table was opened. Never rejects. */
   read(): Promise<void>
   /** Changes the shown view's configuration: at once here, then everywhere. */
   change(changes: ViewConfigChanges): Promise<void>
@@ -62,7 +64,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   const store = createShownStore(createViewStore(withFormulas(session.store), { textOf: sortTextOf }))
   const preferences = createViewPreferences(session)
   const listeners = new Set<() => void>()
-  let state: TableViewState = { entries: [] }
+  let state: TableViewState = { entries: [], isRead: false }
   let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined
   /** Changes that are shown here and aren't stored yet: what is read meanwhile lacks them. */
   let unstored = 0
@@ -83,22 +85,41 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     const shown = target && (await drafts.get(await drafts.resolve(target), true))
     const former = state.shown && (await drafts.resolve(state.shown.target))
     if (mine !== reading || isDisposed) return
-    state = { entries, shown }
     if (shown) preferences.open(shown.target, former && viewKey(former) === viewKey(shown.target))
     if (shown && !unstored) {
       chosen ??= shown.target
       show(shown.config, shown.columns)
       store.setViewId(shown.target.viewId)
     }
+    setState({ entries, shown })
+  }
+
+  function setState(next: Omit<TableViewState, 'isRead'>) {
+    // Without the server, or once the table has been opened, no view means that there is none yet.
+    const hasNone = !session.wireTableId() || store.snapshot().loading === false
+    state = { ...next, isRead: next.shown !== undefined || hasNone }
     for (const listener of listeners) listener()
   }
 
-  const readSoon = () => {
-    read().catch(error => {
+  async function tryToRead(): Promise<void> {
+    try {
+      await read()
+    } catch (error) {
+      if (isDisposed) return
       // A table without views yet is read again once it has some.
-      if (!isDisposed) console.warn('[grid] views unavailable', error)
-    })
+      console.warn('[grid] views unavailable', error)
+      setState(state)
+    }
   }
+  const readSoon = () => void tryToRead()
+
+  /** The rows that this device keeps are there before the server answers, and so is their view. */
+  function readWithFields() {
+    if (!session.store.snapshot().fields.length) return
+    endWaiting()
+    readSoon()
+  }
+  const endWaiting = session.store.subscribe(readWithFields)
 
   async function change(changes: ViewConfigChanges): Promise<void> {
     const { query, columns, columnOrder } = changes
@@ -124,10 +145,12 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   }
 
   const endings = [
+    endWaiting,
     drafts.attach(canWrite),
     drafts.available ? drafts.subscribe(readSoon) : session.views.subscribe(readSoon),
     preferences.subscribe(() => store.setSearch(preferences.get().search ?? '')),
   ]
+  readWithFields()
   const actionsOn = (shown: ShownStore) => wrapFieldActions(session, shown, changes => change(changes))
   const view: TableView = {
     store,
@@ -151,7 +174,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
       const { operation } = await drafts.admit(generateObjectId(), intent)
       return operation.target
     },
-    read,
+    read: tryToRead,
     dispose() {
       isDisposed = true
       for (const end of endings) end()

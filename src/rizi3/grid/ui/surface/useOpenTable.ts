@@ -87,7 +87,7 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
       }
       if (isLeft) return
       if (!isOpened) setOpen({ session, view, retry })
-      await view.read().catch(() => {})
+      await view.read()
     }
     const retry = () => void load()
     window.addEventListener('online', retry)
