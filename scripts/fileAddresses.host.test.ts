@@ -3,6 +3,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Page } from 'playwright'
 import { parseAst } from 'vite'
 import { expect, inject, test } from 'vitest'
+import { samples } from '../devhost/content/samples.ts'
 import { newToken, people } from '../devhost/people.ts'
 import { makePdf } from '../devhost/services/files/makePdf.ts'
 import { type AppPage, openAppPage } from '../devhost/testing/appPage.ts'
@@ -52,13 +53,49 @@ test.each(pages)('the built page %s starts in the oldest web view', async (name,
   for (const script of scripts) expect(lookBehindsIn(readFileSync(script, 'utf8')), script).toEqual([])
 })
 
+test('the built editor shows every block in the oldest web view', async () => {
+  const { page, send, faults, close } = await openAppPage(browser(), 'about:blank', {
+    // What is fulfilled here counts as a page of the internet.
+    permissions: ['local-network-access'],
+  })
+  await page.addInitScript(beOldWebView)
+  // At the address of the development host, which answers what the blocks ask.
+  const address = `${inject('hostUrl')}built/`
+  await page.route(`${address}**`, route =>
+    route.fulfill({ path: `dist/${route.request().url().slice(address.length)}` }),
+  )
+  const content = samples.flatMap(sample => sample.content)
+  const seed = { method: 'POST', body: JSON.stringify({ content }) }
+  await fetch(`${inject('hostUrl')}collaboration/sample-old-web-view/seed`, seed)
+  await page.goto(`${address}index.html`)
+  await configure(send, 'sample-old-web-view')
+  await page.locator('.ProseMirror h1').first().waitFor()
+  await expect
+    .poll(
+      () =>
+        page.evaluate(() => {
+          window.scrollBy(0, 400)
+          const isAtEnd = window.scrollY + window.innerHeight >= document.documentElement.scrollHeight - 1
+          return isAtEnd && !document.querySelector('.ProseMirror [aria-busy="true"]')
+        }),
+      { timeout: 60_000, interval: 200 },
+    )
+    .toBe(true)
+  for (const drawn of ['.node-codeDiagram svg g.node', '.katex', 'canvas'])
+    expect(await page.locator(drawn).count(), drawn).toBeGreaterThan(0)
+  expect(faults).toEqual([])
+  await close()
+})
+
 async function start(page: Page, send: AppPage['send'], name: PageName, started: string) {
   await page.goto(pathToFileURL(`dist/${name}.html`).href)
-  if (name === 'index') {
-    const wsUrl = `${inject('hostUrl').replace('http', 'ws')}collaboration`
-    await send('editor.config', { docLocalId: 'from-a-file', token: newToken(people[0]), wsUrl })
-  }
+  if (name === 'index') await configure(send, 'from-a-file')
   await page.waitForFunction(started)
+}
+
+function configure(send: AppPage['send'], docLocalId: string) {
+  const wsUrl = `${inject('hostUrl').replace('http', 'ws')}collaboration`
+  return send('editor.config', { docLocalId, token: newToken(people[0]), wsUrl })
 }
 
 function lookBehindsIn(code: string): string[] {

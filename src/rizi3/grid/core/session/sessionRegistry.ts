@@ -25,10 +25,6 @@ interface Cleanup {
   hasFailed: boolean
 }
 
-export type SessionRegistry<Session extends RegisteredSession> = ReturnType<
-  typeof createSessionRegistry<Session>
->
-
 /**
  * Shares one session among all who show the same table, and ends it a while after the last of them has gone, unless writes
  * still wait in it.
