@@ -215,6 +215,7 @@ export function GridTableCanvas({
           setUnfolded(null)
           setLinked(null)
           input.current?.moveTo(cell)
+          if (cell) store.leaveAdded(cell.rowId)
           // Others see where people write, not where they read.
           if (presence) session.sendCursor({ focusCell: handlers.current.isEditable ? cell : null })
         },
@@ -327,6 +328,7 @@ export function GridTableCanvas({
       const known = new Set(allRecords)
       const record = store.snapshot().allRecords.findLast(each => !known.has(each))
       if (!record || !columns[0]) return
+      store.showAdded(record.rowId)
       const place = { rowId: record.rowId, fieldId: columns[0].fieldId }
       canvas.current?.select(place)
       input.current?.moveTo(place)

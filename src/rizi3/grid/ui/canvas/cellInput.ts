@@ -84,6 +84,14 @@ export function createCellInput(options: CellInputOptions) {
     input.focus({ preventScroll: true })
   }
 
+  /** Stores what was typed so far: a phone may end a hidden page without a word. */
+  function saveIfHidden() {
+    const isChanged = seed !== null && input.value !== seed.replace(/\r\n?/g, '\n')
+    const isHidden = document.visibilityState === 'hidden'
+    if (isHidden && isChanged && place && commit(place, input.value)) seed = input.value
+  }
+  document.addEventListener('visibilitychange', saveIfHidden)
+
   input.addEventListener('input', () => {
     input.removeAttribute('aria-invalid')
     if (seed !== null) return position()
@@ -123,6 +131,7 @@ export function createCellInput(options: CellInputOptions) {
     dispose() {
       // Whoever leaves while typing has still typed it.
       finish()
+      document.removeEventListener('visibilitychange', saveIfHidden)
       input.remove()
     },
   }

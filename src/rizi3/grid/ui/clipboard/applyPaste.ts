@@ -32,7 +32,7 @@ export async function applyPastePlan(
       if (Object.keys(kept).length) await together.updateCells(rowId, kept)
     }
     for (const values of appends) {
-      if ((await together.addRow(withoutRefused(values))).refused) break
+      if ((await together.addRow({ ...view.newRow, ...withoutRefused(values) })).refused) break
       added++
     }
   })

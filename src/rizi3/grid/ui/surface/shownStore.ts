@@ -1,4 +1,5 @@
 import {
+  findRow,
   type GridField,
   type GridRecord,
   type GridSnapshot,
@@ -8,11 +9,15 @@ import {
 
 export type ShownStore = ReturnType<typeof createShownStore>
 
-/** A view's store as the page shows it: narrowed by what somebody searches for. Everything on the page reads this one. */
+/**
+ * A view's store as the page shows it: narrowed by what somebody searches for, and with the row that was just added, also
+ * where the view's filter hides it. Everything on the page reads this one.
+ */
 export function createShownStore(store: ViewStore) {
   const listeners = new Set<() => void>()
   const texts = new WeakMap<GridRecord, { fields: readonly GridField[]; text: string }>()
   let search = ''
+  let added: string | null = null
   let source: GridSnapshot | null = null
   let current: GridSnapshot | null = null
 
@@ -27,22 +32,46 @@ export function createShownStore(store: ViewStore) {
     return text
   }
 
+  function changed() {
+    current = null
+    for (const listener of listeners) listener()
+  }
+
+  /** The added row, if the view hides it. */
+  function hiddenAddition({ records, allRecords }: GridSnapshot): readonly GridRecord[] {
+    if (added === null) return []
+    const rowId = store.currentId(added)
+    return findRow(records, rowId) < 0 ? allRecords.filter(record => record.rowId === rowId) : []
+  }
+
   return {
     ...store,
     snapshot(): GridSnapshot {
       const next = store.snapshot()
-      if (!search) return next
+      if (!search && added === null) return next
       if (current && source === next) return current
       source = next
-      const { fields, records } = next
+      const { fields } = next
+      const found = search
+        ? next.records.filter(record => textOf(record, fields).includes(search))
+        : next.records
+      const hidden = hiddenAddition(next)
       current = Object.defineProperties({} as GridSnapshot, {
         ...Object.getOwnPropertyDescriptors(next),
-        records: {
-          value: records.filter(record => textOf(record, fields).includes(search)),
-          enumerable: true,
-        },
+        records: { value: hidden.length ? [...found, ...hidden] : found, enumerable: true },
       })
       return current
+    },
+    /** Shows a new row until another one is selected: what is typed there may fit the view's filter in the end. */
+    showAdded(rowId: string) {
+      added = rowId
+      changed()
+    },
+    /** Somebody went to a row. */
+    leaveAdded(rowId: string) {
+      if (added === null || store.currentId(added) === store.currentId(rowId)) return
+      added = null
+      changed()
     },
     subscribe(listener: () => void): () => void {
       const end = store.subscribe(listener)
@@ -57,8 +86,7 @@ export function createShownStore(store: ViewStore) {
       const next = text.trim().toLowerCase()
       if (next === search) return
       search = next
-      current = null
-      for (const listener of listeners) listener()
+      changed()
     },
   }
 }
