@@ -3,6 +3,7 @@ import { lazy } from 'react'
 import { isCommentAvailable, registerCommentServices } from '../collab/anchors/commentServices.ts'
 import type { Feature, MemoAction } from '../editing/features.ts'
 import { CommentHighlights } from './highlights/commentHighlights.ts'
+import { answerAnchorRequests } from './phone/answerAnchorRequests.ts'
 import { selectThread } from './rail/railState.ts'
 import { commentOnSelection, commentServices } from './startComment.ts'
 
@@ -36,6 +37,8 @@ export const comments: Feature = {
     selectComment: lazy(() => import('./phone/SelectCommentPage.tsx')),
   },
   companions: {
+    // The host may ask before the rest is loaded.
+    commentAnchors: ({ editor }) => answerAnchorRequests(editor),
     comments({ editor }) {
       let isOver = false
       let end = () => {}

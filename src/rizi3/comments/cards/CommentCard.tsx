@@ -157,13 +157,14 @@ function Clamped({ maxHeight, content, children }: ClampedProps) {
     return () => observer.disconnect()
   }, [maxHeight])
 
-  const style = maxHeight && overflows && !isExpanded ? { maxHeight, overflow: 'hidden' } : undefined
+  const isLong = maxHeight !== undefined && overflows
+  const style = isLong && !isExpanded ? { maxHeight, overflow: 'hidden' } : undefined
   return (
     <>
       <div ref={box} style={style}>
         {children}
       </div>
-      {overflows && (
+      {isLong && (
         <Button
           data-size="small"
           data-style="ghost"

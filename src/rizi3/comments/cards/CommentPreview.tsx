@@ -16,7 +16,8 @@ export function CommentPreview({ content }: { content: JSONContent | null }) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the links inside are reached by the keyboard
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
     <div data-comment-preview="" className="memo-comment-text" onClick={openLinkInside}>
-      {rendered}
+      {/* The class of an editor, for the styles of text. */}
+      <div className="ProseMirror">{rendered}</div>
     </div>
   )
 }
@@ -34,6 +35,7 @@ function render(content: JSONContent | null): ReactNode {
           katex: CommentFormula,
           katexBlock: CommentFormula,
           codeBlock: CommentCodeBlock,
+          taskItem: CommentTask,
         },
       },
     })
@@ -48,6 +50,18 @@ function openLinkInside(event: MouseEvent) {
   if (!link) return
   event.preventDefault()
   openLink(link.getAttribute('href')!)
+}
+
+function CommentTask({ node, children }: { node: Node; children?: ReactNode }) {
+  const { checked } = node.attrs
+  return (
+    <li data-checked={checked}>
+      <label>
+        <input type="checkbox" checked={checked} disabled aria-label={node.firstChild?.textContent} />
+      </label>
+      <div>{children}</div>
+    </li>
+  )
 }
 
 function CommentMentionChip({ node }: { node: Node }) {

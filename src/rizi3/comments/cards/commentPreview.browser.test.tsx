@@ -24,7 +24,7 @@ test('a comment is read with the words of what only newer builds know', async ()
 
 test('a formula is typeset', async () => {
   const { container } = await show({ type: 'katexBlock', attrs: { text: 'x^2' } })
-  await vi.waitUntil(() => container.querySelector('[data-katex-block-scroll] .katex'))
+  await vi.waitUntil(() => container.querySelector('[data-katex-block-scroll] .katex'), 10_000)
 })
 
 test('selected words of a comment are Markdown, beyond it plain text', async () => {

@@ -5,7 +5,6 @@ import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
 import { remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
-import { answerAnchorRequests } from '../phone/answerAnchorRequests.ts'
 import { LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
 import {
   changePendingComments,
@@ -77,7 +76,6 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     usePendingComments.subscribe(anchors.locate),
     useCommentViewStore.subscribe(anchors.locate),
     followThreads(),
-    answerAnchorRequests(editor),
     anchors.end,
   ]
   return () => {
