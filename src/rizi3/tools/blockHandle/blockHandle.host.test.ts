@@ -1,13 +1,9 @@
-import { type Browser, chromium, type Frame, type Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Frame, Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { browserForTests } from '../../../../devhost/testing/browser.ts'
 import { openMemoWindow, textIn } from '../../../../devhost/testing/memoWindow.ts'
-import { launchOptions } from '../../../../scripts/browser.mjs'
 
-let browser: Browser
-beforeAll(async () => {
-  browser = await chromium.launch(launchOptions())
-})
-afterAll(() => browser.close())
+const browser = browserForTests()
 
 async function pointAt(page: Page, frame: Frame, text: string) {
   const box = (await frame.getByText(text, { exact: true }).boundingBox())!
@@ -17,7 +13,7 @@ async function pointAt(page: Page, frame: Frame, text: string) {
 }
 
 test('the handle moves a block along the margin, with what a colleague writes in it meanwhile; its menu changes it', async () => {
-  const { page, frames } = await openMemoWindow(browser, 'web', 'mei,anna')
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei,anna')
   const [mine, theirs] = frames
   await mine.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>three</p>'))
   await expect.poll(() => textIn(theirs)).toBe('one|two|three')
@@ -44,5 +40,26 @@ test('the handle moves a block along the margin, with what a colleague writes in
   await mine.locator('.bab-root button').click()
   await mine.getByRole('menuitem', { name: 'Delete' }).click()
   await expect.poll(() => textIn(theirs)).toBe('two|one more')
+  await page.close()
+})
+
+test('after a card was moved by its handle, the next letter leaves it alone', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><hr><p>three</p>'))
+  const rule = (await memo.locator('.ProseMirror hr').boundingBox())!
+  await page.mouse.move(rule.x + 40, rule.y)
+  await memo.locator('.bab-root').waitFor()
+  const grip = (await memo.locator('.bab-grip').boundingBox())!
+  const first = (await memo.getByText('one').boundingBox())!
+  await page.mouse.move(grip.x + grip.width / 2, grip.y + grip.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(first.x + first.width / 2, first.y + first.height - 2, { steps: 5 })
+  await page.mouse.up()
+  const drawn = () =>
+    memo.evaluate(() => window.editor!.state.doc.children.map(block => block.textContent || '-').join('|'))
+  await expect.poll(drawn).toBe('one|-|two|three')
+  await page.keyboard.type('x')
+  await expect.poll(drawn).toBe('one|-|xtwo|three')
   await page.close()
 })

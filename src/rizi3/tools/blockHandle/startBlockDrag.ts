@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { dragBlock } from '../../editing/drag/blockDrag.ts'
+import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
 import { logBlockDrag } from './blockDragDiagnostics.ts'
 
@@ -43,11 +44,14 @@ export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, posi
   return true
 }
 
-/** Leaves a caret in the block, which ProseMirror selects when it is dropped. */
+/** Leaves a caret in the block, or behind one without text. ProseMirror selects it when it is dropped. */
 export function endBlockDrag({ isDestroyed, view }: Editor) {
   if (isDestroyed || view.state.selection.empty) return
   const { selection, tr: transaction } = view.state
-  view.dispatch(transaction.setSelection(Selection.near(selection.$from)).setMeta('addToHistory', false))
+  if (selection instanceof NodeSelection && selection.node.isAtom)
+    placeCaretBehind(transaction, selection.from)
+  else transaction.setSelection(Selection.near(selection.$from))
+  view.dispatch(transaction.setMeta('addToHistory', false))
 }
 
 function showDragImage(dataTransfer: DataTransfer, element: HTMLElement, editorClasses: string) {
