@@ -7,6 +7,7 @@ test.each([
   [{ type: 4 }, 'audioBlot', { size: '10', cardStyle: 'file', fileId: expect.stringMatching(/^audio-/) }],
   [{ fileType: 'video', previewUrl: 'p' }, 'video', { fileSize: 10, thumbnailUrl: 'p' }],
   [{ fileName: 'photo.final.png' }, 'image', { src: 'u', alt: 'photo.final', title: 'photo.final' }],
+  [{ type: 'image', fileName: undefined }, 'image', { src: 'u', alt: '', title: '' }],
   [{ fileName: 'plan.PDF', fileId: 'given' }, 'fileCard', { fileName: 'plan.PDF', fileId: 'given' }],
 ])('%o becomes a block "%s"', (given, type, attrs) => {
   expect(mediaNode({ ...file, ...given })).toMatchObject({ type, attrs })

@@ -10,7 +10,7 @@ export interface HostFile {
   type?: string | number
   fileType?: string | number
   url: string
-  fileName: string
+  fileName?: string
   fileSize?: number
   fileId?: string
   previewUrl?: string
@@ -38,7 +38,8 @@ export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
 
 /** The block that shows a file. */
 export function mediaNode(file: HostFile): JSONContent {
-  const { url, fileName, fileSize = 0 } = file
+  // Pictures may come without a name.
+  const { url, fileName = '', fileSize = 0 } = file
   // Several files may come within the same millisecond.
   const idFor = (kind: string) => file.fileId || `${kind}-${Date.now()}-${randomId().slice(0, 8)}`
 
@@ -70,7 +71,7 @@ export function mediaNode(file: HostFile): JSONContent {
 }
 
 /** Uploads name the kind in the host's words or numbers, or as a MIME type. */
-function kindOf({ type, fileType, fileName }: HostFile): FileKind {
+function kindOf({ type, fileType, fileName = '' }: HostFile): FileKind {
   const given = type || fileType
   const named = Object.entries(MEDIA_TYPE).find(([kind, number]) => given === kind || given === number)
   return (named?.[0] as FileKind) ?? getFileKind(fileName, typeof given === 'string' ? given : undefined)

@@ -31,7 +31,8 @@ export function publishCaret(view: EditorView, awareness: Awareness) {
 
 function whereabouts({ state }: EditorView): Pick<CaretState, 'cursor' | 'tableCellSelection'> {
   const { anchor, head } = state.selection
-  const [at, to] = [anchor, head].map(position => relativePositionAt(state, position))
+  const at = relativePositionAt(state, anchor)
+  const to = head === anchor ? at : relativePositionAt(state, head)
   return {
     cursor: at && to && { anchor: Y.relativePositionToJSON(at), head: Y.relativePositionToJSON(to) },
     tableCellSelection: getLocalTableCellSelection(state.doc, state.selection),
