@@ -76,8 +76,8 @@ function getSharedAudioElement(): HTMLAudioElement {
     update({ playStatus: PlaybackStatus.PLAYING })
   }
   element.onpause = () => {
-    if (!element.ended && playback?.playStatus === PlaybackStatus.PLAYING)
-      update({ playStatus: PlaybackStatus.PAUSED })
+    // Whether the element has ended says nothing here: WebKit takes a recording's first second for its whole length.
+    if (playback?.playStatus === PlaybackStatus.PLAYING) update({ playStatus: PlaybackStatus.PAUSED })
   }
   element.onended = () => stopMeetingPlayback()
   element.ontimeupdate = () => update({ currentTime: time(element.currentTime) })

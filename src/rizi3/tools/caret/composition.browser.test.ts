@@ -26,10 +26,11 @@ function input(element: HTMLElement, type: 'beforeinput' | 'input', inputType: s
 }
 
 test.each([
-  ['an emptied paragraph', ''],
-  ['one with the composed letters', 'ni'],
-])('a word that iOS puts below %s comes back into it', async (_what, left) => {
-  const memo = takeCaret(openMemo(`<p>a</p>${centred('|old|')}<p>b</p>`))
+  ['an emptied paragraph', '', (html: string) => html],
+  ['one with the composed letters', 'ni', (html: string) => html],
+  ['one in a header cell', 'ni', (html: string) => `<table><tr><th>${html}</th></tr></table>`],
+])('a word that WebKit puts below %s comes back into it', async (_what, left, around) => {
+  const memo = takeCaret(openMemo(around(`<p>a</p>${centred('|old|')}<p>b</p>`)))
   const { dom } = memo.view
   input(dom, 'beforeinput', 'insertCompositionText', 'ni')
   input(dom, 'beforeinput', 'deleteCompositionText', null)
@@ -43,5 +44,5 @@ test.each([
   input(dom, 'input', 'insertFromComposition', '你')
   await expect
     .poll(() => withCaret(memo))
-    .toBe(withCaret(takeCaret(openMemo(`<p>a</p>${centred('你|')}<p>b</p>`))))
+    .toBe(withCaret(takeCaret(openMemo(around(`<p>a</p>${centred('你|')}<p>b</p>`)))))
 })

@@ -5,16 +5,17 @@ import { type EditorState, Plugin, TextSelection, type Transaction } from '@tipt
 interface Composition {
   /** The document when the composition began. */
   doc: Node
-  /** The composed paragraph's place in it. */
-  index: number
+  /** Where the composed paragraph begins in it. */
+  position: number
   /** What the input method showed last. */
   preedit: string
   isDeleted: boolean
 }
 
 /**
- * Joins the two paragraphs that WebKit on iOS leaves when an input method replaces the whole text of one: the first keeps
- * the looks, and nothing or the composed letters, the second gets the word.
+ * Joins the two paragraphs that WebKit leaves when an input method replaces the whole text of one, or writes into an empty
+ * one in a positioned element, such as a sticky header cell: the first keeps the looks, and nothing or the composed
+ * letters, the second gets the word.
  */
 export const JoinSplitParagraph = Extension.create({
   name: 'joinSplitParagraph',
@@ -61,25 +62,29 @@ function beginComposition({ doc, selection }: EditorState): Composition | null {
   const { $from, $to } = selection
   const isWhole =
     selection instanceof TextSelection &&
-    $from.depth === 1 &&
     $from.sameParent($to) &&
     $from.parent.type.name === 'paragraph' &&
     $from.parentOffset === 0 &&
     $to.parentOffset === $to.parent.content.size
-  return isWhole ? { doc, index: $from.index(0), preedit: '', isDeleted: false } : null
+  return isWhole ? { doc, position: $from.before(), preedit: '', isDeleted: false } : null
 }
 
 /** The transaction that joins them; null when anything else has changed since. */
 export function joinParagraphs(state: EditorState, composition: Composition): Transaction | null {
-  const { doc: before, index, preedit } = composition
-  const { doc, selection, tr: transaction } = state
+  const { position, preedit } = composition
+  const { selection, tr: transaction } = state
   const { $from, empty } = selection
-  if (doc.childCount !== before.childCount + 1 || !empty || $from.depth !== 1 || $from.index(0) !== index + 1)
-    return null
+  const $before = composition.doc.resolve(position)
+  const { parent: before, depth } = $before
+  const index = $before.index()
+  if (!empty || $from.depth !== depth + 1 || $from.index(depth) !== index + 1) return null
+  const parent = $from.node(depth)
+  if (parent.childCount !== before.childCount + 1) return null
   const isAround =
-    doc.maybeChild(index - 1) === before.maybeChild(index - 1) &&
-    doc.maybeChild(index + 2) === before.maybeChild(index + 1)
-  const [first, second] = [doc.child(index), doc.child(index + 1)]
+    parent.maybeChild(index - 1) === before.maybeChild(index - 1) &&
+    parent.maybeChild(index + 2) === before.maybeChild(index + 1)
+  const [first, second] = [parent.child(index), parent.child(index + 1)]
+  const start = $from.before() - first.nodeSize
   const isSplit =
     first.type.name === 'paragraph' &&
     second.type === first.type &&
@@ -87,8 +92,7 @@ export function joinParagraphs(state: EditorState, composition: Composition): Tr
     !second.attrs.textAlign &&
     second.content.size > 0 &&
     ['', preedit].includes(first.textContent)
-  if (!isAround || !isSplit) return null
-  const start = $from.before() - first.nodeSize
+  if (start !== position || !isAround || !isSplit) return null
   transaction.replaceWith(start, $from.after(), first.copy(second.content))
   return transaction
     .setSelection(TextSelection.create(transaction.doc, start + 1 + second.content.size))
