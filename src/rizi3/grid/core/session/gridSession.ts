@@ -243,6 +243,7 @@ export function createGridSession(options: GridSessionOptions) {
     for (const { fieldId, options: list } of update.optionsToWrite) writeOptions(fieldId, list)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     queueReports.follow(update.ops)
+    drafts.follow(update.ops)
     hasUnclear = update.ops.some(isConfirmed)
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     const isBehind = update.meta.needsCalibration || update.missed > 0

@@ -30,6 +30,8 @@ export function createViewDrafts(options: ViewDraftsOptions) {
   let lastCheck = () => false
   let isDisposed = false
   let snapshot: ViewWorkState | undefined
+  /** The view operations in the queue, as they were seen last. */
+  let queued: readonly JournalEntry[] = []
 
   const isCurrent = () => !isDisposed && isActive()
   const canWrite = () => isCurrent() && (checks.size ? [...checks].some(check => check()) : lastCheck())
@@ -125,6 +127,15 @@ export function createViewDrafts(options: ViewDraftsOptions) {
         checks.delete(check)
         if (!checks.size) lastCheck = check
       }
+    },
+
+    /** Reads the views again when another tab has changed them: what it did may not have reached the server yet. */
+    follow(ops: readonly JournalEntry[]): void {
+      const before = queued
+      queued = ops.filter(entry => entry.view)
+      const isSame =
+        queued.length === before.length && queued.every((entry, place) => entry === before[place])
+      if (available && !isDisposed && !isSame) inBackground(changed)
     },
 
     get: (target: ViewTarget, preferRemote = false): Promise<ViewEntry> =>

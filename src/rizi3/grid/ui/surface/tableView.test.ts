@@ -91,3 +91,21 @@ test('a table that this device knows opens in its view before the server answers
   expect(again.store.snapshot().records.map(record => record[fieldId])).toEqual(['a', 'b'])
   again.dispose()
 })
+
+test('a second tab shows what was done to views without a connection', async () => {
+  let isConnected = true
+  const isOnline = () => isConnected
+  const { view, world, tabs, done } = await openView({ isOnline })
+  const [{ target }] = view.state().entries
+  const { session } = world.openTab('ada', { isOnline })
+  await session.openFromCache()
+  const otherView = createTableView(session, { canWrite: () => true })
+  await done(otherView.read())
+
+  isConnected = false
+  await done(otherView.manage({ kind: 'rename', target, name: 'Renamed' }))
+  expect(tabs()).toBe('[Renamed]')
+  expect(world.server.state.tables.get('table')!.views[0].view.name).toBe('Grid view')
+  view.dispose()
+  otherView.dispose()
+})
