@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { resolve } from 'node:path'
 import { createServer as createPages, type Plugin } from 'vite'
 import { shared } from '../vite.config.ts'
+import { bundlePages } from './bundledPages.ts'
 import type { HostServer } from './service.ts'
 import { services } from './services/index.ts'
 
@@ -15,8 +16,8 @@ export interface RunningHost {
 interface HostOptions {
   port: number
   storageFolder?: string
-  /** Whether an edited source shows at once in pages that are open. */
-  watch?: boolean
+  /** For tests: serves the pages as they are at the start, which open faster. Else an edited source shows at once. */
+  isBundled?: boolean
 }
 
 /** Starts the development host: the pages, served as they are written, and the simulated servers behind them. */
@@ -41,16 +42,23 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   }
 }
 
-async function openPagesAndServices(http: Server, { port, watch = true, ...options }: HostOptions) {
+async function openPagesAndServices(http: Server, { port, isBundled, ...options }: HostOptions) {
   const storageFolder = resolve(options.storageFolder ?? '.host')
   await mkdir(storageFolder, { recursive: true })
+  const answerFromBundle = isBundled ? await bundlePages([hostAroundPage()]) : () => false
   const pages = await createPages({
     ...shared,
+    ...(isBundled && { optimizeDeps: { noDiscovery: true } }),
     plugins: [...(shared.plugins ?? []), hostAroundPage(), hotStyles()],
     configFile: false,
     logLevel: 'warn',
     cacheDir: `.cache/host-${port}`,
-    server: { middlewareMode: true, hmr: { server: http }, ws: undefined, watch: watch ? undefined : null },
+    server: {
+      middlewareMode: true,
+      hmr: { server: http },
+      ws: undefined,
+      watch: isBundled ? null : undefined,
+    },
     appType: 'mpa',
   })
 
@@ -80,7 +88,7 @@ async function openPagesAndServices(http: Server, { port, watch = true, ...optio
         return
       }
       const route = routes.find(each => path.startsWith(each.prefix))
-      if (!route) return pages.middlewares(request, response)
+      if (!route) return answerFromBundle(request, response) || pages.middlewares(request, response)
       try {
         await route.answer(request, response)
       } catch (error) {
@@ -100,13 +108,13 @@ async function openPagesAndServices(http: Server, { port, watch = true, ...optio
 function hostAroundPage(): Plugin {
   return {
     name: 'host-around-page',
-    transformIndexHtml: () => [
+    transformIndexHtml: (_html, { server }) => [
       {
         tag: 'script',
         children: 'parent !== window && parent.prepareFrame?.(window)',
         injectTo: 'head-prepend',
       },
-      { tag: 'script', attrs: { type: 'module', src: '/devhost/hotStyles.ts' } },
+      ...(server ? [{ tag: 'script', attrs: { type: 'module', src: '/devhost/hotStyles.ts' } }] : []),
       // Without it browsers ask for an icon, and log that there is none.
       { tag: 'link', attrs: { rel: 'icon', href: 'data:,' } },
     ],

@@ -13,8 +13,7 @@ declare module 'vitest' {
 /** One development host with empty storage for all host tests of a run. Tests keep apart by their own document names. */
 export default async function startForTests(project: TestProject) {
   const storageFolder = await mkdtemp(join(tmpdir(), 'pages-host-'))
-  // Whoever edits a source while tests run would reload their pages.
-  const host = await startHost({ port: 0, storageFolder, watch: false })
+  const host = await startHost({ port: 0, storageFolder, isBundled: true })
   project.provide('hostUrl', host.url)
   return async () => {
     await host.close()

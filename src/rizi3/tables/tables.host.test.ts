@@ -1,13 +1,9 @@
-import { type Browser, chromium, type Frame, type Locator, type Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Frame, Locator, Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { browserForTests } from '../../../devhost/testing/browser.ts'
 import { openMemoWindow } from '../../../devhost/testing/memoWindow.ts'
-import { launchOptions } from '../../../scripts/browser.mjs'
 
-let browser: Browser
-beforeAll(async () => {
-  browser = await chromium.launch(launchOptions())
-})
-afterAll(() => browser.close())
+const browser = browserForTests()
 
 const tableOf = (rows: string[][], width = 120) =>
   `<table>${rows.map(row => `<tr>${row.map(cell => `<td colwidth="${width}"><p>${cell}</p></td>`).join('')}</tr>`).join('')}</table>`
@@ -37,7 +33,7 @@ async function pointAt(page: Page, frame: Frame, text: string) {
 test.each(['web', 'shadow'] as const)(
   'rows are added, dragged and cut beside a colleague (%s)',
   async view => {
-    const { page, frames } = await openMemoWindow(browser, view, 'mei,anna')
+    const { page, frames } = await openMemoWindow(browser(), view, 'mei,anna')
     const [mine, theirs] = frames
     const content = tableOf([
       ['a', 'b'],
@@ -74,7 +70,7 @@ test.each(['web', 'shadow'] as const)(
 )
 
 test('a column border stops at the border of the table above, and one undo takes it back', async () => {
-  const { page, frames } = await openMemoWindow(browser, 'web', 'mei')
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
   const content = `${tableOf([['a', 'b']], 200)}<p>between</p>${tableOf([['c', 'd']], 120)}`
   await memo.evaluate(html => window.editor!.commands.setContent(html), content)
@@ -94,7 +90,7 @@ test('a column border stops at the border of the table above, and one undo takes
 })
 
 test('the app draws the menu of a row, and its command reaches that row', async () => {
-  const { page, frames } = await openMemoWindow(browser, 'iPhone', 'mei')
+  const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'mei')
   const [memo] = frames
   await memo.evaluate(
     html => window.editor!.commands.setContent(html),
