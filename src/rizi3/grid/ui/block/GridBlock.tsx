@@ -46,6 +46,9 @@ addStyles(blockStyles, 'blocks')
 /** Statistics are written once they have rested for so long, in ms. */
 const STATS_DELAY = 1500
 
+/** Whoever inserted the block knows how its table begins, so everybody else asks for it so much later, in ms. */
+const HEAD_START = 4000
+
 /** Gets a block its table on the server and shows it. */
 export default function GridBlock({ editor, node, getPos, extension }: NodeViewProps) {
   registerGridRuntime()
@@ -100,12 +103,15 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
       if (result.tableId) write({ tableId: result.tableId, localId: tableKey })
       else if (result.terminal) setHasFailed(true)
     })
-    if (!readonly) requestTable()
+    const isOurs = tableKey === ownKey || readRowInitMode(getGridCacheKey(), tableKey) !== undefined
+    const isFirst = isOurs || isGridCreatedHere(tableKey)
+    const timer = readonly ? undefined : setTimeout(requestTable, isFirst ? 0 : HEAD_START)
     return () => {
+      clearTimeout(timer)
       unsubscribe()
       stopTableIdentity(tableKey)
     }
-  }, [tableId, localId, tableKey, readonly, write, requestTable])
+  }, [tableId, localId, tableKey, ownKey, readonly, write, requestTable])
 
   useEffect(() => {
     if (localId && tableId) rememberTableId(localId, tableId)
