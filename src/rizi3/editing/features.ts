@@ -22,6 +22,8 @@ export interface Feature {
   hostCommands?: Record<string, HostCommand>
   /** Components around the text of the memo page. Each loads and fails on its own. */
   frame?: Partial<Record<FramePlace, ComponentType<FrameProps>>>
+  /** What opens over any page that shows a memo, previews for readers without an account included. */
+  window?: ComponentType
   pages?: readonly FeaturePage[]
   /** Pages without a memo, by the host's `displayEditor`. */
   displays?: Partial<Record<HostProps['displayEditor'], ComponentType>>

@@ -33,7 +33,21 @@ export function AppRoutes() {
       <Suspense>
         <PageAt path={path} />
       </Suspense>
+      <FeatureWindows />
     </ErrorBoundary>
+  )
+}
+
+function FeatureWindows() {
+  return registeredFeatures().map(({ window: Window }, index) =>
+    Window ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the list of features never changes
+      <ErrorBoundary key={index} fallback={null} reportType="FeatureWindowFailed">
+        <Suspense>
+          <Window />
+        </Suspense>
+      </ErrorBoundary>
+    ) : null,
   )
 }
 

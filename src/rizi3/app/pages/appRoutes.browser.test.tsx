@@ -1,5 +1,6 @@
 import '../features.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { HostPropsProvider } from '../../shell/config/HostPropsProvider.tsx'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -48,4 +49,14 @@ test('what the host shows right after it asked for a page to show it on arrives'
   const page = await openPage()
   host.send('editor.content.set.request', { format: 'html', content: '<h2>Shown</h2>' })
   await expect.element(page.getByRole('heading', { name: 'Shown' })).toBeVisible()
+})
+
+test('mind maps open also in a page that only displays them', async () => {
+  const host = openTestContainer({ _name: 'memo', docLocalId: 'first', displayEditor: 'display' })
+  const page = await openPage()
+  host.send('editor.content.set.request', { format: 'html', content: '<div data-type="mindMap"></div>' })
+  await expect.poll(() => document.querySelector('.mind-map-preview')).not.toBeNull()
+  await userEvent.click(document.querySelector('.mind-map-preview')!)
+  await expect.element(page.getByRole('dialog', { name: 'Mind map' })).toBeVisible()
+  await page.getByRole('button', { name: 'Close' }).click()
 })

@@ -34,5 +34,5 @@ export const mindMaps: Feature = {
       if (editor.isEditable && !isInTable(editor.state)) editor.chain().focus().insertMindMap().run()
     },
   },
-  frame: { besideText: MindMapEditor },
+  window: MindMapEditor,
 }
