@@ -56,8 +56,6 @@ export default defineConfig({
           maxWorkers: '50%',
           // As long as a page may take for what Playwright waits for.
           expect: { poll: { timeout: 60_000 } },
-          // A busy build machine can keep a whole page waiting for longer than its user would.
-          retry: process.env.CI ? 2 : 0,
           globalSetup: './devhost/testing/startForTests.ts',
         },
       },
