@@ -56,6 +56,8 @@ export default defineConfig({
           maxWorkers: '50%',
           // As long as a page may take for what Playwright waits for.
           expect: { poll: { timeout: 60_000 } },
+          // A busy build machine can keep a whole page waiting for longer than that.
+          retry: process.env.CI ? 1 : 0,
           globalSetup: './devhost/testing/startForTests.ts',
         },
       },

@@ -61,7 +61,7 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
   const mayAct = isSupported && !isQuick
   const hasPicture = hasSource && picture.svg !== ''
   const isPossible: Record<Action, boolean> = {
-    edit: mayAct && isEditable && (!isApp || nodeId !== ''),
+    edit: mayAct && isEditable && nodeId !== '',
     download: mayAct && hasPicture,
     fullscreen: mayAct && hasPicture,
   }
