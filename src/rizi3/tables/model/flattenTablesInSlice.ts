@@ -9,7 +9,7 @@ export function flattenTablesInSlice(slice: Slice, insideTable: boolean): Slice 
 }
 
 /** Whether rows or cells were copied, or one table alone: these are pasted as cells. */
-export function holdsCells({ content, openStart, openEnd }: Slice): boolean {
+function holdsCells({ content, openStart, openEnd }: Slice): boolean {
   while (
     content.childCount === 1 &&
     ((openStart > 0 && openEnd > 0) || roleOf(content.child(0)) === 'table')

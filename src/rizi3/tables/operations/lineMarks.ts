@@ -11,7 +11,7 @@ interface MarkRange {
 
 type Lines = number | readonly number[]
 
-export const LINE_MARKS = ['bold', 'strike', 'italic', 'underline'] as const
+const LINE_MARKS = ['bold', 'strike', 'italic', 'underline'] as const
 export type LineMark = (typeof LINE_MARKS)[number]
 
 /** The texts of the lines that can carry a mark. */

@@ -70,7 +70,7 @@ function beginComposition({ doc, selection }: EditorState): Composition | null {
 }
 
 /** The transaction that joins them; null when anything else has changed since. */
-export function joinParagraphs(state: EditorState, composition: Composition): Transaction | null {
+function joinParagraphs(state: EditorState, composition: Composition): Transaction | null {
   const { position, preedit } = composition
   const { selection, tr: transaction } = state
   const { $from, empty } = selection
