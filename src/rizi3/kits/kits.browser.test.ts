@@ -62,6 +62,22 @@ test('meeting notes invite readers too, and take no keyboard before the host gra
   expect(invitation(notes)).toBe('Notes')
 })
 
+test('only who may write can focus and tick a task', async () => {
+  const memo = open(
+    EditorExtensionKit(),
+    '<ul data-type="taskList"><li data-type="taskItem"><p>one</p></li></ul>',
+  )
+  const box = memo.view.dom.querySelector('input')!
+  memo.setEditable(false)
+  box.focus()
+  expect(document.activeElement).not.toBe(box)
+  box.click()
+  expect(box.checked).toBe(false)
+  memo.setEditable(true)
+  box.click()
+  expect(memo.state.doc.firstChild?.firstChild?.attrs.checked).toBe(true)
+})
+
 test('keys for what notes cannot hold do nothing there', async () => {
   const notes = open(MeetingNoteExtensionKit(), '<p>one</p>')
   await userEvent.keyboard('{Control>}{Alt>}t8{/Alt}{/Control}!')

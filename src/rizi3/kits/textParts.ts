@@ -1,15 +1,13 @@
 import type { Extensions } from '@tiptap/core'
-import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { Color } from '@tiptap/extension-text-style'
-import type { Node } from '@tiptap/pm/model'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
-import { MEMO_ACTIONS } from '../editing/actions.ts'
 import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
 import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
 import { ExtraInputRules } from '../editing/keyboard/inputRules.ts'
-import { translate } from '../shell/i18n.ts'
+import { MemoTaskItem } from './taskItem.ts'
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
@@ -23,13 +21,8 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
       ...options,
     }),
     TaskList,
-    TaskItem.configure({ nested: true, a11y: { checkboxLabel } }),
+    MemoTaskItem,
   ]
-}
-
-/** The accessible name of a task's checkbox. Tiptap's own is English. */
-function checkboxLabel(task: Node): string {
-  return task.firstChild?.textContent || translate(MEMO_ACTIONS.taskList.text)
 }
 
 /** How lines and words may look in memos and meeting notes, and what typing makes of them. */
