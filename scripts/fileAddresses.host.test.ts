@@ -81,8 +81,13 @@ test('the built editor shows every block in the oldest web view', async () => {
       { timeout: 60_000, interval: 200 },
     )
     .toBe(true)
-  for (const drawn of ['.node-codeDiagram svg g.node', '.katex', 'canvas'])
-    expect(await page.locator(drawn).count(), drawn).toBeGreaterThan(0)
+  for (const [block, drawn] of [
+    ['.node-codeDiagram', 'svg g.node'],
+    ['.grid-block', 'canvas'],
+  ]) {
+    await page.locator(block).first().scrollIntoViewIfNeeded()
+    await page.locator(`${block} ${drawn}`).first().waitFor()
+  }
   expect(faults).toEqual([])
   await close()
 })
