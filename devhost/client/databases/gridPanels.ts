@@ -193,7 +193,7 @@ export function gridPanels(send: Send): Answers {
         [
           columns,
           ...(isFilter ? [operators, text] : [order]),
-          ...(value ? [make('code', { textContent: JSON.stringify(value) })] : []),
+          ...([value].flat().some(Boolean) ? [make('code', { textContent: JSON.stringify(value) })] : []),
         ],
         { Apply: apply, Clear: () => send(event, { tableId, value: clear }) },
       )
