@@ -21,6 +21,9 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
     coreExtensionOptions: { tabindex: { value: '0' } },
     onBeforeCreate: ({ editor }) => {
       Object.assign(editor, { contentComponent: createContentComponent() })
+      // Tiptap's getter collects the attributes of all extensions, once for each node view.
+      const { extensionManager } = editor
+      Object.defineProperty(extensionManager, 'attributes', { value: extensionManager.attributes })
     },
   })
 }
