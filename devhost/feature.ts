@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import type { ContainerSelection, EditorSelectionPayload } from '../src/rizi3/collab/selectionReport.ts'
+import type { ContainerSelection, EditorSelectionPayload } from '../src/rizi3/app/editor/selectionReport.ts'
 import type { TextKey } from '../src/rizi3/shell/i18n.ts'
 import type { PanelButton } from './client/commandPanel.ts'
 import type { MemoAddress } from './client/memoAddress.ts'

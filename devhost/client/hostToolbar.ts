@@ -2,7 +2,10 @@ import './hostToolbar.css'
 import type { LucideIcon } from 'lucide-react'
 import { createElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
-import type { ContainerSelection, EditorSelectionPayload } from '../../src/rizi3/collab/selectionReport.ts'
+import type {
+  ContainerSelection,
+  EditorSelectionPayload,
+} from '../../src/rizi3/app/editor/selectionReport.ts'
 import { MEMO_ACTIONS } from '../../src/rizi3/editing/actions.ts'
 import { type AppLocale, type TextKey, translateTo } from '../../src/rizi3/shell/i18n.ts'
 import { Icon } from '../../src/rizi3/ui/Icon.tsx'

@@ -2,6 +2,8 @@ import './features.ts'
 import { type Extensions, getSchema, type JSONContent } from '@tiptap/core'
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { samples } from '../../../devhost/content/samples.ts'
+import { findAction } from '../editing/actions.ts'
+import { blockType, blockTypes } from '../editing/blockTypes.ts'
 import { cleanOutsideHtml } from '../editing/content/cleanOutsideHtml.ts'
 import { contentAs, loadMarkdown } from '../editing/content/contentAs.ts'
 import type { ContentNode } from '../editing/content/sample.ts'
@@ -35,6 +37,13 @@ test('an export shows all that is written in the sample memo', async () => {
   editor.state.doc.descendants(({ text }) => {
     if (text) expect(textContent).toContain(text)
   })
+})
+
+test('every block says what it is, in `blocks` of its feature', () => {
+  const blocks = Object.values(schema.nodes).filter(type => type.isBlock && type.name !== 'doc')
+  for (const { name } of blocks) expect(blockType(name), name).toBeDefined()
+  for (const [name, { insertedBy }] of blockTypes())
+    if (insertedBy) expect(findAction(insertedBy), name).toBeDefined()
 })
 
 describe.each(Object.keys(schema.nodes).filter(name => name !== 'doc' && name !== 'text'))('%s', name => {

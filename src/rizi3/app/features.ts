@@ -17,6 +17,7 @@ import { references } from '../collab/references/feature.ts'
 import { comments } from '../comments/feature.ts'
 import { diff } from '../diff/feature.ts'
 import { registerFeatures } from '../editing/features.ts'
+import { databasePages } from '../grid/page/feature.ts'
 import { databases } from '../grid/ui/block/feature.ts'
 import { recording } from '../recording/feature.ts'
 import { tables } from '../tables/feature.ts'
@@ -50,6 +51,7 @@ registerFeatures([
   diagrams,
   tables,
   databases,
+  databasePages,
   recording,
   slash,
   bubbleToolbar,

@@ -13,8 +13,8 @@ import type { TextKey } from '../shell/i18n.ts'
 export interface Feature {
   /** Extensions by editor kit. The display kit must accept every node and mark of the document kit. */
   extensions?: { [Kit in keyof KitOptions]?: (options: KitOptions[Kit]) => Extensions }
-  /** The node types that carry the attribute `id`. */
-  blocksWithId?: readonly string[]
+  /** What its blocks are, by node type. */
+  blocks?: Readonly<Record<string, BlockType>>
   /** Elements and attributes that the parse rules read, beyond plain HTML: the cleaning of outside HTML keeps them. */
   readHtml?: { elements?: readonly string[]; attributes?: readonly string[] }
   actions?: Partial<FeatureActions>
@@ -30,6 +30,44 @@ export interface Feature {
   /** What runs beside an open editor, by a name for the log. Each returns what ends it. */
   companions?: Record<string, (memo: OpenMemo) => () => void>
 }
+
+/** What the menus, toolbars, comments and tables have to know of a node type. */
+export interface BlockType {
+  /** Whether it gets an `id` as a block. Meeting cards and formulas within text have keys of their own. */
+  hasId: boolean
+  /**
+   * Decides what can be done to it: everything that there is for lines of text, copying and deleting for components.
+   * References belong to objects elsewhere in the app and can only be commented on. Uploads and what is a part of
+   * another block, such as a table's cell, have no menu.
+   */
+  kind: 'text' | 'component' | 'reference' | 'upload' | 'part'
+  /** Whether a comment can belong to the whole block. It holds the block by its id, which it can't where other blocks stand inside. */
+  isCommentable?: boolean
+  /** What stands for a block without text in quotes, searches and plain text, such as "[Image]". */
+  label?: () => string
+  /** The name of the action that inserts it, whose icon it has. */
+  insertedBy?: string
+  /** Its icon, if no action inserts it. */
+  icon?: LucideIcon
+  /** What its toolbar and the host's menu can ever offer. Without any, a card offers what the block menu does. */
+  cardActions?: readonly CardAction[]
+  /** The least width in px that it needs in a table cell. */
+  minCellWidth?: number
+  /** Whether it has tools of its own, in place of the toolbar for selected text. */
+  hasOwnTools?: boolean
+}
+
+/** "comment", "trash" and the alignments are done for a card; all others it does itself. */
+export type CardAction =
+  | 'align-left'
+  | 'align-center'
+  | 'align-right'
+  | 'edit'
+  | 'download'
+  | 'fullscreen'
+  | 'caption'
+  | 'comment'
+  | 'trash'
 
 /** The options of each editor kit. Kits add theirs by declaration merging. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the kits

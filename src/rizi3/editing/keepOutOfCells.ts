@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { createNodeDropGuard } from './createNodeDropGuard.ts'
@@ -25,6 +26,13 @@ export function isInCell($pos: ResolvedPos): boolean {
   }
   return false
 }
+
+/** Diagrams and databases have no room in cells. */
+export function canInsertCodeDiagram(editor: Editor | null | undefined): boolean {
+  return Boolean(editor?.isEditable && !isInCell(editor.state.selection.$from))
+}
+
+export const canInsertGridTable = canInsertCodeDiagram
 
 /** The content without the blocks of a type, at any depth; the very same one when it holds none. */
 export function removeNodesOfType(content: Fragment, typeName: string): Fragment {

@@ -1,9 +1,10 @@
 import type { Extensions } from '@tiptap/core'
 import { Selection } from '@tiptap/extensions'
 import { BlockIds } from '../editing/blockIds.ts'
+import { blockTypes } from '../editing/blockTypes.ts'
 import { CopyAsJson } from '../editing/content/copyAsJson.ts'
 import { BlockDrag } from '../editing/drag/blockDrag.ts'
-import { featureExtensions, registeredFeatures } from '../editing/features.ts'
+import { featureExtensions } from '../editing/features.ts'
 import { HeadingFold } from '../editing/headings/headingFold.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { KeepStoredMarks } from '../editing/keyboard/keepStoredMarks.ts'
@@ -70,19 +71,6 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
   ]
 }
 
-const TEXT_BLOCKS = [
-  'paragraph',
-  'heading',
-  'bulletList',
-  'orderedList',
-  'listItem',
-  'blockquote',
-  'codeBlock',
-  'horizontalRule',
-  'taskList',
-  'taskItem',
-]
-
 function blocksWithId(): string[] {
-  return [...TEXT_BLOCKS, ...registeredFeatures().flatMap(feature => feature.blocksWithId ?? [])]
+  return [...blockTypes()].filter(([, { hasId }]) => hasId).map(([name]) => name)
 }

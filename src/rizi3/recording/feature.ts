@@ -17,6 +17,15 @@ export const recording: Feature = {
     document: ({ isPreview = false }) => [MeetingNote.configure({ isStatic: isPreview })],
     display: () => [MeetingNote.configure({ isStatic: true })],
   },
+  blocks: {
+    aiMeetingNote: {
+      hasId: false,
+      kind: 'component',
+      isCommentable: true,
+      insertedBy: 'meeting',
+      cardActions: [],
+    },
+  },
   readHtml: { attributes: ['data-meeting', 'data-card-id'] },
   actions: {
     meeting: {

@@ -35,7 +35,12 @@ export const tables: Feature = {
       TableExtensionKit.configure({ table: { ...displayed, renderWrapper: previewTableScroll } }),
     ],
   },
-  blocksWithId: ['table', 'tableRow', 'tableCell', 'tableHeader'],
+  blocks: {
+    table: { hasId: true, kind: 'component', insertedBy: 'table' },
+    tableRow: { hasId: true, kind: 'part' },
+    tableCell: { hasId: true, kind: 'part' },
+    tableHeader: { hasId: true, kind: 'part' },
+  },
   readHtml: { attributes: ['colwidth', 'data-colwidth'] },
   actions: {
     table: {

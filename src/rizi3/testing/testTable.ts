@@ -3,7 +3,11 @@ import type { Node, Schema } from '@tiptap/pm/model'
 import { TableMap, tableNodeTypes } from '@tiptap/pm/tables'
 import { StarterKit } from '@tiptap/starter-kit'
 import { BlockIds } from '../editing/blockIds.ts'
+import { registerFeatures } from '../editing/features.ts'
 import { TableExtensionKit } from '../tables/tableExtensionKit.ts'
+
+// Tables run without the other features, most of which need a browser.
+registerFeatures([])
 
 /**
  * For tests: an editor without a page that holds one table, drawn with a letter for each cell: in 'Ab/ab', `a` spans two

@@ -1,12 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
-import { reportSelectionChange } from '../../collab/selectionReport.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { areFocusEffectsSuppressed, onFocusEffectsResumed } from '../../editing/focus/focusGuards.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { followStore } from './followStore.ts'
+import { reportSelectionChange } from './selectionReport.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {

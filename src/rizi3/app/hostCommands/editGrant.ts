@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { reportSelectionChange } from '../../collab/selectionReport.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { installEditGrantGuard } from '../../editing/focus/editGrant.ts'
 import { resolveTapCaretPosition } from '../../editing/selection/resolveTapCaretPosition.ts'
@@ -7,6 +6,7 @@ import { installTapSelectionGuard } from '../../editing/selection/tapSelectionGu
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
 import { Platform } from '../../shell/platform.ts'
+import { reportSelectionChange } from '../editor/selectionReport.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {

@@ -1,6 +1,6 @@
 import { type ComponentType, Suspense, useEffect, useState } from 'react'
 import { registeredFeatures } from '../../editing/features.ts'
-import { EmbeddedDatabase, isDatabaseFromType, PublicDatabase } from '../../grid/host/page/databasePages.tsx'
+import { EmbeddedDatabase, isDatabaseFromType, PublicDatabase } from '../../grid/page/databasePages.tsx'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { matchPath, navigate, usePath } from '../../shell/route.ts'
 import { listenForExports } from '../../tools/export/listenForExports.ts'

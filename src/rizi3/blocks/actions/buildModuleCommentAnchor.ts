@@ -3,7 +3,7 @@ import { resolveAnchorRanges, splitAnchorIntoParts } from '../../collab/anchors/
 import { getAnchorText } from '../../collab/anchors/anchorText.ts'
 import { type CommentAnchor, createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
-import { getCardId, isBlockActionLocked, isCommentableBlockType } from './blockTypes.ts'
+import { getCardId, isBlockActionLocked, isCommentableBlockType } from '../../editing/blockTypes.ts'
 
 /** The anchor of a comment on one whole block, with what the comment quotes. Null where there can't be one. */
 export function buildModuleCommentAnchor(

@@ -1,14 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import type { Slice } from '@tiptap/pm/model'
+import { holdsBlock } from '../../editing/content/holdsBlock.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { deleteBlocks, getBlockRange } from './blockRange.ts'
-import {
-  GRID_GUARD_BYPASS_META,
-  gridBlockClipboard,
-  guardGridTableCopy,
-  holdsGridTable,
-} from './gridBlocks.ts'
+import { GRID_GUARD_BYPASS_META, gridBlockClipboard, guardGridTableCopy } from './gridBlocks.ts'
 import { writeSliceToClipboard } from './writeSliceToClipboard.ts'
 
 /** "changed": the block is on the clipboard, and stays, because somebody edited it meanwhile. */
@@ -58,7 +54,7 @@ export async function copyOrCutBlock(
     if (!(await toClipboard(slice))) return 'failed'
     if (cut) {
       if (!rangeNow()) return 'changed'
-      const tables = holdsGridTable(slice.content) && gridBlockClipboard(editor)
+      const tables = holdsBlock(slice.content, 'gridTable') && gridBlockClipboard(editor)
       if (tables) {
         if (!(await tables.cut(slice, () => rangeNow() !== null, remove))) return 'failed'
       } else remove()

@@ -1,4 +1,4 @@
-import { BLOCK_ACTION_CATEGORY, isBlockActionLocked, isCommentableBlockType } from './blockTypes.ts'
+import { blockType, isBlockActionLocked, isCommentableBlockType } from '../../editing/blockTypes.ts'
 
 export type BlockAction =
   | 'comment'
@@ -19,17 +19,14 @@ interface BlockActionContext {
   anchorSupported?: boolean
 }
 
-/** These belong to objects elsewhere in the app. */
-const ONLY_COMMENTED = ['mailBlot', 'flowBlot', 'surveyBlot', 'katexBlock']
-
 /** What a user can do to a whole block. */
 export function getBlockActions(
   type: string,
   attributes: Readonly<Record<string, unknown>>,
   { editable = false, commentAvailable = false, anchorSupported = false }: BlockActionContext,
 ): Set<BlockAction> {
-  if (ONLY_COMMENTED.includes(type)) return new Set(editable && commentAvailable ? ['comment'] : [])
-  const category = BLOCK_ACTION_CATEGORY[type]
+  const kind = blockType(type)?.kind
+  if (kind === 'reference') return new Set(editable && commentAvailable ? ['comment'] : [])
   const isFree = !isBlockActionLocked(type, attributes)
   const isMessageLink = type === 'messageLinkBlot'
   const actions = new Set<BlockAction>()
@@ -40,10 +37,10 @@ export function getBlockActions(
     if (editable) offer('delete')
     return actions
   }
-  if (!editable || !category || category === 'upload') return actions
+  if (!editable || !kind || kind === 'upload' || kind === 'part') return actions
   if (isFree) offer('copy', 'cut', 'delete')
   if (isMessageLink && commentAvailable) offer('comment')
   if (anchorSupported && !isMessageLink) offer('copyAnchor')
-  if (category === 'text') offer('convert', 'insert', 'blockquote', 'indentAlign', 'color')
+  if (kind === 'text') offer('convert', 'insert', 'blockquote', 'indentAlign', 'color')
   return actions
 }

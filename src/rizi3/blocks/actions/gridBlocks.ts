@@ -88,12 +88,3 @@ export function guardGridTableCopy(editor: Editor, content: Fragment, showsToast
     checkGridTablesSaved(content, { online: navigator.onLine, identityStatus: () => null })
   )
 }
-
-export function holdsGridTable(content: Fragment): boolean {
-  let found = false
-  content.descendants(node => {
-    found ||= node.type.name === 'gridTable'
-    return !found
-  })
-  return found
-}

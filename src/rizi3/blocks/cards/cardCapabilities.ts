@@ -4,17 +4,21 @@ import {
   isCommentAvailable,
   subscribeCommentServices,
 } from '../../collab/anchors/commentServices.ts'
+import {
+  blockType,
+  getCardId,
+  isBlockActionLocked,
+  isCommentableBlockType,
+} from '../../editing/blockTypes.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { isFeatureEnabled } from '../../shell/config/features.ts'
 import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId, isQuickMode, usesNativeCardMenu } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { hasEditRight } from '../../shell/editRight.ts'
-import { getCardId, isBlockActionLocked, isCommentableBlockType } from '../actions/blockTypes.ts'
 import { getBlockActions } from '../actions/getBlockActions.ts'
 import { getCardElementPos, readCardToolbarActions } from './cardElement.ts'
 import {
-  CARD_TYPES,
   type CardConditions,
   cardCommandOf,
   getCardToolbarEntries,
@@ -61,17 +65,6 @@ interface Card extends CardConditions {
   attrs: Readonly<Record<string, unknown>>
 }
 
-/** These offer what the block menu does. */
-const LIKE_BLOCK_MENU = [
-  'gridTable',
-  'fileCard',
-  'memoBlot',
-  'memoLinkBlot',
-  'audioBlot',
-  'codeBlock',
-  'aiMeetingNote',
-]
-
 /** The commands that the host can offer for one card. What can never apply to its type is left out. */
 export function getBlockActionCapabilities({ nodeType, attrs, ...conditions }: Card): Flags {
   const { editable, commentAvailable } = conditions
@@ -80,13 +73,14 @@ export function getBlockActionCapabilities({ nodeType, attrs, ...conditions }: C
   if (nodeType === 'katex' || nodeType === 'katexBlock') return { comment }
   if (!editable && nodeType !== 'codeDiagram' && comment) return { comment }
   if (nodeType === 'subpageIndex') return { delete: editable, comment }
-  if (LIKE_BLOCK_MENU.includes(nodeType)) {
+  const entries = getCardToolbarEntries(nodeType)
+  if (!entries.length) {
     const actions = getBlockActions(nodeType, attrs, { editable, commentAvailable })
     const flags = { copy: actions.has('copy'), cut: actions.has('cut'), delete: actions.has('delete') }
     return canComment ? { ...flags, comment } : flags
   }
   const flags: Flags = { copy: editable, cut: editable }
-  for (const entry of getCardToolbarEntries(nodeType)) {
+  for (const entry of entries) {
     const command = cardCommandOf(entry.action)
     if (command) flags[command] = isCardToolbarEntryAvailable(entry, conditions)
   }
@@ -112,7 +106,7 @@ export function describeCardToolbar({
   card: Element
 }): CardToolbarDescriptor | null {
   const cardType = card.getAttribute('data-block-toolbar') ?? ''
-  const position = CARD_TYPES.has(cardType) ? getCardElementPos(editor, card) : null
+  const position = blockType(cardType)?.cardActions ? getCardElementPos(editor, card) : null
   const node = position === null ? null : editor.state.doc.nodeAt(position)
   const cardId = node && getCardId(node)
   if (!cardId) return null

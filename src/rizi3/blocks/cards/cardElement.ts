@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { EditorView } from '@tiptap/pm/view'
-import { getCardId } from '../actions/blockTypes.ts'
+import { getCardId } from '../../editing/blockTypes.ts'
 
 /**
  * How a card's outer element describes the card: `data-block-toolbar` is its node type, `data-block-toolbar-actions`

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
+import { isCommentableBlockType } from '../../editing/blockTypes.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { isQuickMode, usesNativeCardMenu } from '../../shell/config/modes.ts'
@@ -8,7 +9,6 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { hasEditRight } from '../../shell/editRight.ts'
 import { translate } from '../../shell/i18n.ts'
 import { createLongPressTracker } from '../../ui/touch/createLongPressTracker.ts'
-import { isCommentableBlockType } from '../actions/blockTypes.ts'
 import {
   type CardToolbarDescriptor,
   describeCardToolbar,

@@ -10,77 +10,32 @@ import {
   TextAlignStart,
   Trash2,
 } from 'lucide-react'
+import { blockType } from '../../editing/blockTypes.ts'
+import type { CardAction } from '../../editing/features.ts'
 import type { TextKey } from '../../shell/i18n.ts'
 
-/** One action of a card. "comment", "trash" and the alignments are done for it; all others it does itself. */
 export interface CardToolbarEntry {
-  action: string
+  action: CardAction
   labelKey: TextKey
   Icon: LucideIcon
   danger?: boolean
 }
 
-const COMMENT: CardToolbarEntry = {
-  action: 'comment',
-  labelKey: 'common.comment.label',
-  Icon: MessageSquare,
-}
-const TRASH: CardToolbarEntry = {
-  action: 'trash',
-  labelKey: 'common.delete.label',
-  Icon: Trash2,
-  danger: true,
-}
-const CAPTION: CardToolbarEntry = {
-  action: 'caption',
-  labelKey: 'memo.blockcaption.label',
-  Icon: Captions,
-}
-const EDIT: CardToolbarEntry = { action: 'edit', labelKey: 'common.edit.label', Icon: Pencil }
-const DOWNLOAD: CardToolbarEntry = {
-  action: 'download',
-  labelKey: 'common.download.label',
-  Icon: Download,
-}
-const FULLSCREEN: CardToolbarEntry = {
-  action: 'fullscreen',
-  labelKey: 'common.fullscreen.label',
-  Icon: Maximize2,
-}
-const ALIGNMENTS: readonly CardToolbarEntry[] = [
-  { action: 'align-left', labelKey: 'editor.align.left.label', Icon: TextAlignStart },
-  { action: 'align-center', labelKey: 'editor.align.center.label', Icon: TextAlignCenter },
-  { action: 'align-right', labelKey: 'editor.align.right.label', Icon: TextAlignEnd },
-]
-
-const OBJECT = [COMMENT, TRASH]
-
-/** Every card that has a toolbar or a menu of the host, with the actions that it can ever have. */
-const ENTRIES: Readonly<Record<string, readonly CardToolbarEntry[]>> = {
-  image: [...ALIGNMENTS, CAPTION, COMMENT, TRASH],
-  video: [CAPTION, ...OBJECT],
-  audioBlot: OBJECT,
-  fileCard: OBJECT,
-  memoBlot: OBJECT,
-  memoLinkBlot: OBJECT,
-  mailBlot: OBJECT,
-  flowBlot: OBJECT,
-  surveyBlot: OBJECT,
-  messageLinkBlot: OBJECT,
-  mindMap: [EDIT, CAPTION, ...OBJECT],
-  codeDiagram: [EDIT, DOWNLOAD, FULLSCREEN, CAPTION, ...OBJECT],
-  katex: [COMMENT],
-  katexBlock: [COMMENT],
-  subpageIndex: OBJECT,
-  gridTable: OBJECT,
-  codeBlock: [],
-  aiMeetingNote: [],
+const ENTRIES: Readonly<Record<CardAction, Omit<CardToolbarEntry, 'action'>>> = {
+  'align-left': { labelKey: 'editor.align.left.label', Icon: TextAlignStart },
+  'align-center': { labelKey: 'editor.align.center.label', Icon: TextAlignCenter },
+  'align-right': { labelKey: 'editor.align.right.label', Icon: TextAlignEnd },
+  edit: { labelKey: 'common.edit.label', Icon: Pencil },
+  download: { labelKey: 'common.download.label', Icon: Download },
+  fullscreen: { labelKey: 'common.fullscreen.label', Icon: Maximize2 },
+  caption: { labelKey: 'memo.blockcaption.label', Icon: Captions },
+  comment: { labelKey: 'common.comment.label', Icon: MessageSquare },
+  trash: { labelKey: 'common.delete.label', Icon: Trash2, danger: true },
 }
 
-export const CARD_TYPES: ReadonlySet<string> = new Set(Object.keys(ENTRIES))
-
+/** The actions that a card of this type can ever have. */
 export function getCardToolbarEntries(type: string): readonly CardToolbarEntry[] {
-  return (Object.hasOwn(ENTRIES, type) && ENTRIES[type]) || []
+  return blockType(type)?.cardActions?.map(action => ({ action, ...ENTRIES[action] })) ?? []
 }
 
 export interface CardConditions {

@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core'
-import { nodeTypePlainLabel } from './plainLabel.ts'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 
 /** Pastes pictures, and cards whose HTML has no text, as their label and title where there are none, as in comments. */
 export const CardsAsText = Extension.create({

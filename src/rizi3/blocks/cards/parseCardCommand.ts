@@ -1,5 +1,6 @@
 import { isRecord } from '../../../common/isRecord.ts'
-import { CARD_COMMAND_ACTIONS, CARD_TYPES } from './cardToolbarEntries.ts'
+import { blockType } from '../../editing/blockTypes.ts'
+import { CARD_COMMAND_ACTIONS } from './cardToolbarEntries.ts'
 
 /** What the host has a card do: the user chose it in the menu that the host drew. */
 export interface CardCommand {
@@ -16,7 +17,12 @@ const FOR_ALL = ['close', 'copy', 'cut', 'comment']
 export function parseCardCommand(message: unknown): CardCommand | null {
   if (!isRecord(message)) return null
   const { cardId, cardType, command, clipboard } = isRecord(message.params) ? message.params : message
-  if (typeof cardId !== 'string' || !cardId || typeof cardType !== 'string' || !CARD_TYPES.has(cardType))
+  if (
+    typeof cardId !== 'string' ||
+    !cardId ||
+    typeof cardType !== 'string' ||
+    !blockType(cardType)?.cardActions
+  )
     return null
   const isMessageLink = cardType === 'messageLinkBlot'
   const isKnown =

@@ -1,8 +1,8 @@
 import { Node } from '@tiptap/core'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { openLink } from '../../editing/links/openLink.ts'
 import { cardView } from '../cards/cardView.ts'
 import { dataAttributes } from '../cards/dataAttributes.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import {
   handleAudioCardClick,
   handleFileCardClick,

@@ -7,5 +7,5 @@ addStyles(chatStyles, 'blocks')
 
 export const chatHtml: Feature = {
   extensions: { document: () => [CustomBlot], display: () => [CustomBlot] },
-  blocksWithId: ['customBlot'],
+  blocks: { customBlot: { hasId: true, kind: 'component', isCommentable: true } },
 }

@@ -2,13 +2,13 @@ import type { Editor } from '@tiptap/core'
 import { Fragment } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { holdsBlock } from '../../editing/content/holdsBlock.ts'
 import { draggedRange } from '../../editing/drag/heldBlocks.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { findMeetingCard } from '../../recording/block/attributes.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
 import { getScrollContainerRect } from '../../ui/scrolling/findScrollContainer.ts'
-import { holdsColumns, withoutOpenColumns } from './columnSlices.ts'
+import { withoutOpenColumns } from './columnSlices.ts'
 import { addColumn, columnsIn, MAX_COLUMN_COUNT, replaceBlocks, wrapBlockInColumns } from './columnSteps.ts'
 
 /** How far from a divider a drop still counts for it, and how wide the edge of a block is at most, in px. */
@@ -89,7 +89,7 @@ export function columnDrops(editor: Editor): Plugin {
 function canDrop({ editable, dragging }: EditorView): boolean {
   if (!editable || !dragging) return false
   const { content } = withoutOpenColumns(dragging.slice)
-  return !holdsColumns(content) && !findMeetingCard(content)
+  return !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
 }
 
 function findTarget(view: EditorView, { clientX, clientY }: DragEvent): Target | null {

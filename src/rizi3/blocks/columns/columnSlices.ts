@@ -1,5 +1,6 @@
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
+import { holdsBlock } from '../../editing/content/holdsBlock.ts'
 
 const WRAPPERS = ['columns', 'column']
 
@@ -22,18 +23,9 @@ export function withoutOpenColumns(slice: Slice): Slice {
   return content === slice.content ? slice : new Slice(content, openStart, openEnd)
 }
 
-export function holdsColumns(content: Fragment): boolean {
-  let found = false
-  content.descendants(node => {
-    found ||= node.type.name === 'columns'
-    return !found && !node.isTextblock
-  })
-  return found
-}
-
 /** Columns never stand in columns: their blocks do. `isInside` says whether the content goes into a column. */
 export function unwrapNestedColumns(slice: Slice, isInside: boolean): Slice {
-  if (!holdsColumns(slice.content)) return slice
+  if (!holdsBlock(slice.content, 'columns')) return slice
   const content = unwrapIn(slice.content, isInside)
   // The open sides may have been containers that are gone.
   const isOpen = isInside && [slice.content.firstChild, slice.content.lastChild].some(isContainer)

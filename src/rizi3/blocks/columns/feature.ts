@@ -19,7 +19,11 @@ export const columns: Feature = {
     document: ({ isPreview = false }) => (isPreview ? nodes : [...nodes, ColumnEditing]),
     display: () => nodes,
   },
-  blocksWithId: ['columns', 'column'],
+  blocks: {
+    columns: { hasId: true, kind: 'component', insertedBy: 'column' },
+    column: { hasId: true, kind: 'part' },
+    columnTool: { hasId: false, kind: 'part' },
+  },
   readHtml: { attributes: ['data-width'] },
   actions: {
     column: {

@@ -1,7 +1,7 @@
 import { Workflow } from 'lucide-react'
 import { lazy } from 'react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
-import { canInsertCodeDiagram } from '../../tables/operations/resolveTable.ts'
+import { canInsertCodeDiagram } from '../../editing/keepOutOfCells.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CodeDiagram } from './codeDiagram.ts'
 import diagramStyles from './diagrams.css?inline'
@@ -21,7 +21,16 @@ export const diagrams: Feature = {
     display: () => [CodeDiagram],
     comment: () => [DiagramsAsCode],
   },
-  blocksWithId: ['codeDiagram'],
+  blocks: {
+    codeDiagram: {
+      hasId: true,
+      kind: 'component',
+      isCommentable: true,
+      insertedBy: 'codeDiagram',
+      cardActions: ['edit', 'download', 'fullscreen', 'caption', 'comment', 'trash'],
+      minCellWidth: 360,
+    },
+  },
   readHtml: {
     attributes: ['data-diagram-src', 'data-diagram-lang', 'data-diagram-last-edit', 'data-desc'],
   },

@@ -1,8 +1,8 @@
 import { Node } from '@tiptap/core'
 import { isRecord } from '../../../common/isRecord.ts'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { cardView } from '../cards/cardView.ts'
 import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { audioCardParts } from './audioCard.ts'
 import { fileMarkdown } from './fileCard.ts'
 

@@ -1,12 +1,12 @@
 import { Node } from '@tiptap/core'
 import { Download } from 'lucide-react'
 import { formatFileSize } from '../../../common/formatFileSize.ts'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
 import { cardView, part } from '../cards/cardView.ts'
 import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { getFileIcon } from './getFileIcon.ts'
 import { requestMediaPreview } from './requestMediaPreview.ts'
 

@@ -1,6 +1,7 @@
 import { Node } from '@tiptap/core'
 import { FileVideoCamera, Play } from 'lucide-react'
 import { formatFileSize } from '../../../common/formatFileSize.ts'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
@@ -11,7 +12,6 @@ import { type BlockCaption, createBlockCaption } from '../caption/blockCaption.t
 import { cardToolbarActionsAttr } from '../cards/cardElement.ts'
 import { type CardContext, cardView, drawMoreButton, hasMenuNow, part } from '../cards/cardView.ts'
 import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { fileMarkdown } from './fileCard.ts'
 import { MEDIA_TYPE, requestMediaPreview } from './requestMediaPreview.ts'
 

@@ -1,3 +1,5 @@
+import { Image } from 'lucide-react'
+import { messageTypeLabel } from '../../editing/blockTypes.ts'
 import type { Feature } from '../../editing/features.ts'
 import { isQuickMode } from '../../shell/config/modes.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -13,7 +15,17 @@ export const images: Feature = {
     ],
     display: () => [MemoImage],
   },
-  blocksWithId: ['image'],
+  blocks: {
+    image: {
+      hasId: true,
+      kind: 'component',
+      isCommentable: true,
+      label: messageTypeLabel(2),
+      icon: Image,
+      cardActions: ['align-left', 'align-center', 'align-right', 'caption', 'comment', 'trash'],
+      hasOwnTools: true,
+    },
+  },
   readHtml: {
     attributes: ['data-width', 'data-align', 'data-desc', 'data-reupload-status', 'data-file-id'],
   },

@@ -1,6 +1,6 @@
 import { Image as TiptapImage } from '@tiptap/extension-image'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { drawImage } from './imageView.ts'
 import { reuploadImages } from './reuploadImages.ts'
 

@@ -1,5 +1,6 @@
 import { Radical, SquareRadical } from 'lucide-react'
 import type { Feature, HostCommand, MemoAction } from '../../editing/features.ts'
+import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { FormulaEditor } from './FormulaEditor.tsx'
 import { MathType } from './formulaEditing.ts'
@@ -24,13 +25,25 @@ const takeFormula: HostCommand = (editor, { action = 'update', text, id, mathTyp
   else editor.commands.handleKatex(action, attributes)
 }
 
+const label = () => translate('msg.type.formula')
+
 export const formulas: Feature = {
   extensions: {
     document: () => nodes,
     display: () => nodes,
     comment: () => nodes.map(node => node.configure({ context: 'COMMENT' })),
   },
-  blocksWithId: ['katexBlock'],
+  blocks: {
+    katex: { hasId: false, kind: 'part', isCommentable: true, label, cardActions: ['comment'] },
+    katexBlock: {
+      hasId: true,
+      kind: 'reference',
+      isCommentable: true,
+      label,
+      insertedBy: 'blockFormula',
+      cardActions: ['comment'],
+    },
+  },
   readHtml: { attributes: ['text', 'data-text', 'openpopover'] },
   actions: {
     formula: {

@@ -3,11 +3,11 @@ import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import { Radical } from 'lucide-react'
 import { randomId } from '../../../common/randomId.ts'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { type CardContext, cardView, part } from '../cards/cardView.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 import { askHost, editFormula, editsInPage, formulasIn, pendingMathEdit } from './formulaEditing.ts'
 
 type Formula = Record<string, unknown>

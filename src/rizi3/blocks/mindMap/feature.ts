@@ -1,6 +1,7 @@
 import { isInTable } from '@tiptap/pm/tables'
 import { Network } from 'lucide-react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
+import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { MindMapEditor } from './MindMapEditor.tsx'
 import mindMapStyles from './mindMap.css?inline'
@@ -16,7 +17,17 @@ addStyles(mindMapStyles, 'blocks')
 
 export const mindMaps: Feature = {
   extensions: { document: () => [MindMap], display: () => [MindMap] },
-  blocksWithId: ['mindMap'],
+  blocks: {
+    mindMap: {
+      hasId: true,
+      kind: 'component',
+      isCommentable: true,
+      label: () => translate('msg.type.mindmap'),
+      insertedBy: 'mindMap',
+      cardActions: ['edit', 'caption', 'comment', 'trash'],
+      minCellWidth: 360,
+    },
+  },
   readHtml: {
     attributes: [
       'data-mindmap-data',

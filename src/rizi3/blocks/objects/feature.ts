@@ -1,7 +1,9 @@
-import { NotebookText } from 'lucide-react'
-import type { Feature, MemoAction } from '../../editing/features.ts'
+import { ClipboardList, ListChecks, Mail, NotebookText, Workflow } from 'lucide-react'
+import { messageTypeLabel } from '../../editing/blockTypes.ts'
+import type { BlockType, Feature, MemoAction } from '../../editing/features.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getCurrentMemoId, isCrossOrgDocument } from '../../shell/config/modes.ts'
+import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { FlowBlot, MailBlot, SopBlot } from './mailFlowSop.ts'
 import { MemoBlot } from './memoBlot.ts'
@@ -25,9 +27,48 @@ addStyles(objectStyles, 'blocks')
 
 const nodes = [MemoBlot, MemoLinkBlot, MailBlot, FlowBlot, SopBlot, SurveyBlot]
 
+const reference: BlockType = {
+  hasId: true,
+  kind: 'reference',
+  isCommentable: true,
+  cardActions: ['comment', 'trash'],
+}
+
+const memo: BlockType = {
+  ...reference,
+  kind: 'component',
+  label: messageTypeLabel(13),
+  insertedBy: 'memo',
+  hasOwnTools: true,
+}
+
 export const objectCards: Feature = {
   extensions: { document: () => nodes, display: () => nodes },
-  blocksWithId: nodes.map(({ name }) => name),
+  blocks: {
+    memoBlot: { ...memo, minCellWidth: 360 },
+    memoLinkBlot: memo,
+    mailBlot: {
+      ...reference,
+      label: () => translate('memo.card.mail.placeholder'),
+      icon: Mail,
+      minCellWidth: 360,
+      hasOwnTools: true,
+    },
+    flowBlot: {
+      ...reference,
+      label: () => translate('memo.card.flow.placeholder'),
+      icon: Workflow,
+      minCellWidth: 260,
+    },
+    sopBlot: {
+      hasId: true,
+      kind: 'component',
+      isCommentable: true,
+      label: () => translate('memo.card.sop.placeholder'),
+      icon: ListChecks,
+    },
+    surveyBlot: { ...reference, label: messageTypeLabel(64), icon: ClipboardList },
+  },
   readHtml: { elements: ['surveyblot'], attributes: PLAIN_SURVEY_ATTRIBUTES },
   actions: {
     memo: {

@@ -2,11 +2,11 @@ import { type Attributes, type CommandProps, mergeAttributes, Node, type NodeCon
 import type { Node as ProseMirrorNode } from '@tiptap/pm/model'
 import type { LucideIcon } from 'lucide-react'
 import { isRecord } from '../../../common/isRecord.ts'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
 import { cardView, part } from '../cards/cardView.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
 
 type Values = ProseMirrorNode['attrs']
 

@@ -1,5 +1,6 @@
 import { ListTree } from 'lucide-react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
+import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { SubpageIndex } from './subpageIndex.ts'
 import { isSubpageIndexEnabled, isValidSubpageDepth } from './subpageIndexController.ts'
@@ -18,7 +19,16 @@ export const subpageIndex: Feature = {
     document: ({ isPreview: preview = false }) => [SubpageIndex.configure({ preview })],
     display: () => [SubpageIndex.configure({ preview: true })],
   },
-  blocksWithId: ['subpageIndex'],
+  blocks: {
+    subpageIndex: {
+      hasId: true,
+      kind: 'component',
+      isCommentable: true,
+      label: () => translate('memo.subpage.index.label'),
+      insertedBy: 'subpageIndex',
+      cardActions: ['comment', 'trash'],
+    },
+  },
   readHtml: {
     elements: ['subpageindex'],
     attributes: ['data-max-depth', 'maxdepth', 'data-subpage-memo-id'],

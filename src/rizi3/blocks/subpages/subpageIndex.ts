@@ -1,11 +1,11 @@
 import { Node } from '@tiptap/core'
 import { RotateCw, Settings2 } from 'lucide-react'
+import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
+import { openMemo } from '../../editing/links/openMemo.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { cardView, part } from '../cards/cardView.ts'
-import { nodeTypePlainLabel } from '../cards/plainLabel.ts'
-import { openMemo } from '../objects/openMemo.ts'
 import {
   getSubpageIndexController,
   isSubpageIndexEnabled,

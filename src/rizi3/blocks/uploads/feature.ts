@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { Paperclip } from 'lucide-react'
+import { File, Paperclip } from 'lucide-react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -42,7 +42,7 @@ export const uploads: Feature = {
     ],
     display: () => [ImageUpload],
   },
-  blocksWithId: ['imageUpload'],
+  blocks: { imageUpload: { hasId: true, kind: 'upload', icon: File, hasOwnTools: true } },
   readHtml: {
     attributes: ['data-accept', 'data-limit', 'data-max-size', 'data-file-id', 'data-node-id', 'data-url'],
   },

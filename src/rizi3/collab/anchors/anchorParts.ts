@@ -1,4 +1,5 @@
 import type { Node } from '@tiptap/pm/model'
+import { getCardId } from '../../editing/blockTypes.ts'
 import {
   type AnchorCardRef,
   type AnchorPart,
@@ -31,7 +32,7 @@ export function splitAnchorIntoParts(
   editor.state.doc.nodesBetween(from, to, (node, position) => {
     if (!isCard(node)) return true
     const end = position + node.nodeSize
-    const id = identityOf(node)
+    const id = getCardId(node)
     if (id && from <= position && end <= to)
       cards.push({ from: position, to: end, card: { type: node.type.name, id } })
     return false
@@ -79,7 +80,7 @@ function cardRange(
   { type, id }: AnchorCardRef,
 ): ResolvedRange | null {
   const node = doc.nodeAt(from)
-  if (!node || !isModuleEntryNode(node) || node.type.name !== type || identityOf(node) !== id) return null
+  if (!node || !isModuleEntryNode(node) || node.type.name !== type || getCardId(node) !== id) return null
   const end = from + node.nodeSize
   return end === to || type === 'codeBlock' || isFormula(type) ? { from, to: end } : null
 }
@@ -117,9 +118,4 @@ function isAtomicBlock(node: Node): boolean {
 
 function isFormula(type: string): boolean {
   return type === 'katex'
-}
-
-/** The meeting card has a key of its own. */
-function identityOf(node: Node): string | null {
-  return node.attrs[node.type.name === 'aiMeetingNote' ? 'cardId' : 'id'] || null
 }

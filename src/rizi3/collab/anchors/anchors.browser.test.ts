@@ -7,8 +7,6 @@ import { rebuildAnchorFromParts, resolveAnchorRanges, splitAnchorIntoParts } fro
 import { getAnchorQuote, getRangeTexts } from './anchorText.ts'
 import { type CommentAnchor, createCommentAnchor } from './commentAnchor.ts'
 import { formatCommentTime } from './formatCommentTime.ts'
-import { layoutCommentCards } from './layoutCommentCards.ts'
-import { mapAnchorPosition } from './mapAnchorPosition.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 
@@ -142,32 +140,6 @@ test('the text of a range, with and without what only stands for something', () 
   const text = 'one\ntwo three'
   expect(getRangeTexts(doc, 0, doc.content.size)).toEqual({ text, plainText: text })
   expect(getRangeTexts(doc, 4, 4)).toEqual({ text: '', plainText: '' })
-})
-
-test.each<[string, string, number, (transaction: Transaction) => Transaction, number]>([
-  ['after what is typed at it', '<p>one</p>', 4, tr => tr.insertText('!', 4), 5],
-  [
-    'before a line break typed at it',
-    '<p>one</p>',
-    4,
-    tr => tr.insert(4, tr.doc.type.schema.nodes.hardBreak.create()),
-    4,
-  ],
-  ['behind its line, when Enter makes another one', '<p>one</p><p>two</p>', 5, tr => tr.split(4), 5],
-  ['before a new last line', '<p>one</p><p></p>', 7, tr => tr.split(6), 7],
-])("a comment's edge stays %s", (_where, content, position, edit, expected) => {
-  const editor = open(content)
-  expect(mapAnchorPosition(edit(editor.state.tr), position)).toBe(expected)
-})
-
-test('comments beside the text make room for the one in use', () => {
-  const cards = [
-    { id: 'a', anchorY: 0, height: 50, order: 0 },
-    { id: 'b', anchorY: 20, height: 50, order: 1 },
-    { id: 'c', anchorY: 20, height: 50, order: 0 },
-  ]
-  expect(Object.fromEntries(layoutCommentCards(cards))).toEqual({ a: 0, c: 58, b: 116 })
-  expect(Object.fromEntries(layoutCommentCards(cards, 'b'))).toEqual({ b: 20, c: -38, a: -96 })
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { ChevronRight, Link2, type LucideIcon, NotebookText } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
-import { memoAddress } from '../../blocks/objects/openMemo.ts'
+import { memoAddress } from '../../editing/links/openMemo.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'

@@ -4,6 +4,7 @@ import { EditorState, type Transaction } from '@tiptap/pm/state'
 import StarterKit from '@tiptap/starter-kit'
 import { expect, test } from 'vitest'
 import { createRangeFollower } from './followRange.ts'
+import { mapAnchorPosition } from './mapAnchorPosition.ts'
 
 const schema = getSchema([StarterKit])
 const doc = (...lines: string[]) =>
@@ -66,4 +67,20 @@ test.each<[string, string, (tr: Transaction) => Transaction, string[]]>([
   const transaction = edit(EditorState.create({ doc: before }).tr)
   const ranges = createRangeFollower([transaction])({ from, to })
   expect(ranges.map(range => textIn(transaction.doc, range.from, range.to))).toEqual(expected)
+})
+
+test.each<[string, string[], number, (transaction: Transaction) => Transaction, number]>([
+  ['after what is typed at it', ['one'], 4, tr => tr.insertText('!', 4), 5],
+  [
+    'before a line break typed at it',
+    ['one'],
+    4,
+    tr => tr.insert(4, tr.doc.type.schema.nodes.hardBreak.create()),
+    4,
+  ],
+  ['behind its line, when Enter makes another one', ['one', 'two'], 5, tr => tr.split(4), 5],
+  ['before a new last line', ['one', ''], 7, tr => tr.split(6), 7],
+])("a comment's edge stays %s", (_where, lines, position, edit, expected) => {
+  const { tr: transaction } = EditorState.create({ doc: doc(...lines) })
+  expect(mapAnchorPosition(edit(transaction), position)).toBe(expected)
 })

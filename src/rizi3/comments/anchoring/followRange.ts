@@ -1,9 +1,9 @@
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
-import { mapAnchorPosition } from '../../collab/anchors/mapAnchorPosition.ts'
 import { changedRanges } from '../../editing/yjs/repairDocument.ts'
 import { leavesIn } from './leavesIn.ts'
+import { mapAnchorPosition } from './mapAnchorPosition.ts'
 
 /** Content that an edit deleted in one place and inserted in another, or wrote anew in its place. */
 interface Move {

@@ -1,7 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { ChevronsRight, MessageSquareText } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { layoutCommentCards } from '../../collab/anchors/layoutCommentCards.ts'
 import type { FrameProps } from '../../editing/features.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -29,6 +28,7 @@ import {
   updateThreadComment,
 } from '../threads/selectComments.ts'
 import { CommentBubbles } from './CommentBubbles.tsx'
+import { layoutCommentCards } from './layoutCommentCards.ts'
 import { selectThread, useRailState } from './railState.ts'
 import styles from './SelectCommentRail.css?inline'
 import { useCommentSlotPositions } from './useCommentSlotPositions.ts'

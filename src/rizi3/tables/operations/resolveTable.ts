@@ -90,19 +90,9 @@ export function hasHeaderLine({ node, map }: TableInfo, orientation: LineOrienta
   )
 }
 
-export function isSelectionInTable({ state }: Editor): boolean {
-  return findTable(state.selection.$from) !== null
-}
-
 export function isPosInTableCell($pos: ResolvedPos): boolean {
   for (let depth = $pos.depth; depth >= 0; depth--) {
     if (['cell', 'header_cell'].includes($pos.node(depth).type.spec.tableRole)) return true
   }
   return false
 }
-
-export function canInsertCodeDiagram(editor: Editor | null | undefined): boolean {
-  return Boolean(editor?.isEditable && !isSelectionInTable(editor))
-}
-
-export const canInsertGridTable = canInsertCodeDiagram

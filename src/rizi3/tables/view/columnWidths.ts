@@ -1,24 +1,15 @@
 import type { Editor } from '@tiptap/core'
 import { updateColumns } from '@tiptap/extension-table'
 import type { Transaction } from '@tiptap/pm/state'
+import { blockType } from '../../editing/blockTypes.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { MIN_COLUMN_WIDTH } from '../commands/evenTableColumns.ts'
 import { captureLineIdentity, resolveLineIdentity } from '../operations/lineIdentity.ts'
 import { slotsOfLine, type TableInfo, tableAt } from '../operations/resolveTable.ts'
 
 /** The least width in px that a block needs in a cell. */
-const MIN_CELL_WIDTHS: Record<string, number> = {
-  codeBlock: 360,
-  fileCard: 360,
-  memoBlot: 360,
-  mindMap: 360,
-  codeDiagram: 360,
-  mailBlot: 360,
-  flowBlot: 260,
-}
-
 export function minCellWidthForNode(type: string): number {
-  return MIN_CELL_WIDTHS[type] ?? 0
+  return blockType(type)?.minCellWidth ?? 0
 }
 
 /** Writes the width of a column into all cells that cover it. */

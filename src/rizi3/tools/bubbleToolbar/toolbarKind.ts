@@ -1,20 +1,6 @@
 import type { EditorState } from '@tiptap/pm/state'
 import { NodeSelection } from '@tiptap/pm/state'
-
-/** These have tools of their own. */
-const WITHOUT_TOOLBAR: readonly string[] = [
-  'image',
-  'imageUpload',
-  'codeBlock',
-  'fileCard',
-  'video',
-  'horizontalRule',
-  'audioBlot',
-  'mailBlot',
-  'memoBlot',
-  'memoLinkBlot',
-  'messageLinkBlot',
-]
+import { blockType } from '../../editing/blockTypes.ts'
 
 /** What the toolbar offers for a selection: everything, only copying and commenting, or nothing at all. */
 export function toolbarKind({ selection, doc }: EditorState): 'full' | 'reduced' | null {
@@ -23,7 +9,7 @@ export function toolbarKind({ selection, doc }: EditorState): 'full' | 'reduced'
   const { $from, $to } = selection
   for (const $edge of [$from, $to])
     for (let depth = $edge.depth; depth > 0; depth--)
-      if (WITHOUT_TOOLBAR.includes($edge.node(depth).type.name)) return null
+      if (blockType($edge.node(depth).type.name)?.hasOwnTools) return null
 
   let hasText = false
   let hasBlocks = false

@@ -2,11 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import {
-  checkGridTablesSaved,
-  holdsGridTable,
-  registerGridBlockClipboard,
-} from '../../../blocks/actions/gridBlocks.ts'
+import { checkGridTablesSaved, registerGridBlockClipboard } from '../../../blocks/actions/gridBlocks.ts'
+import { holdsBlock } from '../../../editing/content/holdsBlock.ts'
 import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'
@@ -42,7 +39,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
       event.preventDefault()
       return true
     }
-    if (!isEnabled || !holdsGridTable(slice.content)) return false
+    if (!isEnabled || !holdsBlock(slice.content, 'gridTable')) return false
     event.preventDefault()
     if (!event.clipboardData || !editor.isEditable) return true
     const { dom, text } = view.serializeForClipboard(slice)

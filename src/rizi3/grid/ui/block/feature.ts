@@ -1,8 +1,9 @@
 import { Database } from 'lucide-react'
 import type { Feature, MemoAction } from '../../../editing/features.ts'
+import { canInsertGridTable } from '../../../editing/keepOutOfCells.ts'
+import { translate } from '../../../shell/i18n.ts'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { GridBlockGuard } from '../../host/block/gridBlockGuard.ts'
-import { EmbeddedDatabase, StandaloneDatabase } from '../../host/page/databasePages.tsx'
 import blockStyles from './gridBlock.css?inline'
 import { GridTableNode } from './gridTable.ts'
 
@@ -22,12 +23,16 @@ export const databases: Feature = {
     ],
     display: () => [GridTableNode.configure({ staticView: true })],
   },
-  pages: [
-    { path: '/database/embed', Page: EmbeddedDatabase },
-    { path: '/database/embed/:memoId', Page: EmbeddedDatabase },
-    { path: '/database/:memoId', Page: StandaloneDatabase },
-  ],
-  blocksWithId: ['gridTable'],
+  blocks: {
+    gridTable: {
+      hasId: true,
+      kind: 'component',
+      isCommentable: true,
+      label: () => `[${translate('memo.database.label')}]`,
+      insertedBy: 'gridTable',
+      cardActions: ['comment', 'trash'],
+    },
+  },
   readHtml: {
     attributes: [
       'data-grid-table-id',
@@ -41,6 +46,7 @@ export const databases: Feature = {
     gridTable: {
       text: 'memo.database.label',
       icon: Database,
+      isAllowed: canInsertGridTable,
       run: chain => chain.insertGridTable(),
     },
   },

@@ -1,7 +1,7 @@
 import { type CommandProps, mergeAttributes, Node } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
-import { nodeTypePlainLabel } from '../../../blocks/cards/plainLabel.ts'
+import { nodeTypePlainLabel } from '../../../editing/blockTypes.ts'
 import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'

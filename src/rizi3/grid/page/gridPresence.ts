@@ -1,6 +1,6 @@
-import { hostBus } from '../../../shell/bus/hostBus.ts'
-import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
-import { resolveViewers, subscribeViewers, type Viewer } from '../../core/index.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { resolveViewers, subscribeViewers, type Viewer } from '../core/index.ts'
 
 /** The viewers of a table as the host shows them: who came first stands first, also after coming back. */
 export function toPresenceUsers(viewers: readonly Viewer[], firstSeen: Map<string, number>) {

@@ -2,9 +2,9 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
-import { hostBus } from '../shell/bus/hostBus.ts'
-import { Platform } from '../shell/platform.ts'
-import { openMemo } from '../testing/testMemo.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { Platform } from '../../shell/platform.ts'
+import { openMemo } from '../../testing/testMemo.ts'
 import { type AppSelection, reportSelectionChange, SELECTION_PAUSE } from './selectionReport.ts'
 
 let isEmbedded = false

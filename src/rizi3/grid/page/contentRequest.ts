@@ -1,6 +1,6 @@
-import { hostBus } from '../../../shell/bus/hostBus.ts'
-import { getRuntime } from '../../core/index.ts'
-import { isSupportedContentFormat } from '../../ui/content/buildContent.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { getRuntime } from '../core/index.ts'
+import { isSupportedContentFormat } from '../ui/content/buildContent.ts'
 
 const NOT_READY = { errorCode: 'E_EDITOR_NOT_READY', error: 'E_EDITOR_NOT_READY: 表格尚未挂载' }
 

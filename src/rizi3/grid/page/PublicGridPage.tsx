@@ -1,4 +1,4 @@
-import { useHostProps } from '../../../shell/config/hostConfiguration.ts'
+import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { PublicGridView } from './PublicGridView.tsx'
 
 /** The page of a public database. */

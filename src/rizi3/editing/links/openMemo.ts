@@ -1,7 +1,7 @@
-import { openLink } from '../../editing/links/openLink.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getContainer } from '../../shell/container.ts'
 import { Platform } from '../../shell/platform.ts'
+import { openLink } from './openLink.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react'
-import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
+import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
 
 // Loads with every memo: the pages themselves load when they are shown.
 const DatabasePage = lazy(() => import('./DatabasePage.tsx'))

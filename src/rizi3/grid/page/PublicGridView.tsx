@@ -1,9 +1,9 @@
 import { type SyntheticEvent, useLayoutEffect, useState } from 'react'
-import { useTranslate } from '../../../shell/i18n.ts'
-import { DatabaseSurface, PAGE_MAX_ROWS } from '../../ui/surface/DatabaseSurface.tsx'
-import { useReturnedAccess } from '../../ui/surface/useReturnedAccess.ts'
-import { publicRevocations } from '../createPublicRealtime.ts'
-import { registerGridRuntime } from '../registerGridRuntime.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { publicRevocations } from '../host/createPublicRealtime.ts'
+import { registerGridRuntime } from '../host/registerGridRuntime.ts'
+import { DatabaseSurface, PAGE_MAX_ROWS } from '../ui/surface/DatabaseSurface.tsx'
+import { useReturnedAccess } from '../ui/surface/useReturnedAccess.ts'
 import './databasePageStyles.ts'
 
 /** Nothing of a public table gets to the clipboard through the grid. */

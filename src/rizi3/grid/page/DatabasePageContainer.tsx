@@ -1,6 +1,6 @@
 import { type CSSProperties, type ReactNode, type Ref, useRef } from 'react'
-import { type PageWidth, useLayoutStore } from '../../../shell/layoutStore.ts'
-import { useLayoutReports, useMeasuredLayout } from '../../../tools/outline/useOutlineLayout.ts'
+import { type PageWidth, useLayoutStore } from '../../shell/layoutStore.ts'
+import { useLayoutReports, useMeasuredLayout } from '../../tools/outline/useOutlineLayout.ts'
 
 /** The text widths of memos, in px. */
 const WIDTHS: Record<PageWidth, string> = { standard: '760px', wide: '1040px', full: '100%' }

@@ -1,3 +1,4 @@
+import '../../app/features.ts'
 import { getSchema } from '@tiptap/core'
 import { StarterKit } from '@tiptap/starter-kit'
 import { expect, test } from 'vitest'

@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core'
-import { type ActionName, canRunAction, memoAction, runAction } from '../../editing/actions.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 import { MenuItemRadio } from '../../ui/menu/MenuItemCheck.tsx'
+import { type ActionName, canRunAction, memoAction, runAction } from '../actions.ts'
 
 interface ActionEntryProps {
   editor: Editor

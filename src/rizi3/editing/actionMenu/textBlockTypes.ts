@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import type { ActionName } from '../../editing/actions.ts'
+import type { ActionName } from '../actions.ts'
 
 /** What a line of text can be turned into, in the order of the menus. Lists come first: their lines are paragraphs too. */
 const TESTS = {

@@ -1,10 +1,10 @@
 import { lazy, Suspense, useEffect, useRef, useState } from 'react'
-import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
-import { viewScene } from '../../../shell/config/viewScene.ts'
-import { hasEditRight } from '../../../shell/editRight.ts'
-import { useTranslate } from '../../../shell/i18n.ts'
-import { Button } from '../../../ui/controls/Button.tsx'
-import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
+import { getHostProps, useHostProps } from '../../shell/config/hostConfiguration.ts'
+import { viewScene } from '../../shell/config/viewScene.ts'
+import { hasEditRight } from '../../shell/editRight.ts'
+import { useTranslate } from '../../shell/i18n.ts'
+import { Button } from '../../ui/controls/Button.tsx'
+import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import {
   getGridCacheKey,
   lookupTableId,
@@ -14,20 +14,20 @@ import {
   stopTableIdentity,
   subscribeTableIdentity,
   type Unavailable,
-} from '../../core/index.ts'
-import { type ConfigApi, DatabaseSurface } from '../../ui/surface/DatabaseSurface.tsx'
-import { useReturnedAccess } from '../../ui/surface/useReturnedAccess.ts'
-import { isNativeHostMode } from '../hostMode.ts'
-import { registerGridRuntime } from '../registerGridRuntime.ts'
-import { useTableEditPermission } from '../tableEditPermission.ts'
-import { bindViewConfigCommands } from '../viewConfigCommands.ts'
+} from '../core/index.ts'
+import { isNativeHostMode } from '../host/hostMode.ts'
+import { registerGridRuntime } from '../host/registerGridRuntime.ts'
+import { useTableEditPermission } from '../host/tableEditPermission.ts'
+import { bindViewConfigCommands } from '../host/viewConfigCommands.ts'
+import { type ConfigApi, DatabaseSurface } from '../ui/surface/DatabaseSurface.tsx'
+import { useReturnedAccess } from '../ui/surface/useReturnedAccess.ts'
 import { bindGridContentRequest } from './contentRequest.ts'
 import './databasePageStyles.ts'
 import { DatabasePageContainer } from './DatabasePageContainer.tsx'
 import { markDesktopGridInit } from './desktopInit.ts'
 import { emitGridPresence } from './gridPresence.ts'
 
-const DocumentComments = lazy(() => import('../../../comments/document/DocumentComments.tsx'))
+const DocumentComments = lazy(() => import('../../comments/document/DocumentComments.tsx'))
 
 interface DatabasePageProps {
   /** The database that the page's path names. */

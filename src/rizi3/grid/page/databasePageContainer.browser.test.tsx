@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { registerLayoutCommands } from '../../../app/layout/layoutCommands.ts'
-import { openTestContainer } from '../../../testing/testContainer.ts'
+import { registerLayoutCommands } from '../../app/layout/layoutCommands.ts'
+import { openTestContainer } from '../../testing/testContainer.ts'
 import { DatabasePageContainer } from './DatabasePageContainer.tsx'
 
 test('a host that draws the outline is told how a database stands on the page', async () => {

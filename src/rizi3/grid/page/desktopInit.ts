@@ -1,4 +1,4 @@
-import { readRowInitMode } from '../../core/index.ts'
+import { readRowInitMode } from '../core/index.ts'
 
 /** Versions of the desktop shell whose server makes new databases without their first rows. */
 const VERSIONS: readonly unknown[] = ['1.25.0', '1.25.1']

@@ -1,13 +1,13 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
-import { throttle } from '../../common/throttle.ts'
-import { canInsertMultiColumn } from '../blocks/columns/columnNodes.ts'
-import { comesFromSharedDocument } from '../editing/yjs/repairDocument.ts'
-import { canInsertAIMeeting } from '../recording/block/meetingCards.ts'
-import { hostBus } from '../shell/bus/hostBus.ts'
-import { Platform } from '../shell/platform.ts'
+import { throttle } from '../../../common/throttle.ts'
+import { canInsertMultiColumn } from '../../blocks/columns/columnNodes.ts'
+import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
+import { canInsertAIMeeting } from '../../recording/block/meetingCards.ts'
+import { hostBus } from '../../shell/bus/hostBus.ts'
+import { Platform } from '../../shell/platform.ts'
 
-declare module '../shell/bus/hostEvents.ts' {
+declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.selection.change': EditorSelectionPayload
   }

@@ -1,4 +1,4 @@
-import { addStyles } from '../../../ui/styleRoot.ts'
+import { addStyles } from '../../ui/styleRoot.ts'
 import pageStyles from './DatabasePage.css?inline'
 
 addStyles(pageStyles, 'blocks')
