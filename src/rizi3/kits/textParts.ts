@@ -6,6 +6,7 @@ import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
 import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
+import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
 import { ExtraInputRules } from '../editing/keyboard/inputRules.ts'
 import { MemoTaskItem } from './taskItem.ts'
 
@@ -13,6 +14,7 @@ import { MemoTaskItem } from './taskItem.ts'
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
   return [
     CleanPaste,
+    CorrectAttributes,
     StarterKit.configure({
       link: false,
       trailingNode: false,

@@ -1,22 +1,29 @@
 import type { Attributes } from '@tiptap/core'
 
-type Field = readonly [name: string, fallback?: unknown, read?: (text: string) => unknown]
+/** `kind` as in ProseMirror's `validate`, where the fallback doesn't tell it. */
+type Field = readonly [name: string, fallback?: unknown, read?: (text: string) => unknown, kind?: string]
+
+/** Hosts name the type of an object by a number or a text, and get it back as it was. */
+export const OBJECT_TYPE = 'number|string|null'
 
 /** Attributes of a node type that HTML carries under other names: `{ fileName: ['data-file-name', ''] }`. */
 export function dataAttributes(fields: Readonly<Record<string, Field>>): Attributes {
   return Object.fromEntries(
-    Object.entries(fields).map(([attribute, [name, fallback = null, read = (text: string) => text]]) => [
-      attribute,
-      {
-        default: fallback,
-        parseHTML: (element: HTMLElement) => {
-          const text = element.getAttribute(name)
-          return text === null ? null : read(text)
+    Object.entries(fields).map(
+      ([attribute, [name, fallback = null, read = (text: string) => text, kind]]) => [
+        attribute,
+        {
+          default: fallback,
+          ...(kind && { validate: kind }),
+          parseHTML: (element: HTMLElement) => {
+            const text = element.getAttribute(name)
+            return text === null ? null : read(text)
+          },
+          renderHTML: ({ [attribute]: value }: Record<string, unknown>) =>
+            value === null || value === undefined ? {} : { [name]: String(value) },
         },
-        renderHTML: ({ [attribute]: value }: Record<string, unknown>) =>
-          value === null || value === undefined ? {} : { [name]: String(value) },
-      },
-    ]),
+      ],
+    ),
   )
 }
 

@@ -73,6 +73,7 @@ export const Column = Node.create({
   addAttributes: () => ({
     width: {
       default: null,
+      validate: 'number|null',
       parseHTML: element => Number(element.getAttribute('data-width')) || null,
       renderHTML: ({ width }) => (width ? { 'data-width': width, style: `flex: ${width} 1 0%` } : {}),
     },

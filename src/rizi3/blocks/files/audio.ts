@@ -40,7 +40,7 @@ export const AudioBlot = Node.create({
   addAttributes: () =>
     dataAttributes({
       ...Object.fromEntries(Object.entries(FIELDS).map(([name, attribute]) => [name, [attribute, '']])),
-      expireTime: [FIELDS.expireTime, '', numberOrText],
+      expireTime: [FIELDS.expireTime, '', numberOrText, 'number|string'],
       encoding: [FIELDS.encoding, 4, numberOr(4)],
       type: [FIELDS.type, 4, numberOr(4)],
       cardStyle: [FIELDS.cardStyle, 'default'],

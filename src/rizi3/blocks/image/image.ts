@@ -31,6 +31,7 @@ export const MemoImage = TiptapImage.extend<MemoImageOptions>({
     title: { default: null },
     width: {
       default: null,
+      validate: 'number|null',
       parseHTML: element =>
         optionalNumber(element.getAttribute('data-width')) ?? optionalNumber(element.style.width),
       renderHTML: ({ width }) => (width ? { 'data-width': width, style: `width: ${width}px;` } : {}),

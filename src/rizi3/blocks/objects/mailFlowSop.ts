@@ -1,6 +1,6 @@
 import { ListChecks, Mail, Workflow } from 'lucide-react'
 import { translate } from '../../shell/i18n.ts'
-import { dataAttributes } from '../cards/dataAttributes.ts'
+import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
 import { inBrackets, insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
@@ -18,8 +18,8 @@ export const MailBlot = objectCard({
     title: ['data-title', '标题'],
     content: ['data-content', '内容'],
     emailId: ['data-email-id', ''],
-    emailType: ['data-email-type'],
-    type: ['data-blot-type'],
+    emailType: ['data-email-type', null, undefined, OBJECT_TYPE],
+    type: ['data-blot-type', null, undefined, OBJECT_TYPE],
   }),
   preview: ({ type, title, content, emailType, emailId }) => ({ type, title, content, emailType, emailId }),
   Icon: Mail,
@@ -38,7 +38,7 @@ export const FlowBlot = objectCard({
     roomId: ['data-flow-blot-room-id', ''],
     msgId: ['data-flow-blot-msg-id', ''],
     stateBase64: ['data-flow-blot-state-base64', ''],
-    type: ['data-flow-blot-type'],
+    type: ['data-flow-blot-type', null, undefined, OBJECT_TYPE],
   }),
   markdown: ({ title }) => `[flow: ${inBrackets(title ?? 'Flow')}]()`,
   preview: ({ type, title, content, shareId, roomId, msgId, stateBase64 }) => ({
@@ -61,7 +61,7 @@ export const SopBlot = objectCard({
     sopId: ['data-sop-blot-sop-id', ''],
     msgId: ['data-sop-blot-msg-id', ''],
     stateBase64: ['data-sop-blot-state-base64', ''],
-    type: ['data-sop-blot-type'],
+    type: ['data-sop-blot-type', null, undefined, OBJECT_TYPE],
   }),
   markdown: ({ title }) => `[sop: ${inBrackets(title ?? 'SOP')}]()`,
   preview: ({ type, title, sopId, msgId, stateBase64 }) => ({

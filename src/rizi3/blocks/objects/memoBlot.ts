@@ -2,7 +2,7 @@ import { NotebookText } from 'lucide-react'
 import { isCrossOrgDocument } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { part } from '../cards/cardView.ts'
-import { dataAttributes } from '../cards/dataAttributes.ts'
+import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
 import { drawContent, inBrackets, insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
@@ -22,7 +22,7 @@ export const MemoBlot = objectCard({
     content: ['data-memo-blot-content', ''],
     img: ['data-memo-blot-img', ''],
     stateBase64: ['data-memo-blot-state-base64', ''],
-    type: ['data-memo-blot-type', null, text => Number(text) || null],
+    type: ['data-memo-blot-type', null, text => Number(text) || null, OBJECT_TYPE],
   }),
   htmlText: ({ title, content }) => title || content || 'Memo',
   markdown: ({ title }) => `[memo: ${inBrackets(title ?? 'Memo')}]()`,

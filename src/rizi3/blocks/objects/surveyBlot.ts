@@ -3,7 +3,7 @@ import { ClipboardList, Lock } from 'lucide-react'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { part } from '../cards/cardView.ts'
-import { dataAttributes } from '../cards/dataAttributes.ts'
+import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
 import { drawContent, inBrackets, insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
@@ -28,7 +28,7 @@ const FIELDS = dataAttributes({
   surveyId: ['data-survey-blot-survey-id', ''],
   msgId: ['data-survey-blot-msg-id', ''],
   stateBase64: ['data-survey-blot-state-base64', ''],
-  type: ['data-survey-blot-type'],
+  type: ['data-survey-blot-type', null, undefined, OBJECT_TYPE],
   creatorName: ['data-survey-blot-creator-name', ''],
   deadlineTime: ['data-survey-blot-deadline-time', ''],
   isAnonymous: ['data-survey-blot-is-anonymous', ''],

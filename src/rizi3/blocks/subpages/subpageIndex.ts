@@ -40,6 +40,7 @@ export const SubpageIndex = Node.create<{ preview: boolean }, { end?: () => void
     },
     maxDepth: {
       default: null,
+      validate: 'number|null',
       parseHTML(element) {
         const text = element.getAttribute('data-max-depth') ?? element.getAttribute('maxdepth')
         return text && isValidSubpageDepth(Number(text)) ? Number(text) : null

@@ -33,6 +33,7 @@ export const Indent = Extension.create<IndentOptions>({
         attributes: {
           indent: {
             default: null,
+            validate: 'number|null',
             parseHTML: element => known(Number(element.getAttribute('data-indent'))),
             renderHTML: ({ indent }) => (known(indent) ? { 'data-indent': indent } : {}),
           },

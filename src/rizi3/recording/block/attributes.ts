@@ -44,6 +44,17 @@ export const DEFAULT_ATTRIBUTES: MeetingCardAttributes = {
   source: null,
 }
 
+/** As in ProseMirror's `validate`: what is no text. */
+export const ATTRIBUTE_KINDS: { [Name in keyof MeetingCardAttributes]?: string } = {
+  summaryContentJSON: 'object|null',
+  notesContent: 'object|null',
+  speakerMatchList: 'object|null',
+  audioFiles: 'object|string|null',
+  recordStartTime: 'number|null',
+  recordEndTime: 'number|null',
+  localStopSnapshot: 'boolean|null',
+}
+
 /** Names a card. Two blocks with the same id stand for the same card. */
 export function cardIdOf(node: Node): string {
   return typeof node.attrs.cardId === 'string' ? node.attrs.cardId : ''

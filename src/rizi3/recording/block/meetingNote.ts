@@ -9,6 +9,7 @@ import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { translate } from '../../shell/i18n.ts'
 import { readSentences } from '../transcript/cardTranscript.ts'
 import {
+  ATTRIBUTE_KINDS,
   cardIdOf,
   DEFAULT_ATTRIBUTES,
   findMeetingCard,
@@ -47,7 +48,10 @@ export const MeetingNote = TiptapNode.create<MeetingNoteOptions>({
 
   addAttributes() {
     return Object.fromEntries(
-      Object.entries(DEFAULT_ATTRIBUTES).map(([name, value]) => [name, { default: value, rendered: false }]),
+      Object.entries(DEFAULT_ATTRIBUTES).map(([name, value]) => [
+        name,
+        { default: value, rendered: false, validate: ATTRIBUTE_KINDS[name as keyof MeetingCardAttributes] },
+      ]),
     )
   },
 

@@ -10,8 +10,8 @@ export const TABLE_CELL_ATTR_RESET = {
 
 /** What a cell has beside the `colwidth` that the table extension reads. */
 export const CELL_ATTRIBUTES: Attributes = {
-  colspan: { default: 1, parseHTML: cell => readColspan(cell as HTMLTableCellElement) },
-  rowspan: { default: 1, parseHTML: cell => readRowspan(cell as HTMLTableCellElement) },
+  colspan: { default: 1, validate: checkSpan, parseHTML: cell => readColspan(cell as HTMLTableCellElement) },
+  rowspan: { default: 1, validate: checkSpan, parseHTML: cell => readRowspan(cell as HTMLTableCellElement) },
   backgroundColor: {
     default: null,
     // The browser rewrites colours in a style; the data attribute keeps the chosen one as it is.
@@ -26,6 +26,14 @@ export const CELL_ATTRIBUTES: Attributes = {
   },
   nodeTextAlign: alignment('text-align', ['left', 'center', 'right', 'justify']),
   nodeVerticalAlign: alignment('vertical-align', ['top', 'middle', 'bottom']),
+}
+
+/** As many rows or columns as a cell of HTML can span: prosemirror-tables counts up to this number. */
+const MAX_SPAN = 1000
+
+function checkSpan(span: unknown) {
+  if (!Number.isInteger(span) || Number(span) < 1 || Number(span) > MAX_SPAN)
+    throw new RangeError(`No span of a cell: ${span}`)
 }
 
 /** A colour, and nothing that would end the declaration or load something. */
