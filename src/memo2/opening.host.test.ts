@@ -223,7 +223,23 @@ test.each([
   await phone.write('ab ')
   await compose('word')
   await phone.command(cmdId, { data: { version: 2 } })
-  expect((await phone.heard(3011)).at(-1)).toMatchObject({ summary: 'ab word' })
+  expect((await phone.heard(3011)).at(-1)).toMatchObject({ summary: 'ab word', padVo: { id: 'memo' } })
+})
+
+test.each([
+  ['another memo', { id: 'other' }, ''],
+  ['a new memo', { localId: 'other' }, ''],
+  ['the memo itself', { id: 'memo', localId: 'new' }, 'ab'],
+  ['the same memo, saved since', { id: 'new', localId: 'local' }, 'ab'],
+  ['a memo without names', {}, 'ab'],
+])('a report that is handed back for %s shows and saves no text of another one', async (_n, names, text) => {
+  await phone.write('ab')
+  await phone.command(3011)
+  const { padVo } = (await phone.heard(3011)).at(-1)!
+  const report = { ...(padVo as object), localId: 'local' }
+  await phone.command(3010, { data: { version: 2, padVo: report, ...names } })
+  expect((await editor.innerText()).trim()).toBe(text)
+  expect(await editor.getAttribute('contenteditable')).toBe(String(text !== ''))
 })
 
 test('an older memo is edited unless the app asks for something else; what the app leaves empty is none', async () => {

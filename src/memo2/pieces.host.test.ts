@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { Locator } from 'playwright'
 import Delta from 'quill-delta'
 import { beforeAll, expect, inject, test } from 'vitest'
@@ -299,4 +300,43 @@ test('a picture is resized by a long press and a drag, as one change', async () 
   expect((await picture.boundingBox())!.width).toBe(200)
   await phone.write('another memo')
   expect(await frame.getAttribute('class')).not.toContain('show')
+})
+
+test('a copied or cut line with a picture comes back as one line', async () => {
+  await phone.write('one')
+  await phone.insert(file(2, 'a'))
+  await phone.page.keyboard.type('two')
+  const before = await phone.memo()
+  await phone.command(3047)
+  const html = await editor.evaluate(root => {
+    const clipboardData = new DataTransfer()
+    root.dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }))
+    return clipboardData.getData('text/html')
+  })
+  expect((await phone.memo()).length()).toBe(1)
+  await phone.paste('text/html', html)
+  expect(await phone.memo()).toMatchObject({ ops: before.ops })
+})
+
+/** What the document for engineers of the app says that the values of a parameter do. */
+function documented(cmdId: number, parameter: RegExp) {
+  const document = readFileSync('docs/small-pages.md', 'utf8')
+  const row = document.split('\n').find(line => line.startsWith('|') && line.includes(` ${cmdId}`))!
+  const [, first, effect, otherEffect] = row.match(parameter)!
+  return { [first]: effect, another: otherEffect }
+}
+
+test.each([
+  [3092, 'tr:not(.table-columns)'],
+  [3093, 'th'],
+])('command %i adds and deletes as its document says', async (cmdId, line) => {
+  const says = documented(cmdId, /`type`: (\d) (\w+), another (\w+)/)
+  await phone.write('')
+  await phone.command(3053)
+  const count = () => editor.locator(line).count()
+  const before = await count()
+  await phone.command(cmdId, { index: 0, type: 0 })
+  expect(says['0']).toBe((await count()) < before ? 'deletes' : 'adds')
+  await phone.command(cmdId, { index: 0, type: 1 })
+  expect(says.another).toBe((await count()) === before ? 'adds' : 'deletes')
 })

@@ -6,7 +6,7 @@ import { linkifyMemoDelta } from './links/linkifyDelta.ts'
 import type { MemoPage } from './memoPage.ts'
 import { sendMemoContentHeight } from './senders.ts'
 import { store } from './storage.ts'
-import type { PadVo } from './sync/messages.ts'
+import { areOtherMemos, type PadVo } from './sync/messages.ts'
 import { loadPadContent, restoreMemoFromCache } from './sync/openPad.ts'
 import { currentText, newPad, type PadState } from './sync/padState.ts'
 
@@ -45,7 +45,8 @@ export function setMemoFormData(page: MemoPage, data: MemoFormData): void {
   } else {
     const isPreview = NoteCType === 'preview'
     const upgradeMemo = !isPreview && NoteCType !== 'bodyHtml'
-    page.sync.open({ ...newPad(), id: data.id ?? '' }, { localId, manualSave, upgradeMemo })
+    const { id = '' } = data
+    page.sync.open({ ...newPad(), id }, { id, localId, manualSave, upgradeMemo })
     page.show(isPreview ? memo1HtmlConverterDelta(body) : new Delta(), { isFixed: !upgradeMemo })
     if (upgradeMemo) {
       // The memo becomes a pad: its HTML is the first change.
@@ -58,7 +59,14 @@ export function setMemoFormData(page: MemoPage, data: MemoFormData): void {
 }
 
 function openPad(page: MemoPage, { padVo = {}, id = '', localId, manualSave, appendHtmlStr }: MemoFormData) {
-  page.sync.open(stateOf(padVo, id), { localId, manualSave })
+  if (padVo.fromCache && areOtherMemos(padVo, { id, localId })) {
+    // Saving it here would put one memo's text into the other.
+    console.error('The cached memo is another one', padVo.id || padVo.localId)
+    page.sync.open(newPad())
+    page.show(new Delta(), { isFixed: true })
+    return
+  }
+  page.sync.open(stateOf(padVo, id), { id, localId, manualSave })
   const { state } = page.sync
   if (isComparison(padVo)) {
     const [older, comparison] = buildVersionDiffDelta(padVo)

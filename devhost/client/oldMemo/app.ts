@@ -1,4 +1,5 @@
 import type { NativeMessage } from '../../../src/bridge/messages.ts'
+import { areOtherMemos, type MemoNames } from '../../../src/memo2/sync/messages.ts'
 import type { Person } from '../../people.ts'
 import { type Device, type NativeFrame, openNativeFrame } from '../nativeFrame.ts'
 import { requestServer, type ServerRequest } from '../requestServer.ts'
@@ -23,7 +24,7 @@ interface Options {
   onTraffic(direction: 'to page' | 'to app', message: NativeMessage): void
 }
 
-type PadVo = { baseRev: number; padId: string }
+type PadVo = MemoNames & { baseRev: number }
 
 /** Plays the native app around one page of an old memo: keeps its reports, carries its saves, relays its server. */
 export function openMemoApp(stage: HTMLElement, { person, device, first, onTraffic }: Options): MemoApp {
@@ -62,6 +63,8 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
   }
 
   function show(data: MemoData) {
+    // The page reports the last words of the memo before.
+    frame.send(3004)
     memo = data
     reported = undefined
     frame.send(3010, { data })
@@ -83,9 +86,8 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
         return undefined
       },
       3011({ padVo }) {
-        const report = padVo as PadVo
         // The last words of one memo may come when the next one is open already.
-        if (!report.padId || report.padId === memo.padId) reported = report
+        if (!areOtherMemos(padVo as PadVo, memo)) reported = padVo as PadVo
         return undefined
       },
       3072: ({ playFlag }) => ({ code: 0, data: { playFlag } }),

@@ -4,7 +4,7 @@ import { parsedJson } from '../conversion/attributeText.ts'
 /** What each embed on the page stands for. Nothing that happens to its elements changes that. */
 const values = new WeakMap<Node, unknown>()
 
-const VALUE_ATTRIBUTE = 'data-blot-value'
+export const VALUE_ATTRIBUTE = 'data-blot-value'
 
 /**
  * Something in a memo that is not text. It sits in a line like a character, however it is shown: so it can stand
@@ -31,7 +31,8 @@ export class MemoEmbed extends Embed {
   }
 
   static remember(node: HTMLElement, value: unknown): void {
-    node.setAttribute(VALUE_ATTRIBUTE, JSON.stringify(value))
+    // Older browsers leave "<" in attributes as it is, and a value may hold HTML.
+    node.setAttribute(VALUE_ATTRIBUTE, JSON.stringify(value).replaceAll('<', '\\u003c'))
   }
 
   override value(): Record<string, unknown> {

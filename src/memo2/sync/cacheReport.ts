@@ -13,6 +13,9 @@ export function cachedPadVo({ state, options, lastSent }: MemoSync) {
   const wire = options.manualSave && prepareForWire(composedChangeset, globalApool)
   return {
     ...lastSent,
+    // The app may have opened another memo by the time this arrives.
+    id: options.id || state.id,
+    localId: options.localId,
     baseAText,
     padId,
     baseRev,

@@ -14,6 +14,8 @@ import {
 import { SendLoop } from './sendLoop.ts'
 
 interface SyncOptions {
+  /** The app's name for a memo on the server. */
+  id: string
   /** The app's own id of the memo. */
   localId: string
   /** The app saves; the page only reports what there is to save. */
@@ -21,6 +23,8 @@ interface SyncOptions {
   /** A memo of the older HTML form is being turned into a pad. */
   upgradeMemo: boolean
 }
+
+const DEFAULTS: SyncOptions = { id: '', localId: '', manualSave: false, upgradeMemo: false }
 
 export interface Outside {
   /** Hands a change to the app, which carries it to the server. Nothing may leave once another memo is open. */
@@ -45,7 +49,7 @@ const REPORT_DELAY = 300
  */
 export class MemoSync {
   state = newPad()
-  options: SyncOptions = { localId: '', manualSave: false, upgradeMemo: false }
+  options: SyncOptions = { ...DEFAULTS }
   private editCount = 0
   /** Messages of the server that can't be taken yet, because earlier ones are missing. */
   private waiting: ServerMessage[] = []
@@ -76,7 +80,7 @@ export class MemoSync {
     this.loop.stop()
     this.loop.attempt = undefined
     this.state = state
-    this.options = { localId: '', manualSave: false, upgradeMemo: false, ...options }
+    this.options = { ...DEFAULTS, ...options }
     this.editCount = 0
     this.waiting = []
   }

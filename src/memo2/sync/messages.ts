@@ -34,9 +34,20 @@ export interface ServerMessage {
   apool?: PoolData
 }
 
-/** A memo as the server or the app's cache hands it to the page. */
-export interface PadVo {
+/** How the app names a memo. One that was never saved has only its `localId`. */
+export interface MemoNames {
   id?: string
+  localId?: string
+}
+
+/** Whether the names belong to two memos. An empty one says nothing. */
+export function areOtherMemos(one: MemoNames, other: MemoNames): boolean {
+  const known = (['id', 'localId'] as const).filter(name => one[name] && other[name])
+  return known.length > 0 && known.every(name => one[name] !== other[name])
+}
+
+/** A memo as the server or the app's cache hands it to the page. */
+export interface PadVo extends MemoNames {
   padId?: string
   headRev?: number
   baseRev?: number
