@@ -7,6 +7,8 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
   return new Editor({
     ...options,
     injectCSS: false,
+    // Pasted Markdown has a parser of its own. These rules would look for more in what it left as text.
+    enablePasteRules: ['link'],
     enableCoreExtensions: {
       // It goes through every change to tell of what was deleted, and nobody listens.
       delete: false,

@@ -6,7 +6,10 @@ import type { MeetingCardAttributes } from '../block/attributes.ts'
 let manager: MarkdownManager | undefined
 
 function markdown(): MarkdownManager {
-  manager ??= new MarkdownManager({ extensions: MeetingNoteExtensionKit() })
+  if (manager) return manager
+  manager = new MarkdownManager({ extensions: MeetingNoteExtensionKit() })
+  // A single tilde stands between two times: "9:00~12:00". For `false`, marked asks its own tokenizer.
+  manager.instance.use({ tokenizer: { del: source => (source.startsWith('~~') ? false : undefined) } })
   return manager
 }
 

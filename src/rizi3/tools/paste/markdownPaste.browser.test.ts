@@ -30,6 +30,10 @@ test.each([
   ['# Title\n\ntext', 'heading("Title") p("text")'],
   ['one\ntwo **bold**', 'p("one", hardBreak, "two ", bold("bold"))'],
   ['==seen== a==b a === b', 'p(highlight("seen"), " a==b a === b")'],
+  ['这是**重要**的，**注意：**请看', 'p("这是", bold("重要"), "的，", bold("注意："), "请看")'],
+  ['(*a*) _b_, __c__. ~~d~~', 'p("(", italic("a"), ") ", italic("b"), ", ", bold("c"), ". ", strike("d"))'],
+  ['a\n---\nb', 'p("a") horizontalRule p("b")'],
+  ['3. c\n5. e\n6. f', 'orderedList(listItem(p("c"))) orderedList(listItem(p("e")), listItem(p("f")))'],
   [
     '==a **b** ~~c~~== $x$',
     'p(highlight("a "), bold(highlight("b")), highlight(" "), strike(highlight("c")), " ", katex)',
@@ -71,9 +75,41 @@ test.each([
   '5*6*7 costs $5 and $6',
   'cd $HOME/$USER if x==1 and y==2',
   '    indented\n<b>tag</b> https://a.com',
+  '9:00~12:00, 14:00~18:00',
+  '10~20, 30~40',
+  '长*宽*高 = 10*20*30',
+  'x**2 + y**2',
+  'PATH=~/bin:~/go/bin',
+  'def __init__(self, x):\n    self.x = x',
+  'if __name__ == "__main__":\n    run(__file__)',
+  'rm *.js *.ts',
+  'SELECT count(*), sum(*) /*all*/',
+  '(a+b)*c*(d+e)',
+  'Regards\n-- \nTom',
 ])('%j is no Markdown', text => {
   pasteInto(memo, { 'text/plain': text })
   expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
+  expect(memo.state.doc.children.every(({ type }) => type.name === 'paragraph')).toBe(true)
+  expect(memo.getHTML()).not.toMatch(/<(em|s|strong|mark|code)>/)
+})
+
+test('what formatted text shows is not read as Markdown once more', () => {
+  const shown = 'a *b* `c` ~~d~~ ==e=='
+  pasteInto(memo, {
+    'text/html': `<p><b>${shown}</b> https://a.com</p>`,
+    'text/plain': `${shown} https://a.com`,
+  })
+  expect(outline(memo)).toBe(`p(bold("${shown}"), " ", link("https://a.com"))`)
+})
+
+test('tables fill up to a limit, and many signs take no time', () => {
+  const rows = (count: number, row: string) =>
+    `${row}\n${'-|'.repeat(row.split('|').length - 1)}\n${`${row}\n`.repeat(count)}`
+  expect(markdownToSlice(rows(150, 'a|b|'), memo.schema)!.content.firstChild!.childCount).toBe(151)
+  const wide = `${'a|'.repeat(250)}\n${'-|'.repeat(250)}\n${'a|\n'.repeat(250)}`
+  expect(markdownToSlice(wide, memo.schema)!.content.firstChild!.type.name).toBe('paragraph')
+  const signs = markdownToSlice(`**a** ${'*a_'.repeat(20_000)}`, memo.schema)!
+  expect(signs.content.firstChild!.childCount).toBeGreaterThan(1)
 })
 
 test.each([
@@ -148,7 +184,8 @@ test('no example of the CommonMark standard makes an invalid memo or loses words
     if (!slice) continue
     const { doc } = memo.state.tr.replaceSelection(slice)
     doc.check()
-    const pasted = doc.textContent + JSON.stringify(doc)
+    // Amid a word, stars stay what they are.
+    const pasted = (doc.textContent + JSON.stringify(doc)).replaceAll('*', '')
     const shown = new DOMParser().parseFromString(html, 'text/html').body.textContent
     const lost = shown.match(/[\p{L}\p{N}]+/gu)?.filter(word => !pasted.includes(word))
     expect(lost ?? [], markdown).toEqual([])

@@ -10,16 +10,19 @@ declare module 'micromark-util-types' {
 }
 
 const EQUALS = 61
-const sequence: Construct = {
+export const highlightSequence: Construct = {
   name: 'highlight',
   tokenize: tokenizeSequence,
   resolveAll: resolveHighlightSpans,
 }
 
-/** A micromark extension for highlighted text, between two pairs of equals signs. */
+/**
+ * A micromark extension for highlighted text, between two pairs of equals signs. Which of them open and close it, the
+ * caller says: see `spanSigns`.
+ */
 export const highlightSyntax: Extension = {
-  text: { [EQUALS]: sequence },
-  insideSpan: { null: [sequence] },
+  text: { [EQUALS]: highlightSequence },
+  insideSpan: { null: [highlightSequence] },
   attentionMarkers: { null: [EQUALS] },
 }
 
@@ -36,10 +39,6 @@ export const highlightFromMarkdown: MdastExtension = {
     },
   },
 }
-
-const isBlank = (code: Code) => code === null || code < 0 || /\s/.test(String.fromCharCode(code))
-const isWord = (code: Code) => code !== null && code > 0 && /\w/.test(String.fromCharCode(code))
-const isPunctuation = (code: Code) => code !== null && /[\p{P}\p{S}]/u.test(String.fromCodePoint(code))
 
 function tokenizeSequence(
   this: TokenizeContext,
@@ -64,16 +63,7 @@ function tokenizeSequence(
       return more
     }
     if (size !== 2) return nok(code)
-    const token = effects.exit('highlightSequenceTemporary')
-    // Amid a word it compares two values, as in code.
-    token._open =
-      !isWord(previous) &&
-      !isBlank(code) &&
-      (!isPunctuation(code) || isBlank(previous) || isPunctuation(previous))
-    token._close =
-      !isWord(code) &&
-      !isBlank(previous) &&
-      (!isPunctuation(previous) || isBlank(code) || isPunctuation(code))
+    effects.exit('highlightSequenceTemporary')
     return ok(code)
   }
 }

@@ -5,7 +5,7 @@ import { isMarkdown, parseMarkdown } from './parseMarkdown.ts'
 
 /** What to insert for text that is Markdown. Null for any other text. */
 export function markdownToSlice(pasted: string, schema: Schema): Slice | null {
-  const original = pasted.replace(/\r\n?/g, '\n')
+  const original = pasted.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   const text = indentRewrittenItems(original, normalizeAlphaRomanLists(original))
   const tree = parseMarkdown(text)
   if (!isMarkdown(text, tree)) return null

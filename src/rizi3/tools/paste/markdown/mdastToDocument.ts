@@ -3,7 +3,11 @@ import type { Definition, FootnoteDefinition, List, Nodes, PhrasingContent, Root
 import { languageOf } from '../../../blocks/code/languages.ts'
 import { diagramLanguageOf } from '../../../blocks/diagrams/source/diagramLanguages.ts'
 import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
+import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from '../../../tables/model/limits.ts'
 import { mdastInlineToNodes, textLines } from './mdastInlineToNodes.ts'
+
+/** As many as a table can grow to by hand. A list of many rows is still one. */
+const MOST_CELLS = TABLE_MAX_ROWS * TABLE_MAX_COLUMNS
 
 /** The blocks of a memo for the mdast tree of `text`. What an editor has no block for becomes text there. */
 export function mdastToDocument(root: Root, text: string, schema: Schema): Node[] {
@@ -33,7 +37,7 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
       case 'code':
         return code(node.value, node.lang ?? '')
       case 'list':
-        return list(node)
+        return node.ordered ? orderedLists(node) : list(node)
       case 'thematicBreak':
         return nodes.horizontalRule ? [nodes.horizontalRule.create()] : []
       case 'math':
@@ -67,6 +71,18 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     return [nodes.codeBlock.create({ language }, value ? schema.text(value) : null)]
   }
 
+  /** Numbers that leave some out, as those of quoted clauses do, stay what they are: a new list begins there. */
+  function orderedLists(node: List): Node[] {
+    const numbers = node.children.map(item => Number.parseInt(written(item), 10))
+    const isCounted = numbers.some(number => number !== numbers[0])
+    const starts = numbers.flatMap((number, at) =>
+      at === 0 || (isCounted && number !== numbers[at - 1] + 1) ? [at] : [],
+    )
+    return starts.flatMap((from, at) =>
+      list({ ...node, start: numbers[from], children: node.children.slice(from, starts[at + 1]) }),
+    )
+  }
+
   function list({ children, ordered, start }: List): Node[] {
     const isTasks = nodes.taskList && children.some(({ checked }) => typeof checked === 'boolean')
     const items = children.flatMap(item => {
@@ -86,8 +102,11 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     return nodes.katex ? [nodes.paragraph.create(null, nodes.katex.create({ text: formula }))] : plain(source)
   }
 
-  function table({ children: rows }: Table): Node[] {
+  function table(node: Table): Node[] {
+    const { children: rows } = node
     const width = Math.max(...rows.map(row => row.children.length))
+    // Short rows are filled up: a few letters would make thousands of cells.
+    if (rows.length * width > MOST_CELLS) return plain(written(node))
     const lines = rows.map(row =>
       Array.from({ length: width }, (_, column) =>
         nodes.paragraph.create(null, inline(row.children[column]?.children ?? [], true)),

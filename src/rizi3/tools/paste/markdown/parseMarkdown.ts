@@ -3,23 +3,31 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { mathFromMarkdown } from 'mdast-util-math'
 import { gfm } from 'micromark-extension-gfm'
+import type { Construct } from 'micromark-util-types'
 import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
-import { highlightFromMarkdown, highlightSyntax } from './highlightSyntax.ts'
+import { highlightFromMarkdown, highlightSequence, highlightSyntax } from './highlightSyntax.ts'
 import { mathSyntax } from './mathSyntax.ts'
+import { spanSigns } from './spanSigns.ts'
 
-const SYNTAX = {
-  extensions: [gfm(), mathSyntax(), highlightSyntax],
-  mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown(), highlightFromMarkdown],
-}
+const TILDE = 126
+const EQUALS = 61
+
+// Single tildes stand between times.
+const github = gfm({ singleTilde: false })
+const [strikethrough] = github.text![TILDE] as Construct[]
+const otherSigns = { [TILDE]: strikethrough, [EQUALS]: highlightSequence }
 
 /** The mdast tree of Markdown with tables, tasks, formulas and highlighted text. */
 export function parseMarkdown(text: string): Root {
-  return fromMarkdown(text, SYNTAX)
+  return fromMarkdown(text, {
+    extensions: [github, mathSyntax(), highlightSyntax, spanSigns(text, otherSigns)],
+    mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown(), highlightFromMarkdown],
+  })
 }
 
 /**
  * Whether a text has been written as Markdown. What any other text may hold by chance is no sign of that: line breaks,
- * addresses, tags, indented lines, and a star or dollar sign amid a word.
+ * addresses, tags, indented lines, and a dollar sign amid a word.
  */
 export function isMarkdown(text: string, node: Nodes): boolean {
   // mdast-util-gfm finds bare addresses later, and leaves them and the text around them without a position.
@@ -38,7 +46,6 @@ export function isMarkdown(text: string, node: Nodes): boolean {
       return /[`~]/.test(text[start])
     case 'link':
       return /[[<]/.test(text[start])
-    case 'emphasis':
     case 'inlineMath':
       return !/\w/.test(text[start - 1] ?? '') && !/\w/.test(text[end] ?? '')
     case 'root':

@@ -1,0 +1,79 @@
+import { attention, setextUnderline } from 'micromark-core-commonmark'
+import type { Code, Construct, Extension, TokenizeContext } from 'micromark-util-types'
+
+/** Pairing signs takes a time that grows with the square of their number. */
+const MOST_SIGNS = 2000
+
+const [ASTERISK, UNDERSCORE, EQUALS] = [42, 95, 61]
+
+/** Letters and digits of a script that puts blanks between words. Others have none, so marks begin amid their text. */
+const SPACED = /[\p{Script=Latin}\p{N}]/u
+const WORD = /[\p{L}\p{N}]/u
+const SIGN = /[\p{P}\p{S}]/u
+
+/**
+ * The characters outside and inside of emphasis between single signs. Those are signs of code, sums and file names, too:
+ * `count(*)`, `rm *.js *.ts`.
+ */
+const OPENS =
+  /^([\s*_~=]|[^\0-\x7f\p{L}\p{N}]|[([{"'>|-](?![\p{P}\p{S}]))([^\p{P}\p{S}]|[*_~=([{"'`$<\\!&]|[^\0-\x7f])/u
+const CLOSES = /^([\s*_~=]|[^\0-\x7f\p{L}\p{N}]|[)\]}"'<|.,;:!?-](?![\p{P}\p{S}]))/u
+/** Names in Python, such as `__init__`, stand before brackets, in quotes and in assignments. */
+const OPENS_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}])/u
+const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=)/u
+
+/** Whether the signs from `start` to `end` may begin marked text, and whether they may end it. */
+export function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
+  const before = text[start - 1] ?? ' '
+  const after = text[end] ?? ' '
+  const isSingle = end - start === 1
+  const isUnderscore = text[start] === '_'
+  const amidWord = isSingle || isUnderscore ? WORD : SPACED
+  if (amidWord.test(before) && amidWord.test(after)) return { opens: false, closes: false }
+  const opens = /\S/.test(after) && !(SIGN.test(after) && SPACED.test(before))
+  const closes = /\S/.test(before) && !(SIGN.test(before) && SPACED.test(after))
+  if (isUnderscore && !isSingle)
+    return {
+      opens: opens && OPENS_UNLIKE_NAME.test(before),
+      closes: closes && CLOSES_UNLIKE_NAME.test(`${text.slice(end, end + 9)} `),
+    }
+  if (!isSingle) return { opens, closes }
+  return { opens: opens && OPENS.test(before + after), closes: closes && CLOSES.test(after + before) }
+}
+
+/**
+ * Reads stars, underscores and the given other signs as `spanRole` says. CommonMark would find emphasis in code, sums
+ * and times, and none beside the punctuation of Chinese and Japanese text. Nor do dashes below a line make a heading: in
+ * mails they begin the signature.
+ */
+export function spanSigns(text: string, others: Record<number, Construct>): Extension {
+  let paragraph: TokenizeContext | undefined
+  let count = 0
+
+  const withRole = (construct: Construct): Construct => ({
+    ...construct,
+    tokenize(effects, ok, nok) {
+      if (paragraph !== this) {
+        paragraph = this
+        count = 0
+      }
+      const start = this.now().offset
+      const setRole = (next: Code) => {
+        const token = this.events.at(-1)![1]
+        const { opens, closes } = spanRole(text, start, this.now().offset)
+        count++
+        token._open = opens && count < MOST_SIGNS
+        token._close = closes && count < MOST_SIGNS
+        return ok(next)
+      }
+      return construct.tokenize.call(this, effects, setRole, nok)
+    },
+  })
+
+  const signs = { [ASTERISK]: attention, [UNDERSCORE]: attention, ...others }
+  return {
+    text: Object.fromEntries(Object.entries(signs).map(([code, construct]) => [code, withRole(construct)])),
+    flow: { [EQUALS]: { ...setextUnderline, name: 'equalsUnderline' } },
+    disable: { null: ['setextUnderline'] },
+  }
+}
