@@ -1,5 +1,8 @@
+import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
-import { openMemo } from '../../testing/testMemo.ts'
+import { userEvent } from 'vitest/browser'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { dispatchCardToolbarAction } from '../cards/cardElement.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -17,3 +20,36 @@ test('what was written when the memo stopped being editable is kept as soon as i
   memo.setEditable(true)
   expect(memo.state.doc.firstChild!.attrs.desc).toBe('new')
 })
+
+test.each([
+  ['image', { src: 'data:,', reuploadStatus: 'done' }, { align: 'right' }],
+  ['video', { url: 'https://files.orvik.com/a.mp4' }, { fileName: 'renamed' }],
+  ['mindMap', {}, { nodeCount: 2 }],
+])(
+  'the caption of one %s never lands on another that a colleague puts before it',
+  async (type, attrs, changed) => {
+    const { editors, synchronise } = openSharedMemo(2, '<p>above</p><p>below</p>')
+    const [anna, mei] = editors
+    anna.commands.insertContentAt(7, { type, attrs: { ...attrs, id: 'A' } })
+    synchronise()
+    const card = anna.view.dom.querySelector('[data-id=A]')!
+    dispatchCardToolbarAction(card, 'caption')
+    await userEvent.keyboard('for A')
+    mei.commands.command(({ tr, state }) => {
+      for (const [name, value] of Object.entries(changed)) tr.setNodeAttribute(7, name, value)
+      return Boolean(tr.insert(7, state.schema.nodes[type].create({ ...attrs, id: 'B' })))
+    })
+    synchronise()
+    await userEvent.keyboard(' alone{Escape}')
+    const captions = (memo: Editor) =>
+      memo
+        .getJSON()
+        .content!.flatMap(node => (node.type === type ? [[node.attrs!.id, node.attrs!.desc]] : []))
+    await expect
+      .poll(() => captions(anna))
+      .toEqual([
+        ['B', null],
+        ['A', 'for A alone'],
+      ])
+  },
+)

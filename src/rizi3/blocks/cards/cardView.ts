@@ -1,5 +1,7 @@
 import type { Editor, NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import type { NodeView } from '@tiptap/pm/view'
+import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { isQuickMode } from '../../shell/config/modes.ts'
 import { i18n } from '../../shell/i18n.ts'
 import { followCardContext } from './cardCapabilities.ts'
@@ -50,7 +52,7 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
   card.className = `node-${node.type.name} ${design.className}`
   const context: CardContext = { editor, getPos, card, node: () => node, redraw: () => render() }
   const render = () => {
-    card.replaceChildren(...design.draw(node.attrs, context))
+    replaceParts(card, design.draw(node.attrs, context))
     if (node.attrs.id) card.dataset.id = node.attrs.id
   }
   const ends = [design.start?.(context)]
@@ -72,10 +74,9 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
     ends.push(attachCardMenuHost({ editor, getPos, card, nodeType: node.type.name, ...menu, ...rule }))
   }
 
-  return {
+  const view: NodeView = {
     dom: card,
     update(next: Node) {
-      if (next.type !== node.type) return false
       const isSame = next.sameMarkup(node)
       node = next
       if (!isSame) render()
@@ -90,6 +91,17 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
       for (const end of ends) end?.()
     },
   }
+  return keepToBlock(view, first)
+}
+
+/** Puts parts into a card. One that is there already, such as a caption being written, stays: moved, it loses the focus. */
+function replaceParts(card: HTMLElement, parts: (globalThis.Node | string)[]) {
+  const kept = parts.findIndex(each => each instanceof Element && each.parentNode === card)
+  if (kept < 0) return card.replaceChildren(...parts)
+  const staying = parts[kept] as Element
+  for (const child of [...card.childNodes]) if (child !== staying) child.remove()
+  staying.before(...parts.slice(0, kept))
+  staying.after(...parts.slice(kept + 1))
 }
 
 /** Makes an element of a card, with its class, its attributes and what stands in it. Empty children are left out. */

@@ -59,3 +59,17 @@ test('the arrow keys go from language to language', async () => {
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
   expect(memo.state.doc.child(1).attrs.language).toBe('kotlin')
 })
+
+test('a language that is being chosen stays with its code when a colleague puts other code before it', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>x</p>')
+  const [anna, mei] = editors
+  anna.commands.insertContentAt(3, [code('mine', 'javascript'), { type: 'paragraph' }])
+  synchronise()
+  anna.view.dom.querySelector('select')!.focus()
+  mei.commands.insertContentAt(4, 'still ')
+  mei.commands.insertContentAt(3, code('other', 'sql'))
+  synchronise()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  const blocks = anna.getJSON().content!.filter(({ type }) => type === 'codeBlock')
+  expect(blocks.map(({ attrs }) => attrs!.language)).toEqual(['sql', 'kotlin'])
+})

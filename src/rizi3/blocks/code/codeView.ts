@@ -4,6 +4,7 @@ import type { EditorView, NodeView } from '@tiptap/pm/view'
 import { Check, ChevronDown, ChevronRight, Copy } from 'lucide-react'
 import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
+import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { part } from '../cards/cardView.ts'
@@ -89,11 +90,10 @@ export function drawCode(
   const stopListening = i18n.onChange(render)
   const endFollowing = followEditable(editor, render)
 
-  return {
+  const codeView: NodeView = {
     dom,
     contentDOM,
     update(next) {
-      if (next.type !== node.type) return false
       const isSame = next.sameMarkup(node)
       if (next.attrs.collapsed !== node.attrs.collapsed) isCollapsed = next.attrs.collapsed
       node = next
@@ -107,6 +107,7 @@ export function drawCode(
       endFollowing()
     },
   }
+  return keepToBlock(codeView, first)
 }
 
 function iconButton(act: () => void): HTMLButtonElement {

@@ -4,6 +4,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { completeContent } from '../../editing/content/contentAs.ts'
 import { isInCell, keepOutOfCells } from '../../editing/keepOutOfCells.ts'
+import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { Platform } from '../../shell/platform.ts'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
 import { dataAttributes } from '../cards/dataAttributes.ts'
@@ -69,14 +70,16 @@ export const CodeDiagram = Node.create({
 
   addCommands: () => ({ insertCodeDiagram: diagram => props => insertCodeDiagram(props, diagram) }),
 
-  addNodeView: () =>
-    ReactNodeViewRenderer(CodeDiagramView, {
+  addNodeView: () => {
+    const draw = ReactNodeViewRenderer(CodeDiagramView, {
       className: 'node-codeDiagram',
       stopEvent: ({ event: { target } }) =>
         target instanceof Element &&
         target.closest('.code-diagram-scroll, .block-caption, button, a') !== null,
       ignoreMutation: () => true,
-    }),
+    })
+    return props => keepToBlock(draw(props), props.node)
+  },
 
   addProseMirrorPlugins() {
     const { editor } = this

@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { NodeView } from '@tiptap/pm/view'
 import { ImageOff, RotateCw } from 'lucide-react'
 import { followEditable } from '../../editing/focus/followEditable.ts'
+import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
@@ -142,10 +143,9 @@ export function drawImage(
     () => clearTimeout(retryTimer),
   ]
 
-  return {
+  const view: NodeView = {
     dom,
     update(next: Node) {
-      if (next.type !== node.type) return false
       if (next !== node) {
         node = next
         render()
@@ -160,6 +160,7 @@ export function drawImage(
       for (const end of ends) end()
     },
   }
+  return keepToBlock(view, first)
 }
 
 function statusPlaceholder(retry: () => void) {

@@ -1,6 +1,7 @@
 import { Node } from '@tiptap/core'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { randomId } from '../../../common/randomId.ts'
+import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { bringBackPictures } from './bringBackPictures.ts'
 import type { FileUploadOptions } from './fileUpload.ts'
 import { MAX_UPLOAD_SIZE } from './maxUploadSize.ts'
@@ -92,7 +93,7 @@ export const ImageUpload = Node.create<ImageUploadOptions>({
     return props => {
       // It hears of the host's uploads from here on, also when the view is gone.
       placeholderUpload(props.node.attrs as PlaceholderAttributes, this.options.upload)
-      return draw(props)
+      return keepToBlock(draw(props), props.node)
     }
   },
 

@@ -3,6 +3,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { nodeTypePlainLabel } from '../../../editing/blockTypes.ts'
 import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
+import { keepToBlock } from '../../../editing/view/keepToBlock.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
@@ -96,7 +97,10 @@ export const GridTableNode = Node.create<GridTableOptions>({
     }
   },
 
-  addNodeView: () => ReactNodeViewRenderer(GridTableView, { stopEvent: () => true }),
+  addNodeView: () => {
+    const draw = ReactNodeViewRenderer(GridTableView, { stopEvent: () => true })
+    return props => keepToBlock(draw(props), props.node)
+  },
 
   addProseMirrorPlugins() {
     return [
