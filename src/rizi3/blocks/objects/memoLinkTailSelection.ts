@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 
 const MEMO_URL = /^https?:\/\/[^\s/]+(?:\/\S*)?\/(?:docs|memo)\/([\da-f]{24})(?:[/?#]\S*)?$/i
@@ -16,7 +17,12 @@ interface Pending {
  */
 export function memoLinkTailSelection(): Plugin {
   let pending: Pending | null = null
+  let view: EditorView | undefined
   return new Plugin({
+    view(created) {
+      view = created
+      return {}
+    },
     appendTransaction(transactions, before, state) {
       if (!transactions.some(isRemote)) {
         if (transactions.some(({ docChanged, selectionSet }) => docChanged || selectionSet)) pending = null
@@ -36,13 +42,22 @@ export function memoLinkTailSelection(): Plugin {
       pending = null
       const isLast = state.doc.childCount <= prefix.length + 2 && (!after || isEmptyLine(after))
       if (card.type.name !== 'memoLinkBlot' || card.attrs.memoId !== memoId || !isLast) return null
-      const end = state.doc.content.size
-      const transaction = state.tr.setMeta('addToHistory', false)
-      if (!after) transaction.insert(end, state.schema.nodes.paragraph.create())
-      const last = transaction.doc.content.size - 1
-      return transaction.setSelection(TextSelection.create(transaction.doc, last)).scrollIntoView()
+      // A line that is appended to a remote change would stay out of the Y.Doc.
+      queueMicrotask(() => view && goOnBelow(view, card))
+      return null
     },
   })
+}
+
+function goOnBelow(view: EditorView, card: Node) {
+  const { doc, schema, tr: transaction } = view.state
+  const last = doc.lastChild!
+  if (view.isDestroyed || !view.editable) return
+  if (last !== card && doc.maybeChild(doc.childCount - 2) !== card) return
+  if (last === card) transaction.insert(doc.content.size, schema.nodes.paragraph.create())
+  const end = transaction.doc.content.size - 1
+  transaction.setSelection(TextSelection.create(transaction.doc, end)).setMeta('addToHistory', false)
+  view.dispatch(transaction.scrollIntoView())
 }
 
 function isRemote(transaction: Transaction): boolean {
