@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { type FormEvent, useMemo, useState } from 'react'
 import { isValidLinkUrl } from '../../editing/links/openLink.ts'
 import { editorAnchor, selectionRect } from '../../editing/view/editorAnchor.ts'
+import { relativePositionAt, resolveRelativePosition } from '../../editing/yjs/relativePositions.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -21,6 +22,7 @@ export default function LinkCreateMenu({ editor }: { editor: Editor }) {
     return {
       text: doc.textBetween(selection.from, selection.to),
       address: String(editor.getAttributes('link').href ?? ''),
+      place: relativePositionAt(editor.state, selection.from),
     }
   })
   const [text, setText] = useState(before.text)
@@ -28,10 +30,17 @@ export default function LinkCreateMenu({ editor }: { editor: Editor }) {
   const anchor = useMemo(() => editorAnchor(editor, () => selectionRect(editor)), [editor])
   const close = () => useEditorStore.getState().setLinkManager({ linkCreateShow: false, openFrom: undefined })
 
+  /** A colleague deleted the line, or the words. The selection is in the next ones by now. */
+  function isGone(): boolean {
+    const { state } = editor
+    const isLineGone = before.place !== null && resolveRelativePosition(state, before.place) === null
+    return isLineGone || (before.text !== '' && state.selection.empty)
+  }
+
   function submit(event: FormEvent) {
     event.preventDefault()
     if (!isValidLinkUrl(address)) return
-    applyLink(editor, address, text === before.text ? undefined : text)
+    if (!isGone()) applyLink(editor, address, text === before.text ? undefined : text)
     close()
     editor.commands.focus()
   }

@@ -1,7 +1,10 @@
+import { createElement } from 'react'
 import { afterEach, expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { applyLink } from './applyLink.ts'
+import LinkCreateMenu from './LinkCreateMenu.tsx'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -60,4 +63,20 @@ test('what a colleague typed in the selected words meanwhile is linked, too', ()
   synchronise()
   applyLink(mine, 'example.com')
   expect(mine.view.dom.querySelector('a')!.textContent).toBe('one and two')
+})
+
+test.each([
+  ['the line of the caret', 1, { from: 0, to: 9 }],
+  ['the selected words', 4, { from: 1, to: 4 }],
+])('an open form links nothing else when a colleague deletes %s', async (_what, end, deleted) => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>one and</p><p>next</p>')
+  const [mine, theirs] = editors
+  mine.commands.setTextSelection({ from: 1, to: end })
+  const form = await render(createElement(LinkCreateMenu, { editor: mine }))
+  theirs.commands.deleteRange(deleted)
+  synchronise()
+  await form.getByRole('textbox', { name: 'Link' }).fill('example.com')
+  await form.getByRole('button', { name: 'Done' }).click()
+  expect(mine.getText()).toBe(theirs.getText())
+  expect(mine.view.dom.querySelector('a')).toBeNull()
 })
