@@ -6,9 +6,11 @@ class TestAudio {
   static latest: TestAudio
   paused = true
   currentTime = 0
+  readonly src: string
   ontimeupdate = () => {}
   onpause = () => {}
-  constructor(readonly src: string) {
+  constructor(address: string) {
+    this.src = new URL(address).href
     TestAudio.latest = this
   }
   async play() {
@@ -44,4 +46,16 @@ test('one recording plays at a time, until its memo closes', () => {
   document.body.replaceChildren()
   TestAudio.latest.ontimeupdate()
   expect(TestAudio.latest.paused).toBe(true)
+})
+
+test('a recording whose address has other letters goes on where it was paused', () => {
+  vi.stubGlobal('Audio', TestAudio)
+  const [button] = audioCardParts({ url: 'https://a.example/会议 1.mp3' })
+  document.body.append(button)
+  button.click()
+  const played = TestAudio.latest
+  button.click()
+  button.click()
+  expect(TestAudio.latest).toBe(played)
+  expect(played.paused).toBe(false)
 })

@@ -29,6 +29,8 @@ export interface AudioAttributes {
 /** Only one recording plays at a time, and it goes on while its card is drawn anew. */
 let player: HTMLAudioElement | undefined
 let playing: string | undefined
+/** The address that the player was made for. */
+let loaded: string | undefined
 /** What draws each play button anew. Cards come and go without a word, so only those in the page are told. */
 const buttons = new WeakMap<Element, () => boolean>()
 
@@ -95,8 +97,10 @@ function toggle(attributes: AudioAttributes) {
   player?.pause()
   playing = isPlaying ? undefined : url
   if (!isPlaying) {
-    if (player?.src !== url) {
+    // Its `src` is written otherwise, with blanks and other letters encoded.
+    if (!player || loaded !== url) {
       player = new Audio(url)
+      loaded = url
       player.ontimeupdate = tell
       player.onended = stop
       player.onpause = stop
