@@ -2,6 +2,7 @@ import type { NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { NodeView } from '@tiptap/pm/view'
 import { ImageOff, RotateCw } from 'lucide-react'
+import { NewestEntries } from '../../../common/newestEntries.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
@@ -19,7 +20,7 @@ import { addResizeHandles } from './resizeImage.ts'
 const RETRIES = [1000, 4000]
 
 /** The sizes of pictures that were loaded before: a view that is made anew keeps its space. */
-const knownSizes = new Map<string, string>()
+const knownSizes = new NewestEntries<string>(1000)
 
 interface ImageViewOptions {
   resizable: boolean

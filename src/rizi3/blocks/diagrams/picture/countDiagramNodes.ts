@@ -1,4 +1,4 @@
-import { NewestEntries } from './newestEntries.ts'
+import { NewestEntries } from '../../../../common/newestEntries.ts'
 
 const counts = new NewestEntries<number>(200)
 

@@ -1,4 +1,4 @@
-import { NewestEntries } from './newestEntries.ts'
+import { NewestEntries } from '../../../../common/newestEntries.ts'
 
 /** The pictures of the latest sources, as SVG text. */
 export const svgCache = new NewestEntries<string>(100)
