@@ -5,6 +5,7 @@ import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { needsReupload } from '../image/isOwnHostImage.ts'
+import { claimPlaceholder, useIsClaimedByOthers } from './claimPlaceholder.ts'
 import { useFileUpload } from './fileUpload.ts'
 import {
   chooseFiles,
@@ -21,8 +22,9 @@ const UploadItemPreview = lazy(async () => ({
 /** Shows the files that are on their way. Without any, it takes dropped files and lets the user choose some. */
 export function UploadPlaceholder({ node, editor, extension, selected }: ReactNodeViewProps) {
   const translate = useTranslate()
-  const isEditable = useEditorEditable(editor)
   const attributes = node.attrs as PlaceholderAttributes
+  const isClaimed = useIsClaimedByOthers(editor, attributes.nodeId)
+  const takesFiles = useEditorEditable(editor) && !isClaimed
   const upload = placeholderUpload(attributes, extension.options.upload)
   const { fileItems, uploadFiles, removeFileItem } = useFileUpload(upload)
   const isUploading = fileItems.some(({ status }) => status === 'uploading')
@@ -46,8 +48,13 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
         </div>
       ) : needsReupload(attributes.url) ? (
         <img src={attributes.url} alt="" />
-      ) : isEditable ? (
-        <UploadDragArea onFile={files => void uploadFiles(files)}>
+      ) : takesFiles ? (
+        <UploadDragArea
+          onFile={files => {
+            claimPlaceholder(editor, attributes.nodeId)
+            void uploadFiles(files)
+          }}
+        >
           <button type="button" onClick={() => chooseFiles(editor, attributes, upload)}>
             <Icon icon={Upload} />
             {translate('memo.upload.choose')}

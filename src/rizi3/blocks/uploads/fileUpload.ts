@@ -4,7 +4,7 @@ import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
 import type { HostFile } from '../files/insertMedia.ts'
 import type { HostUploadNotice } from './hostUploads.ts'
-import { tooLarge } from './uploadImageFile.ts'
+import { FileRefusal, tooLarge } from './uploadImageFile.ts'
 
 export interface FileUploadOptions {
   /** In bytes. Without it, or with 0, any size. */
@@ -39,6 +39,8 @@ export type FileUpload = ReturnType<typeof createFileUpload>
 /** Uploads files and tells how far they are. It belongs to no view: an upload goes on while nobody looks. */
 export function createFileUpload({ maxSize, limit, upload, onError }: FileUploadOptions) {
   let items: readonly FileUploadItem[] = []
+  /** The host goes on reporting files that were removed or placed. */
+  const removed = new Set<string>()
   const changes = createEmitter()
 
   function set(next: readonly FileUploadItem[]) {
@@ -81,7 +83,8 @@ export function createFileUpload({ maxSize, limit, upload, onError }: FileUpload
     }
   }
 
-  function release({ abortController, thumbnailUrl }: FileUploadItem) {
+  function release({ id, abortController, thumbnailUrl }: FileUploadItem) {
+    removed.add(id)
     abortController.abort()
     if (thumbnailUrl?.startsWith('blob:')) URL.revokeObjectURL(thumbnailUrl)
   }
@@ -96,7 +99,8 @@ export function createFileUpload({ maxSize, limit, upload, onError }: FileUpload
         return []
       }
       if (limit && files.length > limit) {
-        onError?.(new Error(`Maximum ${limit} ${limit === 1 ? 'file' : 'files'} allowed`))
+        const message = `Maximum ${limit} ${limit === 1 ? 'file' : 'files'} allowed`
+        onError?.(new FileRefusal(message, { limit }))
         return []
       }
       const uploaded = await Promise.all(files.map(uploadFile))
@@ -104,6 +108,7 @@ export function createFileUpload({ maxSize, limit, upload, onError }: FileUpload
     },
     /** Takes what the host says of a file that it uploads by itself, such as one from its clipboard. */
     hear({ fileId, status, progress, ...notice }: HostUploadNotice) {
+      if (removed.has(fileId)) return
       const { fileName = '', fileSize = 0, type, fileType, thumbnailUrl, url = '', error } = notice
       if (!find(fileId)) {
         const kind = getFileKind(fileName, typeof type === 'string' ? type : undefined)

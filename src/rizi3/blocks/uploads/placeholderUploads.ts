@@ -10,9 +10,11 @@ import { Platform } from '../../shell/platform.ts'
 import { showToast } from '../../ui/overlays/showToast.ts'
 import { deleteBlocks } from '../actions/blockRange.ts'
 import { mediaNode } from '../files/insertMedia.ts'
+import { claimPlaceholder, releasePlaceholder } from './claimPlaceholder.ts'
 import { createFileUpload, type FileUpload, type FileUploadOptions } from './fileUpload.ts'
 import { onFileUploadProgress, onFileUploadStart, onUploadResult, requestFileSelect } from './hostUploads.ts'
 import { MAX_UPLOAD_SIZE } from './maxUploadSize.ts'
+import { FileRefusal } from './uploadImageFile.ts'
 
 export interface PlaceholderAttributes {
   /** File types, as a file field takes them. */
@@ -60,8 +62,8 @@ export function placeholderUpload(
     upload: send,
     onError(error) {
       console.error('Upload failed:', error)
-      const refusal = explainRefusal(error)
-      if (refusal) showToast(refusal, 'error')
+      // One that failed on its way says so in its place.
+      if (error instanceof FileRefusal) showToast(explainRefusal(error), 'error')
     },
   })
   if (!nodeId) return upload
@@ -81,18 +83,15 @@ export function placeholderUpload(
   return upload
 }
 
-/** Why a file was not taken at all, for the user. One that failed on its way says so in its place. */
-function explainRefusal({ message }: Error): string | null {
-  const [, size] = /^File size exceeds .*\(([\d.]+)MB\)/.exec(message) ?? []
-  if (size) return translate('memo.upload.too.large', { size: Math.round(Number(size) * 10) / 10 })
-  const [, count] = /^Maximum (\d+) files? allowed/.exec(message) ?? []
-  if (count) return translate('memo.upload.too.many', { count: Number(count) })
-  return null
+function explainRefusal({ reason }: FileRefusal): string {
+  if ('limit' in reason) return translate('memo.upload.too.many', { count: reason.limit })
+  return translate('memo.upload.too.large', { size: Math.round((reason.maxSize / 1024 / 1024) * 10) / 10 })
 }
 
 /** Lets the user choose the files of a placeholder. Without any, it goes away again. */
 export function chooseFiles(editor: Editor, attributes: PlaceholderAttributes, upload: FileUpload) {
   const { accept, limit, maxSize, nodeId } = attributes
+  claimPlaceholder(editor, nodeId)
   if (Platform.isApp()) {
     requestFileSelect({ nodeId: nodeId ?? '', accept, limit, multiple: limit !== 1, maxSize })
     return
@@ -164,6 +163,7 @@ export function replacePlaceholder(editor: Editor, nodeId: string, block: Node) 
 }
 
 export function removePlaceholder(editor: Editor, nodeId: string | null) {
+  releasePlaceholder(editor, nodeId)
   const position = nodeId && editor.isEditable ? findPlaceholder(editor.state.doc, nodeId) : null
   if (typeof position !== 'number') return
   const transaction = deleteBlocks(editor.state.tr, { from: position, to: position + 1 })

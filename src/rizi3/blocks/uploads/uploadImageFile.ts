@@ -37,6 +37,16 @@ export function uploadImageFile(
   })
 }
 
-export function tooLarge(maxSize: number): Error {
-  return new Error(`File size exceeds maximum allowed (${maxSize / 1024 / 1024}MB)`)
+/** Files that are not taken at all: one is larger than `maxSize` bytes, or there are more than `limit`. */
+export class FileRefusal extends Error {
+  constructor(
+    message: string,
+    readonly reason: { maxSize: number } | { limit: number },
+  ) {
+    super(message)
+  }
+}
+
+export function tooLarge(maxSize: number): FileRefusal {
+  return new FileRefusal(`File size exceeds maximum allowed (${maxSize / 1024 / 1024}MB)`, { maxSize })
 }

@@ -1,8 +1,13 @@
+import { createElement, createRef } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { applyAwarenessUpdate, encodeAwarenessUpdate, removeAwarenessStates } from 'y-protocols/awareness'
+import { MemoContent } from '../../app/layout/MemoContent.tsx'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { uploads as feature } from './feature.ts'
-import type { PlaceholderAttributes } from './placeholderUploads.ts'
+import { type PlaceholderAttributes, placeholderUpload } from './placeholderUploads.ts'
 
 const host = openTestContainer({ _name: 'memo' })
 
@@ -87,4 +92,33 @@ test('an upload waits while its placeholder is out of reach, and a failure stays
   const later = openMemo()
   later.commands.setContent([placeholder, { type: 'paragraph' }])
   await expect.poll(() => blocks(later)).toEqual(['image', 'imageUpload', 'paragraph'])
+})
+
+test('what the host says of a file that was removed or placed changes nothing', async () => {
+  const memo = openMemo()
+  const nodeId = 'repeats'
+  memo.commands.setContent([{ type: 'imageUpload', attrs: { nodeId } }, { type: 'paragraph' }])
+  report(nodeId, 'removed.png')
+  placeholderUpload(uploadsIn(memo)[0], () => Promise.reject()).removeFileItem('removed.png')
+  report(nodeId, 'removed.png')
+  report(nodeId, 'removed.png', 'success')
+  report(nodeId, 'placed.png', 'success')
+  await expect.poll(() => blocks(memo)).toEqual(['image', 'paragraph'])
+  report(nodeId, 'placed.png', 'success')
+  report(nodeId, 'last.png', 'success')
+  await expect.poll(() => blocks(memo)).toEqual(['image', 'image', 'paragraph'])
+  expect(memo.getJSON().content!.map(({ attrs }) => attrs!.alt)).toEqual(['placed', 'last', undefined])
+})
+
+test('nobody else can choose files for a placeholder or discard it while its uploader is present', async () => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p>above</p>')
+  const [anna, mei] = editors
+  mei.commands.setImageUploadNode()
+  synchronise()
+  const [here, there] = copies.map(awarenessOf)
+  applyAwarenessUpdate(here, encodeAwarenessUpdate(there, [there.clientID]), 'server')
+  const page = await render(createElement(MemoContent, { editor: anna, ref: createRef() }))
+  await expect.element(page.getByText('Files will appear here')).toBeVisible()
+  removeAwarenessStates(here, [there.clientID], 'server')
+  await expect.element(page.getByRole('button', { name: 'Choose files' })).toBeVisible()
 })
