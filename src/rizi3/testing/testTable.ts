@@ -1,6 +1,6 @@
 import { Editor } from '@tiptap/core'
 import type { Node, Schema } from '@tiptap/pm/model'
-import { TableMap, tableNodeTypes } from '@tiptap/pm/tables'
+import { tableNodeTypes } from '@tiptap/pm/tables'
 import { StarterKit } from '@tiptap/starter-kit'
 import { BlockIds } from '../editing/blockIds.ts'
 import { registerFeatures } from '../editing/features.ts'
@@ -56,25 +56,4 @@ function drawnTable(schema: Schema, drawing: string): Node {
       ),
     ),
   )
-}
-
-/** Draws the first table of a document in the same way. '?' stands where no cell is. */
-export function drawTable(doc: Node): string {
-  let table: Node | undefined
-  doc.descendants(node => {
-    if (node.type.name === 'table') table ??= node
-    return !table
-  })
-  if (!table) return ''
-  const { map, width } = TableMap.get(table)
-  const letters = map.map(cell => {
-    const node = cell ? table!.nodeAt(cell)! : null
-    if (!node) return '?'
-    const text = node.textContent || '.'
-    return node.type.name === 'tableHeader' ? (text === '.' ? '#' : text.toUpperCase()) : text
-  })
-  const rows = Array.from({ length: table.childCount }, (_, row) =>
-    letters.slice(row * width, (row + 1) * width).join(''),
-  )
-  return rows.join('/')
 }

@@ -11,8 +11,11 @@ export interface LocalChange {
   ranges: ChangedRange[]
 }
 
-/** Returns the transaction that repairs the document, or null. Without `change` it checks the whole document. */
-export type Repair = (state: EditorState, change?: LocalChange) => Transaction | null | undefined
+/**
+ * Returns the transaction that repairs the document, or null. Without `change` it checks the whole document, and may leave
+ * a repair to another client: after 'later' it is asked again.
+ */
+export type Repair = (state: EditorState, change?: LocalChange) => Transaction | 'later' | null | undefined
 
 /** How long each client present waits for those with lower client ids to make a repair, in ms. */
 const TURN = 1000
@@ -46,7 +49,7 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
       const changes = transactions.filter(transaction => transaction.docChanged)
       if (!changes.length || changes.some(comesFromSharedDocument)) return null
       const repaired = repair(state, { before: before.doc, ranges: changedRanges(before.doc, changes) })
-      return repaired?.docChanged ? inHistoryWith(changes[0], repaired) : null
+      return isChange(repaired) ? inHistoryWith(changes[0], repaired) : null
     },
     view(view) {
       let timer: ReturnType<typeof setTimeout> | undefined
@@ -64,7 +67,8 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
         looksWhenEditable = !view.editable
         if (!view.editable || isWaitingForContent(view.state)) return
         const repaired = repair(view.state)
-        if (repaired?.docChanged) view.dispatch(repaired.setMeta('addToHistory', false))
+        if (isChange(repaired)) view.dispatch(repaired.setMeta('addToHistory', false))
+        if (repaired === 'later' || isChange(repaired)) lookLater(false)
       }
 
       lookLater(false)
@@ -78,6 +82,10 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
       }
     },
   })
+}
+
+function isChange(repaired: ReturnType<Repair>): repaired is Transaction {
+  return typeof repaired === 'object' && repaired?.docChanged === true
 }
 
 /** Gives an appended transaction the "addToHistory" of the edit: y-tiptap goes by the last transaction. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { drawTable, openTable } from '../../testing/testTable.ts'
+import { drawTable } from '../../testing/drawTable.ts'
+import { openTable } from '../../testing/testTable.ts'
 import { insertRowAt } from '../operations/insertLine.ts'
 import { getLineCells } from '../operations/lineCells.ts'
 import { executeTableAction, parseTableAction, type TableAction } from './executeTableAction.ts'

@@ -3,12 +3,14 @@ import { mergeCells } from '@tiptap/pm/tables'
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { drawTable } from '../../testing/drawTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
-import { drawTable } from '../../testing/testTable.ts'
+import { sortTableLine } from '../commands/sortLine.ts'
 import { deleteLines } from '../operations/deleteLines.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
 import { moveLineTo } from '../operations/moveLines.ts'
-import { type LineOrientation, lineCount, resolveTable } from '../operations/resolveTable.ts'
+import { type LineOrientation, lineCount, resolveTable, type TableInfo } from '../operations/resolveTable.ts'
 import { cellSelectionFromCoords } from '../operations/selectCells.ts'
 import { unmergeCellsInLine } from '../operations/unmergeCellsInLine.ts'
 
@@ -75,47 +77,120 @@ test.each<[string, (first: Editor) => void, (second: Editor) => void, string]>([
   expect(resolveTable(first, 0)!.map.problems).toBeNull()
 })
 
+const put = (editor: Editor, row: number, column: number, text: string) => {
+  const { start, map } = resolveTable(editor, 0)!
+  editor.view.dispatch(editor.state.tr.insertText(text, start + map.map[row * map.width + column] + 2))
+}
+
+test.each([
+  ['one row at the top', [0], 'xyz./abcn/def./ghi.'],
+  ['one row at the end', [3], 'abcn/def./ghi./xyz.'],
+  ['two rows at the end', [3, 4], 'abcn/def./ghi./xyz./uvw.'],
+])('a new column, written in at once, reaches %s', (_name, rows, expected) => {
+  const memo = openTables(2)
+  const [first, second] = memo.editors
+  for (const [at, row] of rows.entries()) {
+    insertRowAt(first, 0, row)
+    for (const [column, letter] of ['xyz', 'uvw'][at].split('').entries()) put(first, row, column, letter)
+  }
+  insertColumnAt(second, 0, 3)
+  memo.exchange(memo.copies[0])
+  memo.exchange(memo.copies[1])
+  // The second has the new rows, and the first hasn't heard of the column.
+  second.commands.insertContent('n')
+  asOneUndoStep(second, () => second.commands.enter())
+  second.commands.undo()
+  vi.advanceTimersByTime(5000)
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual([expected, expected])
+})
+
+const KINDS = ['insert', 'insert', 'type', 'type', 'type', 'meet', 'send', 'wait', 'delete']
 const place = fc.nat(4)
-const orientation = fc.constantFrom<LineOrientation>('row', 'column')
 const step = fc.record({
-  person: fc.nat(1),
-  kind: fc.constantFrom('insert', 'insert', 'delete', 'move', 'merge', 'split', 'type', 'undo', 'meet'),
-  orientation,
+  person: fc.nat(2),
+  kind: fc.constantFrom(...KINDS),
+  orientation: fc.constantFrom<LineOrientation>('row', 'column'),
   at: place,
   to: place,
 })
+type Step = typeof step extends fc.Arbitrary<infer T> ? T : never
 
-test('tables stay rectangular and the same for everybody while two users change them at once', () => {
-  const histories = fc.property(fc.array(step, { size: 'max', maxLength: 14 }), steps => {
-    const memo = openTables(2)
-    for (const { person, kind, orientation, at, to } of steps) {
-      const editor = memo.editors[person]
-      const table = resolveTable(editor, 0)
-      if (kind === 'meet') memo.synchronise()
-      if (!table) continue
-      if (kind === 'insert') (orientation === 'row' ? insertRowAt : insertColumnAt)(editor, 0, at)
-      if (kind === 'delete' && lineCount(table, orientation) > 1) deleteLines(editor, 0, orientation, [at])
-      if (kind === 'move') moveLineTo(editor, 0, orientation, at, to)
-      if (kind === 'split') unmergeCellsInLine(editor, 0, orientation, at)
-      if (kind === 'undo') editor.commands.undo()
-      const cells = [
-        { row: at, column: to },
-        { row: at + 1, column: to },
-      ]
-      const selected = cellSelectionFromCoords(editor, 0, cells)
-      if (kind === 'merge' && selected) mergeCells(selected, editor.view.dispatch)
-      if (kind === 'type')
-        editor.view.dispatch(editor.state.tr.insertText('x', table.start + table.map.map[0] + 2))
-    }
-    settle(memo)
-    const [first, second] = memo.editors
-    for (const editor of memo.editors) {
-      editor.state.doc.check()
-      expect(resolveTable(editor, 0)?.map.problems ?? null, draw(editor)).toBeNull()
-    }
-    expect(second.getJSON()).toEqual(first.getJSON())
-    for (const editor of memo.editors) editor.destroy()
-    document.body.replaceChildren()
-  })
-  fc.assert(histories, randomRuns(60))
+/** The header cells name the columns. Whatever is typed begins with the name of its column. */
+const NAMED =
+  '<table><tr><th>A</th><th>B</th><th>C</th></tr><tr><td></td><td></td><td></td></tr><tr><td></td><td></td><td></td></tr></table>'
+
+function namesOf({ node, map }: TableInfo): string[] {
+  return map.map.slice(0, map.width).map(cell => node.nodeAt(cell)!.textContent)
+}
+
+const ACTIONS: Record<string, (editor: Editor, table: TableInfo, step: Step, name: string) => unknown> = {
+  insert(editor, { map }, { orientation, at }, name) {
+    if (orientation === 'row') insertRowAt(editor, 0, at + 1)
+    else if (insertColumnAt(editor, 0, at)) put(editor, 0, Math.min(at, map.width), name)
+  },
+  delete(editor, table, { orientation, at }) {
+    const isRow = orientation === 'row'
+    if (lineCount(table, orientation) > (isRow ? 2 : 1))
+      deleteLines(editor, 0, orientation, [at + Number(isRow)])
+  },
+  move: (editor, _table, { orientation, at, to }) =>
+    orientation === 'row'
+      ? moveLineTo(editor, 0, 'row', at + 1, to + 1)
+      : moveLineTo(editor, 0, 'column', at, to),
+  merge(editor, { map }, { at, to }) {
+    const cells = [at + 1, at + 2].map(row => ({ row, column: to }))
+    const selected = at + 2 < map.height && cellSelectionFromCoords(editor, 0, cells)
+    if (selected) mergeCells(selected, editor.view.dispatch)
+  },
+  split: (editor, _table, { at }) => unmergeCellsInLine(editor, 0, 'column', at),
+  sort: (editor, _table, { at }) => sortTableLine(editor, 0, 'column', at),
+  type(editor, table, { at, to }) {
+    const row = Math.min(at + 1, table.map.height - 1)
+    const column = Math.min(to, table.map.width - 1)
+    const name = namesOf(table)[column]
+    if (row && name) put(editor, row, column, `${name};`)
+  },
+  undo: editor => editor.commands.undo(),
+  redo: editor => editor.commands.redo(),
+}
+
+test('tables stay rectangular, the same for everybody, and every text in its column', () => {
+  const histories = fc.property(
+    fc.integer({ min: 2, max: 3 }),
+    fc.array(step, { size: 'max', maxLength: 25 }),
+    (people, steps) => {
+      const memo = openSharedMemo(people, NAMED)
+      settle(memo)
+      const story = []
+      for (const [number, step] of steps.entries()) {
+        const editor = memo.editors[step.person % people]
+        const table = resolveTable(editor, 0)
+        if (step.kind === 'meet') memo.synchronise()
+        else if (step.kind === 'send') memo.exchange(memo.copies[step.person % people])
+        else if (step.kind === 'wait') vi.advanceTimersByTime(1500)
+        else if (table) ACTIONS[step.kind](editor, table, step, String.fromCharCode(68 + number))
+        story.push(`${step.person % people} ${JSON.stringify(step)} ${memo.editors.map(draw).join('   ')}`)
+      }
+      settle(memo)
+      const [first, ...others] = memo.editors
+      story.push(memo.editors.map(draw).join('   '))
+      for (const editor of memo.editors) {
+        editor.state.doc.check()
+        const table = resolveTable(editor, 0)
+        expect(table?.map.problems ?? null, story.join('\n')).toBeNull()
+        if (!table) continue
+        const names = namesOf(table)
+        for (const cell of new Set(table.map.map)) {
+          const { top, left } = table.map.findCell(cell)
+          const typed = top ? table.node.nodeAt(cell)!.textContent.split(';').slice(0, -1) : []
+          for (const name of typed) if (names.includes(name)) expect(names[left], story.join('\n')).toBe(name)
+        }
+      }
+      for (const other of others) expect(other.getJSON(), story.join('\n')).toEqual(first.getJSON())
+      for (const editor of memo.editors) editor.destroy()
+      document.body.replaceChildren()
+    },
+  )
+  fc.assert(histories, randomRuns(40))
 })

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
+import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo } from '../../testing/testMemo.ts'
-import { drawTable } from '../../testing/testTable.ts'
 import { resolveTable } from '../operations/resolveTable.ts'
 import { cellSelectionFromCoords } from '../operations/selectCells.ts'
 

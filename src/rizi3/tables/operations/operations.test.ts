@@ -1,6 +1,7 @@
 import type { CellSelection } from '@tiptap/pm/tables'
 import { expect, test, vi } from 'vitest'
-import { drawTable, openTable } from '../../testing/testTable.ts'
+import { drawTable } from '../../testing/drawTable.ts'
+import { openTable } from '../../testing/testTable.ts'
 import { duplicateTableLine } from '../commands/duplicateLine.ts'
 import { sortTableLine } from '../commands/sortLine.ts'
 import { setCellAttrOnLines } from './cellAttrs.ts'

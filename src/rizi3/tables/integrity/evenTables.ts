@@ -1,0 +1,130 @@
+import type { Node } from '@tiptap/pm/model'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { type Problem, TableMap } from '@tiptap/pm/tables'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
+import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
+import type { LocalChange, Repair } from '../../editing/yjs/repairDocument.ts'
+import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+import { isUneven } from '../operations/resolveTable.ts'
+import { ghostCells, watchGrowth } from './ghostCells.ts'
+
+/**
+ * Makes tables rectangular. A local edit repairs only the tables that it made uneven itself.
+ *
+ * Row and column edits that cross leave rows without the new column. Such a row belongs to the client that wrote it, which
+ * repeats the column there (`repeatCellChanges`): a cell that somebody else filled in would come on top of that. Whatever
+ * this client hasn't repeated by its turn, it fills. Rows of clients that have left are anybody's.
+ */
+export function evenTables(state: EditorState, change?: LocalChange): ReturnType<Repair> {
+  if (change && isTextOnly(state.doc, change)) return null
+  const { tr } = state
+  let isWaiting = false
+  for (const { table, pos } of tablesIn(state.doc, change).reverse()) {
+    watchGrowth(table)
+    if (!TableMap.get(table).problems || (change && wasUneven(change.before, table))) continue
+    const writers = change ? [] : writersOfShortRows(state, table, pos)
+    isWaiting ||= writers.includes('other')
+    if (writers.some(writer => writer !== 'gone')) {
+      fillRows(tr, pos, row => writers[row] === 'own')
+    } else makeEven(tr, pos)
+  }
+  if (tr.docChanged) return tr.setMeta('tableGhostCellTrim', true)
+  return isWaiting ? 'later' : null
+}
+
+function isTextOnly(doc: Node, { before, ranges }: LocalChange): boolean {
+  const isInText = (node: Node, from: number, to: number) => {
+    const $from = node.resolve(from)
+    return $from.parent.inlineContent && to <= $from.end()
+  }
+  return ranges.every(
+    ({ oldRange, newRange }) =>
+      isInText(before, oldRange.from, oldRange.to) && isInText(doc, newRange.from, newRange.to),
+  )
+}
+
+function tablesIn(doc: Node, change?: LocalChange): { table: Node; pos: number }[] {
+  const found = new Map<number, Node>()
+  const collect = (node: Node, pos: number) => {
+    const isTable = node.type.spec.tableRole === 'table'
+    if (isTable) found.set(pos, node)
+    return !isTable && !node.isTextblock
+  }
+  if (!change) doc.descendants(collect)
+  for (const { newRange } of change?.ranges ?? []) doc.nodesBetween(newRange.from, newRange.to, collect)
+  return [...found].map(([pos, table]) => ({ table, pos })).sort((one, other) => one.pos - other.pos)
+}
+
+function wasUneven(before: Node, { attrs }: Node): boolean {
+  const table = attrs.id && findBlock(before, attrs.id)?.node
+  return Boolean(table) && isUneven(TableMap.get(table))
+}
+
+/** For each row that lacks cells, who wrote it. */
+function writersOfShortRows(state: EditorState, table: Node, pos: number): ('own' | 'other' | 'gone')[] {
+  const shared = ySyncPluginKey.getState(state)?.doc
+  const writers: ReturnType<typeof writersOfShortRows> = []
+  for (const { row } of missingCells(table)) {
+    const writer = relativePositionAt(state, startOfRow(table, pos, row))?.item?.client
+    if (shared && writer === shared.clientID) writers[row] = 'own'
+    else writers[row] = shared && awarenessStatesOf(shared).has(writer!) ? 'other' : 'gone'
+  }
+  return writers
+}
+
+function missingCells(table: Node) {
+  return TableMap.get(table).problems?.filter(problem => problem.type === 'missing') ?? []
+}
+
+function startOfRow(table: Node, pos: number, row: number): number {
+  return table.content.content.slice(0, row).reduce((start, { nodeSize }) => start + nodeSize, pos + 1)
+}
+
+function makeEven(tr: Transaction, pos: number) {
+  const table = tr.doc.nodeAt(pos)!
+  for (const ghost of ghostCells(table).sort((one, other) => other - one)) {
+    tr.delete(pos + 1 + ghost, pos + 1 + ghost + table.nodeAt(ghost)!.nodeSize)
+  }
+  shrinkSpans(tr, pos)
+  fillRows(tr, pos)
+  evenWidths(tr, pos)
+}
+
+/** Shrinks merged cells that cover others or reach out of the table. */
+function shrinkSpans(tr: Transaction, pos: number) {
+  for (;;) {
+    const table = tr.doc.nodeAt(pos)!
+    const problem = TableMap.get(table).problems?.find(isOfSpan)
+    const { rowspan = 1, colspan = 1, colwidth } = problem ? table.nodeAt(problem.pos)!.attrs : {}
+    const cell = pos + 1 + (problem?.pos ?? 0)
+    if (rowspan > 1) tr.setNodeAttribute(cell, 'rowspan', rowspan - 1)
+    else if (colspan === 1) return
+    else {
+      tr.setNodeAttribute(cell, 'colspan', colspan - 1)
+      tr.setNodeAttribute(cell, 'colwidth', colwidth?.slice(0, -1) ?? null)
+    }
+  }
+}
+
+const isOfSpan = (problem: Problem) => problem.type === 'collision' || problem.type === 'overlong_rowspan'
+
+function evenWidths(tr: Transaction, pos: number) {
+  for (const problem of TableMap.get(tr.doc.nodeAt(pos)!).problems ?? []) {
+    if (problem.type !== 'colwidth mismatch') continue
+    tr.setNodeAttribute(pos + 1 + problem.pos, 'colwidth', problem.colwidth)
+  }
+}
+
+/** Adds the missing cells at the end of their rows, of the type of the row's last cell. */
+function fillRows(tr: Transaction, pos: number, isMeant = (_row: number) => true) {
+  const table = tr.doc.nodeAt(pos)!
+  for (const { row, n } of missingCells(table).reverse()) {
+    if (!isMeant(row)) continue
+    const node = table.child(row)
+    const type = node.lastChild?.type ?? node.type.schema.nodes.tableCell
+    tr.insert(
+      startOfRow(table, pos, row) + node.nodeSize - 1,
+      Array.from({ length: n }, () => type.createAndFill()!),
+    )
+  }
+}
