@@ -11,7 +11,8 @@ export function takeCaret(editor: Editor): Editor {
   for (const mark of marks) transaction.delete(mark, mark + 1)
   const [anchor, head = anchor] = marks
   transaction.setSelection(TextSelection.create(transaction.doc, anchor, head))
-  editor.view.dispatch(transaction.setMeta('preventAutolink', true))
+  // The marks are no text that the user deletes.
+  editor.view.dispatch(transaction.setMeta('preventAutolink', true).setMeta('addToHistory', false))
   editor.view.focus()
   return editor
 }

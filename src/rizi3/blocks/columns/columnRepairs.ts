@@ -12,19 +12,25 @@ import {
 } from './columnSlices.ts'
 import { columnsIn, isEmptyColumn, removeColumnAt, replaceBlocks } from './columnSteps.ts'
 
-/** Removes a column when the user has emptied it. One that was made empty stays. */
+/**
+ * Removes a column when the user has emptied it. One that was made empty stays, and so does one that loses what isn't the
+ * user's text: the typed text of a menu or the placeholder of an upload. Their removal is kept out of the history.
+ */
 export function columnsAutoClean(): Plugin {
   return new Plugin({
     appendTransaction(transactions, { doc: before }, state) {
       const changes = transactions.filter(({ docChanged }) => docChanged)
       // WebKit empties a line before it inserts the word of an input method.
       const isOwn = changes.every(
-        change => !comesFromSharedDocument(change) && !change.getMeta('composition'),
+        change =>
+          !comesFromSharedDocument(change) &&
+          !change.getMeta('composition') &&
+          change.getMeta('addToHistory') !== false,
       )
       if (!changes.length || !isOwn) return null
       const transaction = state.tr
       for (const { node, position } of allColumns(before).reverse()) {
-        if (isEmptyColumn(node)) continue
+        if (node.children.every(isBlank)) continue
         let now = position
         let isDeleted = false
         for (const { mapping } of changes) {
@@ -42,6 +48,12 @@ export function columnsAutoClean(): Plugin {
   })
 }
 
+/** Whether a block holds nothing that could be deleted: an empty heading or list is a matter of form. */
+function isBlank(block: Node): boolean {
+  if (block.isTextblock) return block.content.size === 0
+  return !block.isAtom && !block.type.spec.isolating && block.children.every(isBlank)
+}
+
 function allColumns(doc: Node) {
   const columns: ReturnType<typeof columnsIn> = []
   doc.forEach((node, position) => {
@@ -55,20 +67,22 @@ function allColumns(doc: Node) {
  */
 export function repairColumns(): Plugin {
   return repairDocument('repairColumns', ({ doc, tr: transaction }, change) => {
-    const containers = new Map<number, Node>()
+    const containers = new Set<number>()
     const collect = (node: Node, position: number) => {
-      if (node.type.name === 'columns') containers.set(position, node)
+      if (node.type.name === 'columns') containers.add(position)
       return !node.isTextblock
     }
     if (!change) doc.descendants(collect)
     else for (const { newRange } of change.ranges) doc.nodesBetween(newRange.from, newRange.to, collect)
-    for (const [position, container] of [...containers].sort(([one], [other]) => other - one))
-      repairContainer(transaction, position, container, isInColumn(doc.resolve(position)))
+    // From the last one up, so that the positions hold: what stands in a container is repaired before it.
+    for (const position of [...containers].sort((one, other) => other - one))
+      repairContainer(transaction, position, isInColumn(doc.resolve(position)))
     return transaction
   })
 }
 
-function repairContainer(transaction: Transaction, position: number, container: Node, isNested: boolean) {
+function repairContainer(transaction: Transaction, position: number, isNested: boolean) {
+  const container = transaction.doc.nodeAt(position)!
   const columns = columnsIn(container, position)
   if (isNested || columns.length < 2) {
     const blocks = Fragment.from(blocksOf(container))

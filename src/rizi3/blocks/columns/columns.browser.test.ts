@@ -1,7 +1,10 @@
+import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { runAction } from '../../editing/actions.ts'
 import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { removePlaceholder } from '../uploads/placeholderUploads.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -41,6 +44,32 @@ test('a column that is emptied goes, one that was made empty stays', async () =>
   const memo = takeCaret(openMemo(row(column('<p>a</p>'), column('<p>|b|</p>'), column('<p></p>'))))
   await userEvent.keyboard('{Delete}')
   expect(drawn(memo)).toBe('{a/}')
+})
+
+test.each<[string, string, (memo: Editor) => unknown]>([
+  ['Escape closes the slash menu', '<p>|</p>', () => userEvent.keyboard('/h2{Escape}')],
+  ['a heading becomes text', '<h2>|</h2>', memo => runAction(memo, 'text')],
+  ['a list becomes text', '<ul><li><p>|</p></li></ul>', memo => runAction(memo, 'bulletList')],
+  ['an empty line goes', '<p></p><p>|</p>', () => userEvent.keyboard('{Backspace}')],
+  [
+    'an upload is cancelled',
+    '<p>|</p>',
+    memo => {
+      memo.commands.insertContent({ type: 'imageUpload', attrs: { nodeId: 'new' } })
+      removePlaceholder(memo, 'new')
+    },
+  ],
+])('a column without text stays when %s', async (_what, content, act) => {
+  const memo = takeCaret(openMemo(row(column('<p>a</p>'), column(content))))
+  await act(memo)
+  expect(drawn(memo)).toBe('{a/}')
+})
+
+test('columns that came into a column leave what stands below them', () => {
+  const memo = openMemo('<p></p>')
+  const quoted = `<blockquote>${row(column('<p>a</p>'), column('<p>b</p>'))}</blockquote>`
+  memo.commands.insertContentAt(0, `${row(column(quoted))}<p>c</p><p>d</p>`)
+  expect(drawn(memo)).toMatch(/^a,b\|c\|d/)
 })
 
 test('keys lead through the columns and out of them', async () => {

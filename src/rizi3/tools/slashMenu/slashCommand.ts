@@ -6,7 +6,7 @@ import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { isCompactLayout } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { createTypedMenu, type TypedText } from '../typedMenu/typedMenu.ts'
+import { createTypedMenu, removeTypedText, type TypedText } from '../typedMenu/typedMenu.ts'
 import { filterSlashCommandItems, getSlashCommandItems } from './slashItems.ts'
 import slashTextStyles from './slashText.css?inline'
 
@@ -17,8 +17,7 @@ export const slashMenu = createTypedMenu({
   find: findSlashText,
   itemsFor: (editor, query) => filterSlashCommandItems(getSlashCommandItems(editor), query),
   run(editor, { key, value }, range) {
-    // Out of the history: undo takes the new block away and doesn't bring the slash text back.
-    editor.chain().setMeta('addToHistory', false).deleteRange(range).run()
+    removeTypedText(editor, range)
     runAction(editor, key as ActionName, value as never)
   },
   clearsOnEscape: true,

@@ -73,7 +73,7 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
 
   function dismiss(editor: Editor) {
     const range = options.clearsOnEscape && rangeIn(editor)
-    if (range) editor.commands.deleteRange(range)
+    if (range) removeTypedText(editor, range)
     else editor.view.dispatch(editor.state.tr.setMeta(key, 'dismiss'))
   }
 
@@ -126,6 +126,11 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
     })
 
   return { createPlugin, useStore, rangeIn, refresh, runAt }
+}
+
+/** Out of the history: undo takes away what the menu did, and doesn't bring the typed text back. */
+export function removeTypedText(editor: Editor, range: Range) {
+  editor.chain().setMeta('addToHistory', false).deleteRange(range).run()
 }
 
 export type TypedMenu<Item> = ReturnType<typeof createTypedMenu<Item>>
