@@ -29,12 +29,12 @@ import {
   Undo2,
 } from 'lucide-react'
 import type { TextKey } from '../shell/i18n.ts'
-import { inEachCell, inEachRunOfLines } from './commands/inEachPart.ts'
+import { inEachRun, inEachRunOfLines } from './commands/inEachPart.ts'
 import { leaveSelection } from './commands/leaveSelection.ts'
 import { liftOutOfLists } from './commands/liftOutOfLists.ts'
+import { toggleCodeBlock } from './commands/toggleCodeBlock.ts'
 import { type ListType, toggleList } from './commands/toggleList.ts'
 import { toggleQuote } from './commands/toggleQuote.ts'
-import { toggleSelectionCodeBlock } from './commands/toggleSelectionCodeBlock.ts'
 import { turnIntoText } from './commands/turnIntoText.ts'
 import { type FeatureActions, type MemoAction, registeredFeatures } from './features.ts'
 import { asOneUndoStep } from './yjs/asOneUndoStep.ts'
@@ -90,12 +90,13 @@ export const MEMO_ACTIONS = {
   blockquote: {
     text: 'editor.quotation.label',
     icon: TextQuote,
-    run: chain => chain.command(inEachCell('blockquote', toggleQuote)),
+    run: chain => chain.command(inEachRun('blockquote', toggleQuote, block => block.type.name !== 'columns')),
   },
   codeBlock: {
     text: 'editor.code.block.label',
     icon: SquareCode,
-    run: chain => chain.command(inEachRunOfLines('codeBlock', toggleSelectionCodeBlock)),
+    /** The lines alone, or with "block" the whole list or quote that holds them. */
+    run: (chain, extent) => chain.command(inEachRunOfLines('codeBlock', toggleCodeBlock(extent === 'block'))),
   },
   divider: {
     text: 'editor.divider.label',

@@ -42,7 +42,7 @@ const COMMANDS: Record<string, HostCommand> = {
     4: 'heading4',
   }),
   'editor.block.quote': button('blockquote'),
-  'editor.block.code': button('codeBlock'),
+  'editor.block.code': editor => void runAction(editor, 'codeBlock', 'block'),
   'editor.block.horizontalRule': button('divider'),
   // The host knows the lists by the words of its selection reports, which differ between the hosts.
   'editor.list.toggle': choice('type', {

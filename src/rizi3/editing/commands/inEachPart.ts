@@ -4,74 +4,79 @@ import { type Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import type { Mapping } from '@tiptap/pm/transform'
 import { isListItem } from './listItemAround.ts'
-import { holdsOnlyText } from './toggleSelectionCodeBlock.ts'
+import { holdsOnlyText } from './toggleCodeBlock.ts'
 
 /**
- * Lets a command that turns lines into a block of this type and back do so in every selected cell of a table. By itself it
- * sees only the cell in which the selection ends.
+ * Lets a command that turns blocks into a block of this type and back do so in every selected cell and column, for each
+ * run of blocks that it can take. By itself it sees only the cell in which the selection ends, and it would put columns
+ * into a quote. Whatever else is selected stays as it is.
  */
-export const inEachCell =
-  (type: string, toggle: Command): Command =>
+export const inEachRun =
+  (type: string, toggle: Command, isTaken: (block: Node) => boolean): Command =>
   props => {
-    const { selection } = props.tr
-    const cells = selectedCells(selection).map(({ cell, from, to }) => {
-      return { from, to, isDone: cell.children.every(block => block.type.name === type) }
-    })
-    return cells.length ? toggleParts(props, cells, inEachCell(type, toggle)) : toggle(props)
+    const runs = selectedRuns(props.tr.selection, type, isTaken)
+    return runs ? toggleParts(props, runs, inEachRun(type, toggle, isTaken)) : toggle(props)
   }
 
-/** On a phone, the handles select text from one cell into another without selecting the cells. */
-function selectedCells(selection: Selection): (Range & { cell: Node })[] {
-  if (selection instanceof CellSelection)
-    return selection.ranges.map(({ $from, $to }) => ({ cell: $from.parent, from: $from.pos, to: $to.pos }))
-  const { $from, $to, from, to } = selection
-  const range = $from.blockRange($to)
-  if (!range || !['table', 'row'].includes(range.parent.type.spec.tableRole)) return []
-  const cells: ReturnType<typeof selectedCells> = []
-  $from.doc.nodesBetween(from, to, (cell, position) => {
-    if (position < range.start || cell.type.spec.tableRole === 'row') return true
-    cells.push({ cell, from: Math.max(from, position + 1), to: Math.min(to, position + cell.nodeSize - 1) })
-    return false
-  })
-  return cells
-}
-
-/** The same, and tables, dividers and the like that are selected together with lines stay as they are. */
+/** The same for lines and lists: tables, dividers and the like that are selected together with them stay as they are. */
 export const inEachRunOfLines = (type: string, toggle: Command): Command =>
-  inEachCell(type, besideOtherBlocks(type, toggle))
+  inEachRun(type, toggle, block => isList(block) || holdsOnlyText(block))
 
-const besideOtherBlocks =
-  (type: string, toggle: Command): Command =>
-  props => {
-    const { tr } = props
-    const { $from, $to, from, to } = tr.selection
-    const range = $from.blockRange($to)
-    if (!range || isListItem(range.parent.type.name) || isList(range.parent)) return toggle(props)
-    const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
-    const isLine = (block: Node) => isList(block) || holdsOnlyText(block)
-    if (blocks.every(isLine)) return toggle(props)
-
-    const runs: Part[] = []
-    let position = range.start
-    for (const block of blocks) {
-      const end = position + block.nodeSize
-      const isDone = block.type.name === type
-      const above = runs.at(-1)
-      if (isLine(block) && above?.to === position) {
-        above.to = end
-        above.isDone &&= isDone
-      } else if (isLine(block)) runs.push({ from: position, to: end, isDone })
-      position = end
-    }
-    const selected = runs.map(run => ({ ...run, from: Math.max(run.from, from), to: Math.min(run.to, to) }))
-    return toggleParts(props, selected, toggle)
-  }
-
-interface Part {
-  from: number
-  to: number
+interface Part extends Range {
   /** It is such a block already. */
   isDone: boolean
+}
+
+/** Null where the command can take all that is selected at once. */
+function selectedRuns(
+  selection: Selection,
+  type: string,
+  isTaken: (block: Node) => boolean,
+): readonly Part[] | null {
+  const isDone = (parent: Node) => parent.children.every(block => block.type.name === type)
+  if (selection instanceof CellSelection)
+    return selection.ranges.map(({ $from, $to }) => ({
+      from: $from.pos,
+      to: $to.pos,
+      isDone: isDone($from.parent),
+    }))
+  const { $from, $to, from, to } = selection
+  const range = $from.blockRange($to)
+  if (!range || isListItem(range.parent.type.name) || isList(range.parent)) return null
+  // On a phone, the handles select text from one cell into another without selecting the cells.
+  const isAcross = isMadeOfParts(range.parent)
+  const blocks = range.parent.children.slice(range.startIndex, range.endIndex)
+  if (!isAcross && blocks.every(isTaken)) return null
+
+  const runs: Part[] = []
+  const addParts = (container: Node, position: number) =>
+    container.forEach((part, offset) => {
+      const start = position + offset
+      const end = start + part.nodeSize
+      if (end <= from || start >= to) return
+      if (part.type.spec.tableRole === 'row') addParts(part, start + 1)
+      else if (part.type.name !== 'columnTool')
+        runs.push({ from: Math.max(from, start + 1), to: Math.min(to, end - 1), isDone: isDone(part) })
+    })
+  if (isAcross) addParts(range.parent, $from.start(range.depth))
+  let position = range.start
+  for (const block of isAcross ? [] : blocks) {
+    const end = position + block.nodeSize
+    const above = runs.at(-1)
+    if (!isTaken(block)) {
+      if (block.type.name === 'columns') addParts(block, position + 1)
+    } else if (above?.to === position) {
+      above.to = end
+      above.isDone &&= block.type.name === type
+    } else runs.push({ from: position, to: end, isDone: block.type.name === type })
+    position = end
+  }
+  return runs.map(run => ({ ...run, from: Math.max(run.from, from), to: Math.min(run.to, to) }))
+}
+
+/** Whether text in several children of a node lies in several cells or columns. */
+function isMadeOfParts({ type }: Node): boolean {
+  return type.name === 'columns' || ['table', 'row'].includes(type.spec.tableRole)
 }
 
 /** Parts that are done already stay, unless all of them are. */

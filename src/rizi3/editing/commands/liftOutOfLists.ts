@@ -4,7 +4,7 @@ import { EditorState, type Transaction } from '@tiptap/pm/state'
 import { isListItem } from './listItemAround.ts'
 
 /**
- * Takes the item whose first line holds the selection out of every list around it; the items below it stay a list. The
+ * Takes the selected items out of every list around them, an item with its first line; the items below stay a list. The
  * framework's own way fails where such items exist. Anywhere else it does nothing, and the chain goes on.
  */
 export function liftOutOfLists({ tr }: CommandProps): boolean {
@@ -14,10 +14,16 @@ export function liftOutOfLists({ tr }: CommandProps): boolean {
   for (;;) {
     const { doc, selection } = tr
     const { $from, $to } = selection
-    if (!$from.parent.isTextblock || !$from.sameParent($to) || $from.index(-1) > 0) return true
-    const { type } = $from.node(-1)
+    const range = $from.blockRange($to)
+    if (!range) return true
+    const { parent, startIndex } = range
+    const { type } = parent.type.isInGroup('list') ? parent.child(startIndex) : parent
     // A state of its own: commands for lists fail behind what the same transaction has changed.
-    if (!isListItem(type.name) || !liftListItem(type)(EditorState.create({ doc, selection }), take))
+    if (
+      !isListItem(type.name) ||
+      (type === parent.type && startIndex > 0) ||
+      !liftListItem(type)(EditorState.create({ doc, selection }), take)
+    )
       return true
   }
 }
