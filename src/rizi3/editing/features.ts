@@ -1,4 +1,5 @@
 import type { ChainedCommands, Editor, Extensions } from '@tiptap/core'
+import type { Selection } from '@tiptap/pm/state'
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType, RefObject } from 'react'
 import type * as Y from 'yjs'
@@ -82,8 +83,8 @@ export interface MemoAction<Value = string> {
   /** The text key of its name. */
   text: TextKey
   icon: LucideIcon
-  /** What forbids it here although the schema would allow it. */
-  isAllowed?(editor: Editor): boolean
+  /** What forbids it at the selection, or at another one, although the schema would allow it. */
+  isAllowed?(editor: Editor, selection?: Selection): boolean
   /**
    * Adds its commands to a chain. Colours take a value, and none to remove them. `canRunAction` tries the chain on a
    * transaction that it discards, so this must do nothing but change the document.

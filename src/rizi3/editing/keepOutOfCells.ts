@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { type EditorState, Plugin, type Selection } from '@tiptap/pm/state'
 import { createNodeDropGuard } from './createNodeDropGuard.ts'
 import { type LocalChange, repairDocument } from './yjs/repairDocument.ts'
 
@@ -28,8 +28,11 @@ export function isInCell($pos: ResolvedPos): boolean {
 }
 
 /** Diagrams and databases have no room in cells. */
-export function canInsertCodeDiagram(editor: Editor | null | undefined): boolean {
-  return Boolean(editor?.isEditable && !isInCell(editor.state.selection.$from))
+export function canInsertCodeDiagram(
+  editor: Editor | null | undefined,
+  selection: Selection | undefined = editor?.state.selection,
+): boolean {
+  return Boolean(editor?.isEditable && selection && !isInCell(selection.$to))
 }
 
 export const canInsertGridTable = canInsertCodeDiagram

@@ -2,6 +2,7 @@ import { Table as TableIcon } from 'lucide-react'
 import { runAction } from '../editing/actions.ts'
 import { leaveSelection } from '../editing/commands/leaveSelection.ts'
 import type { Feature, MemoAction } from '../editing/features.ts'
+import { isInCell } from '../editing/keepOutOfCells.ts'
 import { mergeCellsAction, splitCellAction } from './commands/mergeActions.ts'
 import { TableUiLayer } from './controls/TableUiLayer.tsx'
 import { listenToHostTableMenu } from './hostMenu/hostTableMenu.ts'
@@ -46,7 +47,7 @@ export const tables: Feature = {
     table: {
       text: 'editor.table.label',
       icon: TableIcon,
-      isAllowed: editor => 'table' in editor.schema.nodes && !editor.isActive('table'),
+      isAllowed: ({ schema, state }, { $to } = state.selection) => 'table' in schema.nodes && !isInCell($to),
       run: (chain, size) =>
         chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true, ...size }),
     },

@@ -1,5 +1,6 @@
 import { type Editor, Extension, textblockTypeInputRule } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { repairDocument } from '../../editing/yjs/repairDocument.ts'
 import { drawCode } from './codeView.ts'
 import { indentLines, outdentLines, type TextEdit, toggleComments } from './editLines.ts'
@@ -38,10 +39,7 @@ export const CodeTools = Extension.create<{ isWritten: boolean }>({
   ],
 
   addCommands: () => ({
-    createCodeBlock:
-      () =>
-      ({ commands }) =>
-        commands.insertContent({ type: 'codeBlock', attrs: { language: 'javascript' } }),
+    createCodeBlock: () => insertBehindSelection({ type: 'codeBlock', attrs: { language: 'javascript' } }),
   }),
 
   addInputRules() {

@@ -1,5 +1,6 @@
 import { type Editor, Extension, Node } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { columnDrops } from './columnDrops.ts'
 import { columnKeys } from './columnKeys.ts'
 import { columnCaretGuard, columnsAutoClean, columnsNestingGuard, repairColumns } from './columnRepairs.ts'
@@ -17,8 +18,12 @@ declare module '@tiptap/core' {
 }
 
 /** Whether columns may be inserted at the selection. They stand in the memo itself: not in lists, quotes, cells or other columns. */
-export function canInsertMultiColumn({ state, schema, isEditable }: Editor): boolean {
-  return isEditable && 'columns' in schema.nodes && state.selection.$from.depth <= 1
+export function canInsertMultiColumn(
+  { state, schema, isEditable }: Editor,
+  { $to }: Selection = state.selection,
+): boolean {
+  const depth = $to.parent.inlineContent ? $to.depth - 1 : $to.depth
+  return isEditable && 'columns' in schema.nodes && depth === 0
 }
 
 /** Blocks side by side. A strict order of columns and dividers would have the Yjs binding delete what breaks it. */
@@ -43,7 +48,7 @@ export const Columns = Node.create({
         const empty = { type: column.name, content: [{ type: paragraph.name }] }
         const content = Array.from({ length: wanted }, () => [empty, { type: columnTool.name }]).flat()
         return chain()
-          .insertContent([{ type: 'columns', content }, { type: paragraph.name }])
+          .command(insertBehindSelection([{ type: 'columns', content }, { type: paragraph.name }]))
           .command(({ tr }) => {
             // Writing begins in the first column.
             let position = tr.selection.from

@@ -2,6 +2,7 @@ import { type CommandProps, Node } from '@tiptap/core'
 import { type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { completeContent } from '../../editing/content/contentAs.ts'
 import { isInCell, keepOutOfCells } from '../../editing/keepOutOfCells.ts'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
@@ -60,13 +61,6 @@ export const CodeDiagram = Node.create({
     const language = attrs.languageType || DEFAULT_DIAGRAM_LANGUAGE
     return appendMarkdownDescription(`${fence}${language}\n${source}\n${fence}`, attrs.desc)
   },
-  markdownTokenName: 'code',
-  parseMarkdown({ lang, text }) {
-    const languageType = diagramLanguageOf(lang)
-    // What isn't taken here is plain code.
-    if (!languageType || !text?.trim()) return []
-    return { type: 'codeDiagram', attrs: { src: text, languageType, lastEditTime: 0 } }
-  },
 
   addCommands: () => ({ insertCodeDiagram: diagram => props => insertCodeDiagram(props, diagram) }),
 
@@ -97,11 +91,9 @@ completeContent((editor, content) =>
 /** What stands for a diagram in quotes and plain text. */
 const diagramLabel = ({ attrs }: ProseMirrorNode) => `[${diagramLanguageName(attrs.languageType)}]`
 
-function insertCodeDiagram(
-  { state, editor, commands, dispatch }: CommandProps,
-  { languageType, src }: NewDiagram = {},
-): boolean {
-  if (isInCell(state.selection.$from)) {
+function insertCodeDiagram(props: CommandProps, { languageType, src }: NewDiagram = {}): boolean {
+  const { tr, editor, dispatch } = props
+  if (isInCell(tr.selection.$to)) {
     console.warn('[insertCodeDiagram] blocked: 表格内不支持插入图表')
     return false
   }
@@ -113,7 +105,7 @@ function insertCodeDiagram(
     languageType: language ?? DEFAULT_DIAGRAM_LANGUAGE,
     lastEditTime: Date.now(),
   }
-  const isInserted = commands.insertContent([{ type: 'codeDiagram', attrs }, { type: 'paragraph' }])
+  const isInserted = insertBehindSelection([{ type: 'codeDiagram', attrs }, { type: 'paragraph' }])(props)
   if (isInserted && dispatch && Platform.isIOS()) setTimeout(() => editor.commands.blur())
   return isInserted
 }

@@ -1,6 +1,7 @@
 import { Node } from '@tiptap/core'
 import { isRecord } from '../../../common/isRecord.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { cardView } from '../cards/cardView.ts'
 import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
 import { audioCardParts } from './audioCard.ts'
@@ -58,10 +59,8 @@ export const AudioBlot = Node.create({
 
   addCommands() {
     return {
-      insertAudioBlot:
-        attributes =>
-        ({ commands }) =>
-          isRecord(attributes) && commands.insertContent({ type: this.name, attrs: attributes }),
+      insertAudioBlot: attributes => props =>
+        isRecord(attributes) && insertBehindSelection({ type: this.name, attrs: attributes })(props),
     }
   },
 

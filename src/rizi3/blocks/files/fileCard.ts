@@ -2,6 +2,7 @@ import { Node } from '@tiptap/core'
 import { Download } from 'lucide-react'
 import { formatFileSize } from '../../../common/formatFileSize.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
@@ -63,10 +64,8 @@ export const FileCard = Node.create({
 
   addCommands() {
     return {
-      setFileCard:
-        attributes =>
-        ({ commands }) =>
-          commands.insertContent({ type: this.name, attrs: attributes }),
+      setFileCard: attributes => props =>
+        insertBehindSelection({ type: this.name, attrs: attributes })(props),
     }
   },
 

@@ -1,6 +1,7 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { MEDIA_TYPE } from './requestMediaPreview.ts'
 
@@ -32,7 +33,7 @@ export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
     editor
       .chain()
       .focus()
-      .insertContent([...nodes, { type: 'paragraph' }])
+      .command(insertBehindSelection([...nodes, { type: 'paragraph' }]))
       .run()
 }
 

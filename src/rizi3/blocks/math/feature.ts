@@ -49,7 +49,7 @@ export const formulas: Feature = {
     formula: {
       text: 'memo.editor.katex.inline.placeholder',
       icon: Radical,
-      isAllowed: editor => !editor.state.selection.$from.parent.type.spec.code,
+      isAllowed: ({ state }, { $to } = state.selection) => !$to.parent.type.spec.code,
       request: editor => void editor.chain().focus().createKatex({}, true).run(),
     },
     blockFormula: {

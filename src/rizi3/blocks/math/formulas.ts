@@ -4,6 +4,7 @@ import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import { Radical } from 'lucide-react'
 import { randomId } from '../../../common/randomId.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
@@ -171,10 +172,10 @@ function formulaCommands(
     props.editor.isEditable ? run(props) : true
 
   const createFormula = (attributes: Formula = {}, asksHost = false) =>
-    inEditable(({ commands, dispatch }) => {
+    inEditable(props => {
       const id = randomId()
-      const isInserted = commands.insertContent({ type: name, attrs: { ...attributes, id } })
-      if (!isInserted || !dispatch) return isInserted
+      const isInserted = insertBehindSelection({ type: name, attrs: { ...attributes, id } })(props)
+      if (!isInserted || !props.dispatch) return isInserted
       if (editsInPage()) pendingMathEdit.add(id)
       else if (asksHost) askHost(name, String(attributes.text ?? ''), id)
       return true

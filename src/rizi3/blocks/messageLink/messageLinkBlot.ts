@@ -2,6 +2,7 @@ import { type Editor, Node } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { isRecord } from '../../../common/isRecord.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { isQuickMode, usesNativeCardMenu } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -83,14 +84,12 @@ export const MessageLinkBlot = Node.create<{ onOpen: typeof openMessageLink }>({
 
   addCommands() {
     return {
-      insertMessageLink:
-        attributes =>
-        ({ commands, editor }) =>
-          editor.isEditable &&
-          commands.insertContent({
-            type: this.name,
-            attrs: normalizeMessageLinkAttrs(isRecord(attributes) ? attributes : {}),
-          }),
+      insertMessageLink: attributes => props =>
+        props.editor.isEditable &&
+        insertBehindSelection({
+          type: this.name,
+          attrs: normalizeMessageLinkAttrs(isRecord(attributes) ? attributes : {}),
+        })(props),
       setMessageLinkDisplayMode:
         mode =>
         ({ tr, editor, dispatch }) => {

@@ -3,6 +3,7 @@ import { NodeSelection } from '@tiptap/pm/state'
 import { Network, Pencil } from 'lucide-react'
 import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { isQuickMode, showsInlineCardActions } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -67,11 +68,11 @@ export const MindMap = Node.create({
   addCommands: () => ({
     insertMindMap:
       ({ data } = {}) =>
-      ({ commands }) => {
+      props => {
         const map = data ?? defaultMap()
         const preview = data ? '' : defaultPreview(rootOf(map)?.topic ?? '')
         const attrs = { data: map, preview, lastEditTime: Date.now() }
-        return commands.insertContent([{ type: 'mindMap', attrs }, { type: 'paragraph' }])
+        return insertBehindSelection([{ type: 'mindMap', attrs }, { type: 'paragraph' }])(props)
       },
   }),
 

@@ -3,6 +3,7 @@ import type { Node as ProseMirrorNode } from '@tiptap/pm/model'
 import type { LucideIcon } from 'lucide-react'
 import { isRecord } from '../../../common/isRecord.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
@@ -92,8 +93,8 @@ export function drawContent({ content }: Values) {
 export const insertCard =
   (name: string, isAllowed = () => true): ((attributes?: unknown) => (props: CommandProps) => boolean) =>
   attributes =>
-  ({ commands }) =>
-    isAllowed() && commands.insertContent({ type: name, attrs: isRecord(attributes) ? attributes : {} })
+  props =>
+    isAllowed() && insertBehindSelection({ type: name, attrs: isRecord(attributes) ? attributes : {} })(props)
 
 /** Text between the brackets of a Markdown link. */
 export function inBrackets(text: unknown): string {

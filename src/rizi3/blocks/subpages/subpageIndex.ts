@@ -1,6 +1,7 @@
 import { Node } from '@tiptap/core'
 import { RotateCw, Settings2 } from 'lucide-react'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { openMemo } from '../../editing/links/openMemo.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -74,10 +75,10 @@ export const SubpageIndex = Node.create<{ preview: boolean }, { end?: () => void
     return {
       insertSubpageIndex:
         ({ maxDepth = null } = {}) =>
-        ({ commands, editor }) =>
-          isSubpageIndexEnabled(editor) &&
+        props =>
+          isSubpageIndexEnabled(props.editor) &&
           isValidSubpageDepth(maxDepth) &&
-          commands.insertContent([{ type: this.name, attrs: { maxDepth } }, { type: 'paragraph' }]),
+          insertBehindSelection([{ type: this.name, attrs: { maxDepth } }, { type: 'paragraph' }])(props),
     }
   },
 

@@ -1,6 +1,7 @@
 import { Node } from '@tiptap/core'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { randomId } from '../../../common/randomId.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { bringBackPictures } from './bringBackPictures.ts'
 import type { FileUploadOptions } from './fileUpload.ts'
@@ -68,7 +69,7 @@ export const ImageUpload = Node.create<ImageUploadOptions>({
     return {
       setImageUploadNode:
         (given = {}) =>
-        ({ commands, editor, dispatch }) => {
+        props => {
           const attributes: PlaceholderAttributes = {
             accept: '',
             limit: 1,
@@ -80,9 +81,9 @@ export const ImageUpload = Node.create<ImageUploadOptions>({
             nodeId: given.nodeId || randomId(),
           }
           const blocks = [{ type: this.name, attrs: attributes }, { type: 'paragraph' }]
-          const isInserted = commands.insertContent(blocks)
-          if (isInserted && dispatch)
-            chooseFiles(editor, attributes, placeholderUpload(attributes, this.options.upload))
+          const isInserted = insertBehindSelection(blocks)(props)
+          if (isInserted && props.dispatch)
+            chooseFiles(props.editor, attributes, placeholderUpload(attributes, this.options.upload))
           return isInserted
         },
     }

@@ -1,15 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import type { Selection } from '@tiptap/pm/state'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { isUnderWay } from '../status.ts'
 import { cardIdOf, findMeetingCard, isMeetingCard } from './attributes.ts'
 import { isCardInterrupted } from './liveness.ts'
-
-function isInTableOrColumns(editor: Editor): boolean {
-  return editor.isActive('table') || editor.isActive('columns')
-}
 
 /** Whether the place lies in a table cell or a column, which hold no meeting cards. */
 export function isInsideCellOrColumn(place: ResolvedPos): boolean {
@@ -21,10 +18,13 @@ export function isInsideCellOrColumn(place: ResolvedPos): boolean {
 }
 
 /** Whether a new meeting card may stand at the selection. */
-export function canInsertAIMeeting(editor: Editor | null | undefined): boolean {
+export function canInsertAIMeeting(
+  editor: Editor | null | undefined,
+  selection: Selection | undefined = editor?.state.selection,
+): boolean {
   if (!editor?.isEditable || !('aiMeetingNote' in editor.schema.nodes)) return false
   if (!isAiAvailable() || !isFeatureEnabled('enableAiMeeting')) return false
-  return !isInTableOrColumns(editor) && !isOtherCardRecording(editor, '')
+  return !isInsideCellOrColumn(selection!.$to) && !isOtherCardRecording(editor, '')
 }
 
 /** Whether another card of the memo is being recorded. One that has lost its recorder for good stands in nobody's way. */

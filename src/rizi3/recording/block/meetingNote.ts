@@ -3,7 +3,7 @@ import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type * as Y from 'yjs'
 import { randomId } from '../../../common/randomId.ts'
-import { leaveSelection } from '../../editing/commands/leaveSelection.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -91,13 +91,10 @@ export const MeetingNote = TiptapNode.create<MeetingNoteOptions>({
 
   addCommands() {
     return {
-      createAIMeetingNote:
-        () =>
-        ({ editor, chain }) => {
-          if (!canInsertAIMeeting(editor)) return false
-          const card = { type: MEETING_CARD, attrs: { cardId: randomId() } }
-          return chain().command(leaveSelection).insertContent(card).run()
-        },
+      createAIMeetingNote: () => props => {
+        if (!canInsertAIMeeting(props.editor)) return false
+        return insertBehindSelection({ type: MEETING_CARD, attrs: { cardId: randomId() } })(props)
+      },
     }
   },
 

@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { TextSelection } from '@tiptap/pm/state'
 import {
   Copy,
   IndentIncrease,
@@ -20,8 +19,6 @@ import { openBlockComment } from '../../collab/anchors/commentServices.ts'
 import { TEXT_BLOCK_TYPES } from '../../editing/actionMenu/textBlockTypes.ts'
 import { type ActionName, memoAction, runAction } from '../../editing/actions.ts'
 import { getCardId } from '../../editing/blockTypes.ts'
-import { selectEnclosingBlockText } from '../../editing/selection/selectEnclosingBlockText.ts'
-import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
@@ -32,10 +29,11 @@ import { Menu } from '../../ui/menu/Menu.tsx'
 import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 import { MenuItemRadio } from '../../ui/menu/MenuItemCheck.tsx'
-import { getInsertItems } from '../slashMenu/slashItems.ts'
+import { getInsertItems, type PlaceInBlock } from '../slashMenu/slashItems.ts'
 import type { FoundBlock } from './blockAtPoint.ts'
 import { blockKind } from './blockIcon.ts'
 import { mayWrite, offeredActions } from './offeredActions.ts'
+import { selectAt, selectionAt } from './placesOfBlock.ts'
 import { SizeGrid } from './SizeGrid.tsx'
 
 interface BlockMenuProps {
@@ -52,14 +50,8 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
   const { node, position } = block
   const offered = offeredActions(editor, node)
   const kind = blockKind(node, editor.state.doc.resolve(position).parent)
-  const act = (name: ActionName, value?: unknown) => {
-    if (moveCaretInto(editor, block)) runAction(editor, name, value as never)
-  }
-
-  const colorBlock = (name: 'textColor' | 'highlight', color: string | null) => {
-    if (!moveCaretInto(editor, block)) return
-    selectEnclosingBlockText(editor)
-    runAction(editor, name, color ?? undefined)
+  const act = (place: PlaceInBlock, name: ActionName, value?: unknown) => {
+    if (selectAt(editor, block, place)) runAction(editor, name, value as never)
   }
 
   const entry = (action: BlockAction, icon: LucideIcon, text: TextKey, run: () => void) =>
@@ -79,7 +71,7 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
       offered.has('convert') && (
         <Submenu key="convert" icon={Repeat} text="memo.editor.block.type">
           {TEXT_BLOCK_TYPES.map(name => (
-            <MenuItemRadio key={name} checked={name === kind} onClick={() => act(name)}>
+            <MenuItemRadio key={name} checked={name === kind} onClick={() => act('firstLine', name)}>
               <Icon icon={memoAction(name).icon} />
               {translate(memoAction(name).text)}
             </MenuItemRadio>
@@ -88,37 +80,38 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
       ),
       offered.has('insert') && (
         <Submenu key="insert" icon={Plus} text="memo.editor.block.insert">
-          {getInsertItems(editor).map(({ key, icon, label, value }) =>
-            key === 'table' || key === 'column' ? (
-              <Submenu key={key} icon={icon} text={memoAction(key as ActionName).text}>
-                {key === 'table' ? (
-                  <SizeGrid
-                    rows={6}
-                    columns={8}
-                    onPick={(rows, cols) => act('table', { rows, cols, withHeaderRow: false })}
-                  />
-                ) : (
-                  <SizeGrid
-                    rows={1}
-                    columns={5}
-                    leastColumns={2}
-                    onPick={(_row, count) => act(key as ActionName, count)}
-                  />
-                )}
-              </Submenu>
-            ) : (
-              <MenuEntry key={key} onClick={() => act(key as ActionName, value)}>
-                <Icon icon={icon} />
-                {label}
-              </MenuEntry>
-            ),
+          {getInsertItems(editor, place => selectionAt(editor, block, place)).map(
+            ({ key, icon, label, value, place }) =>
+              key === 'table' || key === 'column' ? (
+                <Submenu key={key} icon={icon} text={memoAction(key as ActionName).text}>
+                  {key === 'table' ? (
+                    <SizeGrid
+                      rows={6}
+                      columns={8}
+                      onPick={(rows, cols) => act(place, 'table', { rows, cols, withHeaderRow: false })}
+                    />
+                  ) : (
+                    <SizeGrid
+                      rows={1}
+                      columns={5}
+                      leastColumns={2}
+                      onPick={(_row, count) => act(place, key as ActionName, count)}
+                    />
+                  )}
+                </Submenu>
+              ) : (
+                <MenuEntry key={key} onClick={() => act(place, key as ActionName, value)}>
+                  <Icon icon={icon} />
+                  {label}
+                </MenuEntry>
+              ),
           )}
         </Submenu>
       ),
       offered.has('indentAlign') && (
         <Submenu key="indentAlign" icon={IndentIncrease} text="editor.alignment.indent.title">
           {(['alignLeft', 'alignCenter', 'alignRight', 'indent', 'outdent'] as const).map(name => (
-            <MenuEntry key={name} onClick={() => act(name)}>
+            <MenuEntry key={name} onClick={() => act('all', name)}>
               <Icon icon={memoAction(name).icon} />
               {translate(memoAction(name).text)}
             </MenuEntry>
@@ -134,8 +127,8 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
         >
           <TextColorHighlightPanel
             editor={editor}
-            onTextColorPick={color => colorBlock('textColor', color)}
-            onHighlightPick={color => colorBlock('highlight', color)}
+            onTextColorPick={color => act('all', 'textColor', color ?? undefined)}
+            onHighlightPick={color => act('all', 'highlight', color ?? undefined)}
             selectedTextColor={null}
             selectedHighlightColor={null}
           />
@@ -202,21 +195,6 @@ function Submenu({ icon, text, className, children }: SubmenuProps) {
       <MenuContent className={className}>{children}</MenuContent>
     </Menu>
   )
-}
-
-/** Puts the caret at the end of the block's own text, wherever the block is by now. */
-function moveCaretInto(editor: Editor, { node, position }: FoundBlock): boolean {
-  const { doc, tr: transaction } = editor.state
-  const now = node.attrs.id ? findBlock(doc, node.attrs.id) : { node, position }
-  if (!now) return false
-  let end = now.node.isTextblock ? now.position + now.node.nodeSize - 1 : -1
-  now.node.descendants((inner, offset) => {
-    if (end < 0 && inner.isTextblock) end = now.position + 1 + offset + inner.nodeSize - 1
-    return end < 0
-  })
-  if (end < 0) return false
-  editor.view.dispatch(transaction.setSelection(TextSelection.create(doc, end)))
-  return true
 }
 
 async function copyBlock(editor: Editor, position: number, cut: boolean) {

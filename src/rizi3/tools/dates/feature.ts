@@ -25,7 +25,7 @@ export const dates: Feature = {
     date: {
       text: 'common.date.label',
       icon: CalendarDays,
-      isAllowed: editor => !editor.state.selection.$from.parent.type.spec.code,
+      isAllowed: ({ state }, { $to } = state.selection) => !$to.parent.type.spec.code,
       request(editor) {
         const initialTimestamp = String(Date.now())
         if (Platform.isApp()) return hostBus.emit('editor.date.click', { timestamp: initialTimestamp })

@@ -27,7 +27,7 @@ export const mentions: Feature = {
     mention: {
       text: 'editor.mention.label',
       icon: AtSign,
-      isAllowed: editor => !editor.state.selection.$from.parent.type.spec.code,
+      isAllowed: ({ state }, { $to } = state.selection) => !$to.parent.type.spec.code,
       // Types the sign for the user: that opens the list of people.
       request({ view }) {
         view.focus()

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import type { Selection } from '@tiptap/pm/state'
 import type { LucideIcon } from 'lucide-react'
 import { findAction } from '../../editing/actions.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -16,7 +17,26 @@ export interface SlashCommandItem {
   value?: unknown
 }
 
+/**
+ * Where the menu of a block does something: at the end of its first line, which is converted or written in, on all of its
+ * text, or below it, where new blocks come.
+ */
+export type PlaceInBlock = 'firstLine' | 'all' | 'below'
+
+interface InsertItem extends SlashCommandItem {
+  place: PlaceInBlock
+}
+
 type Entry = Pick<SlashCommandItem, 'hint' | 'group' | 'value'> & { action: string; keywords: string }
+
+/** What changes a block or writes in it. All others put a new one below. */
+const WITHIN_BLOCK: Readonly<Record<string, PlaceInBlock>> = {
+  blockquote: 'all',
+  codeBlock: 'firstLine',
+  formula: 'firstLine',
+  mention: 'firstLine',
+  date: 'firstLine',
+}
 
 /** Every entry in order, by the name of its action. An entry shows once a feature brings that action. */
 const ENTRIES: readonly Entry[] = [
@@ -59,15 +79,24 @@ export function getSlashCommandItems(editor: Editor): SlashCommandItem[] {
   return itemsOf(ENTRIES, editor)
 }
 
-/** What the menu of a block inserts. */
-export function getInsertItems(editor: Editor): SlashCommandItem[] {
-  return itemsOf([...ENTRIES, ...WITHOUT_SLASH], editor).filter(({ group }) => group === 2)
+/** What the menu of a block inserts, given the selection at each of its places. */
+export function getInsertItems(
+  editor: Editor,
+  selectionAt: (place: PlaceInBlock) => Selection | null,
+): InsertItem[] {
+  return [...ENTRIES, ...WITHOUT_SLASH]
+    .filter(({ group }) => group === 2)
+    .flatMap(entry => {
+      const place = WITHIN_BLOCK[entry.action] ?? 'below'
+      const selection = selectionAt(place)
+      return selection ? itemsOf([entry], editor, selection).map(item => ({ ...item, place })) : []
+    })
 }
 
-function itemsOf(entries: readonly Entry[], editor: Editor): SlashCommandItem[] {
+function itemsOf(entries: readonly Entry[], editor: Editor, selection?: Selection): SlashCommandItem[] {
   return entries.flatMap(({ action: key, keywords, ...entry }) => {
     const action = findAction(key)
-    if (!action || action.isAllowed?.(editor) === false) return []
+    if (!action || action.isAllowed?.(editor, selection) === false) return []
     const label = translate(action.text)
     return [{ ...entry, key, label, icon: action.icon, keywords: keywords.split(' ') }]
   })

@@ -2,6 +2,7 @@ import { type CommandProps, mergeAttributes, Node } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { nodeTypePlainLabel } from '../../../editing/blockTypes.ts'
+import { insertBehindSelection } from '../../../editing/commands/insertBehindSelection.ts'
 import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
 import { keepToBlock } from '../../../editing/view/keepToBlock.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
@@ -122,8 +123,9 @@ export const GridTableNode = Node.create<GridTableOptions>({
   },
 })
 
-function insertGridTable({ editor, state, tr, dispatch, commands }: CommandProps, tableId: string): boolean {
-  if (!editor.isEditable || isInCell(state.selection.$from)) {
+function insertGridTable(props: CommandProps, tableId: string): boolean {
+  const { editor, tr, dispatch } = props
+  if (!editor.isEditable || isInCell(tr.selection.$to)) {
     console.warn('[insertGridTable] blocked: 表格单元格内不支持插入多维表格')
     return false
   }
@@ -142,5 +144,7 @@ function insertGridTable({ editor, state, tr, dispatch, commands }: CommandProps
     resolveRowInitMode(account, localId)
     markGridCreatedHere(localId)
   }
-  return commands.insertContent([{ type: 'gridTable', attrs: { tableId, localId } }, { type: 'paragraph' }])
+  return insertBehindSelection([{ type: 'gridTable', attrs: { tableId, localId } }, { type: 'paragraph' }])(
+    props,
+  )
 }

@@ -1,0 +1,137 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { type ActionName, runAction } from '../editing/actions.ts'
+import { toggleHeadingFold } from '../editing/headings/toggleHeadingFold.ts'
+import { takeCaret } from '../testing/testCaret.ts'
+import { openTestContainer } from '../testing/testContainer.ts'
+import { openSharedMemo } from '../testing/testMemo.ts'
+import { blockToHandle } from '../tools/blockHandle/blockAtPoint.ts'
+import { selectAt, selectionAt } from '../tools/blockHandle/placesOfBlock.ts'
+import { slashMenu } from '../tools/slashMenu/slashCommand.ts'
+import { getInsertItems, getSlashCommandItems } from '../tools/slashMenu/slashItems.ts'
+
+openTestContainer({ _name: 'memo', isPC: true })
+afterEach(() => document.body.replaceChildren())
+
+const columns = (...each: string[]) =>
+  `<div data-type="columns">${each.map(content => `<div data-type="column">${content}</div><div data-type="columnTool"></div>`).join('')}</div>`
+
+function open(content: string): Editor {
+  document.body.replaceChildren()
+  return takeCaret(openSharedMemo(1, content).editors[0])
+}
+
+const drawn = (memo: Editor) => memo.state.doc.toString().replaceAll(', columnTool', '')
+
+/**
+ * Runs an action that must leave all but a place of the memo as it was, and undoes it in one step. Answers what is wrong.
+ */
+function faults(name: string, memo: Editor, before: string, place: RegExp, act: () => void): string[] {
+  const [start, end] = before.split(place)
+  act()
+  const after = drawn(memo)
+  const isIdle = after === before && !['text', 'memo', 'file'].includes(name)
+  runAction(memo, 'undo')
+  const undone = drawn(memo)
+  return [
+    ...(isIdle ? [`${name} does nothing`] : []),
+    ...(after.startsWith(start) && after.endsWith(end) ? [] : [`${name}: ${after}`]),
+    ...(undone === before ? [] : [`${name}, undone: ${undone}`]),
+  ]
+}
+
+test.each([
+  ['alone', '<p>|</p>'],
+  ['between lines', '<p>above</p><p>|</p><p>below</p>'],
+  ['in a quote', '<blockquote><p>above</p><p>|</p></blockquote><p>below</p>'],
+  ['in a cell', '<table><tr><td><p>left</p></td><td><p>|</p></td></tr></table><p>below</p>'],
+  ['in an empty column', `${columns('<p>left</p>', '<p>|</p>')}<p>below</p>`],
+  ['in a full column', `${columns('<p>left</p>', '<p>above</p><p>|</p>')}<p>below</p>`],
+])(
+  'what the slash menu does %s takes the place of the line, and one undo gives it back',
+  async (_where, content) => {
+    const found: string[] = []
+    for (const { key } of getSlashCommandItems(open(content))) {
+      // In a quote, the same again takes it away.
+      if (key === 'blockquote' && content.includes('<blockquote')) continue
+      const memo = open(content)
+      const before = drawn(memo)
+      await userEvent.keyboard('/')
+      const index = slashMenu.useStore.getState().items.findIndex(item => item.key === key)
+      found.push(...faults(key, memo, before, /paragraph(?!\()/, () => slashMenu.runAt(memo, index)))
+    }
+    expect(found).toEqual([])
+  },
+)
+
+/** The place behind a block, in what `drawn` answers. */
+const behind = (block: string) => new RegExp(`(?<=${block.replace(/[()]/g, '\\$&')})`)
+
+const rule = (memo: Editor) => {
+  memo.state.doc.descendants((node, position) => {
+    if (node.type.name === 'horizontalRule') memo.commands.setNodeSelection(position)
+  })
+  return memo
+}
+
+test.each([
+  ['selected words', '<p>one |two|</p><p>below</p>', 'paragraph("one two")'],
+  ['a selected card', '<p>|</p><hr><p>below</p>', 'horizontalRule'],
+  ['a selected card in a column', `${columns('<p>|left</p>', '<hr>')}<p>below</p>`, 'horizontalRule'],
+  ['words across columns', `${columns('<p>o|ne</p>', '<p>two|</p>')}<p>below</p>`, 'paragraph("two")'],
+  [
+    'words across cells',
+    '<table><tr><td><p>o|ne</p></td><td><p>two|</p></td></tr></table><p>below</p>',
+    'paragraph("two")',
+  ],
+  ['an item', '<ul><li><p>one|</p></li><li><p>two</p></li></ul><p>below</p>', 'paragraph("one")'],
+])('blocks come below %s', (_what, content, last) => {
+  const found: string[] = []
+  const { selection } = rule(open(content)).state
+  for (const { key, place } of getInsertItems(open(content), () => selection)) {
+    if (place !== 'below') continue
+    const memo = rule(open(content))
+    found.push(...faults(key, memo, drawn(memo), behind(last), () => runAction(memo, key as ActionName)))
+  }
+  expect(found).toEqual([])
+})
+
+test.each([
+  ['a line', '<p>one|</p><p>below</p>', 'paragraph("one")'],
+  ['a line in a column', `${columns('<p>one|</p>', '<p>two</p>')}<p>below</p>`, 'paragraph("one")'],
+  [
+    'a quote',
+    '<blockquote><p>one|</p><p>two</p></blockquote><p>below</p>',
+    'blockquote(paragraph("one"), paragraph("two"))',
+  ],
+  [
+    'an item with others below it',
+    '<ul><li><p>one|</p><ul><li><p>two</p></li></ul></li><li><p>three</p></li></ul>',
+    'bulletList(listItem(paragraph("two")))',
+  ],
+  ['a list', '<ul><li><p>one|</p></li></ul><p>below</p>', 'bulletList(listItem(paragraph("one")))'],
+  ['a folded section', '<h2>one|</h2><p>two</p><h2>below</h2>', 'paragraph("two")'],
+])('the block menu inserts below %s, wherever the caret is', (_what, content, last) => {
+  const found: string[] = []
+  const items = (memo: Editor) => {
+    const first = memo.state.doc.firstChild!
+    if (first.type.name === 'heading')
+      memo.commands.command(({ tr, state }) => toggleHeadingFold(tr, state, first.attrs.id))
+    const block = blockToHandle(memo.state.doc, memo.state.selection.$from.before())!
+    memo.commands.setTextSelection(memo.state.doc.content.size - 1)
+    return { block, items: getInsertItems(memo, place => selectionAt(memo, block, place)) }
+  }
+  for (const { key, place, value } of items(open(content)).items) {
+    if (place !== 'below') continue
+    const memo = open(content)
+    const { block } = items(memo)
+    found.push(
+      ...faults(key, memo, drawn(memo), behind(last), () => {
+        selectAt(memo, block, place)
+        runAction(memo, key as ActionName, value as never)
+      }),
+    )
+  }
+  expect(found).toEqual([])
+})
