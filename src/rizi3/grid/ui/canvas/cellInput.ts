@@ -25,54 +25,58 @@ export function createCellInput(options: CellInputOptions) {
   const input = document.createElement('textarea')
   Object.assign(input, { className: 'grid-cell-input', rows: 1, spellcheck: false, autocomplete: 'off' })
   layer.append(input)
-  let place: CellPlace | null = null
-  /** The text before the edit; null while nothing is edited. */
-  let seed: string | null = null
+  let selected: CellPlace | null = null
+  /** The cell that is edited, with its text before the edit. It may not be the selected one any more. */
+  let edited: { place: CellPlace; seed: string } | null = null
 
   function show() {
-    const isEditing = seed !== null
-    input.style.opacity = isEditing ? '' : '0'
-    input.style.pointerEvents = isEditing ? '' : 'none'
+    input.style.opacity = edited ? '' : '0'
+    input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
-    input.inputMode = isEditing ? 'text' : 'none'
+    input.inputMode = edited ? 'text' : 'none'
     position()
   }
 
   function position() {
+    const place = edited?.place ?? selected
     const rect = place && rectOf(place)
     if (!rect) return
     const { left, top, width, height } = rect
     Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, width: `${width + 1}px` })
     input.style.height = '0'
-    const fitted = seed === null ? height : Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT)
+    const fitted = edited ? Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT) : height
     input.style.height = `${fitted + 1}px`
   }
 
-  function begin(at: CellPlace, typed?: string) {
-    const text = textOf(at)
-    if (text === null || (seed !== null && !finish())) return
-    place = at
-    seed = text
-    input.value = typed ?? text
-    input.removeAttribute('aria-invalid')
+  function open(place: CellPlace, seed: string) {
+    edited = { place, seed }
     show()
-    focus()
-    input.setSelectionRange(input.value.length, input.value.length)
     onEditingChange(true)
   }
 
+  function begin(place: CellPlace, typed?: string) {
+    const text = textOf(place)
+    if (text === null || !finish()) return
+    input.value = typed ?? text
+    open(place, text)
+    focus()
+    input.setSelectionRange(input.value.length, input.value.length)
+  }
+
   function close() {
-    seed = null
+    edited = null
     input.value = ''
+    input.removeAttribute('aria-invalid')
     show()
     onEditingChange(false)
   }
 
+  const isChanged = ({ seed }: { seed: string }) => input.value !== seed.replace(/\r\n?/g, '\n')
+
   /** Ends the edit and stores its text. False while the cell can't hold it. */
   function finish(): boolean {
-    if (seed === null) return true
-    const isChanged = input.value !== seed.replace(/\r\n?/g, '\n')
-    if (isChanged && place && !commit(place, input.value)) {
+    if (!edited) return true
+    if (isChanged(edited) && !commit(edited.place, input.value)) {
       input.setAttribute('aria-invalid', 'true')
       return false
     }
@@ -86,24 +90,20 @@ export function createCellInput(options: CellInputOptions) {
 
   /** Stores what was typed so far: a phone may end a hidden page without a word. */
   function saveIfHidden() {
-    const isChanged = seed !== null && input.value !== seed.replace(/\r\n?/g, '\n')
     const isHidden = document.visibilityState === 'hidden'
-    if (isHidden && isChanged && place && commit(place, input.value)) seed = input.value
+    if (isHidden && edited && isChanged(edited) && commit(edited.place, input.value)) {
+      edited.seed = input.value
+    }
   }
   document.addEventListener('visibilitychange', saveIfHidden)
 
   input.addEventListener('input', () => {
     input.removeAttribute('aria-invalid')
-    if (seed !== null) return position()
+    if (edited) return position()
     // The first letter: what the cell held is replaced.
-    const text = place && textOf(place)
-    if (text === null) {
-      input.value = ''
-      return
-    }
-    seed = text
-    show()
-    onEditingChange(true)
+    const text = selected && textOf(selected)
+    if (selected && text !== null) open(selected, text)
+    else input.value = ''
   })
   input.addEventListener('blur', () => {
     // Another window or the clipboard's menu may have taken the focus for a moment.
@@ -118,15 +118,19 @@ export function createCellInput(options: CellInputOptions) {
     focus,
     position,
     cancel() {
-      if (seed !== null) close()
+      if (edited) close()
     },
-    isEditing: () => seed !== null,
-    hasFocus: () => input.matches(':focus'),
-    place: () => place,
-    /** Follows the selection, and the cell that is edited when its ids change. */
-    moveTo(next: CellPlace | null) {
-      place = next
+    /** The cell that is edited. */
+    edited: () => edited?.place ?? null,
+    /** Whether somebody has left an edit that couldn't be stored, or went elsewhere with it open. */
+    isLeft: () => edited !== null && (input.hasAttribute('aria-invalid') || !input.matches(':focus')),
+    /** Follows the selection. What is typed elsewhere is stored first; false when its cell can't hold it. */
+    moveTo(next: CellPlace | null): boolean {
+      const isElsewhere = edited?.place.rowId !== next?.rowId || edited?.place.fieldId !== next?.fieldId
+      const isFinished = !edited || !isElsewhere || finish()
+      selected = next
       show()
+      return isFinished
     },
     dispose() {
       // Whoever leaves while typing has still typed it.

@@ -70,8 +70,14 @@ const EMPTY: CanvasContent = { fields: [], records: [], isEditable: false }
 export function createGridCanvas(
   container: HTMLElement,
   events: CanvasEvents,
-  options: { maxHeight: number; isStatic: boolean },
+  options: {
+    maxHeight: number
+    isStatic: boolean
+    /** The id that a row or field has now: the server may name those that were made here. */
+    currentId(id: string): string
+  },
 ) {
+  const { currentId } = options
   let content = EMPTY
   /** The ends of the selection. */
   let selected: { from: CellPlace; to: CellPlace } | null = null
@@ -97,8 +103,11 @@ export function createGridCanvas(
   const fieldAt = (col: number) => content.fields[col] as GridField | undefined
   /** Row 0 of the widget is the header. */
   const recordAt = (row: number) => content.records[row - 1] as GridRecord | undefined
-  const colOf = (fieldId: string) => content.fields.findIndex(field => field.fieldId === fieldId)
-  const rowOf = (rowId: string) => findRow(content.records, rowId) + 1
+  function colOf(fieldId: string): number {
+    const id = currentId(fieldId)
+    return content.fields.findIndex(field => field.fieldId === id)
+  }
+  const rowOf = (rowId: string) => findRow(content.records, currentId(rowId)) + 1
 
   function placeAt(col: number, row: number): CellPlace | null {
     const field = fieldAt(col)

@@ -25,7 +25,7 @@ export function pressGridKey(
   const { key, shiftKey, altKey } = event
   const isCommand = event.ctrlKey || event.metaKey
   const place = grid.selected()
-  if (input.isEditing()) {
+  if (input.edited()) {
     if (key === 'Escape') input.cancel()
     else if (key === 'Enter' && !shiftKey && !altKey) {
       if (input.finish()) grid.step(0, 1)

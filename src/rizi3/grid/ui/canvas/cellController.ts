@@ -1,0 +1,378 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
+import {
+  type CellValue,
+  findRow,
+  type GridSession,
+  getRuntime,
+  isReadonlyField,
+  specOf,
+} from '../../core/index.ts'
+import { findLinkSpans } from '../cells/links.ts'
+import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
+import { elementAnchor } from '../popovers/popoverAnchor.ts'
+import type { ClosePanel } from '../runtimeHooks.ts'
+import type { TableView } from '../surface/tableView.ts'
+import { isCoarsePointer } from '../tokens.ts'
+import { decideCellClick } from './cellClick.ts'
+import { createCellInput } from './cellInput.ts'
+import { pressedLink } from './cellLinks.ts'
+import { clearCells } from './clearCells.ts'
+import { wrapsText } from './columns.ts'
+import { cellAt, commitCell } from './commitCell.ts'
+import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
+import { pressGridKey } from './gridKeys.ts'
+import { createLayoutCounter } from './layoutCounter.ts'
+import { isTextCut } from './layouts/textLinks.ts'
+import {
+  addFiles,
+  hasValueInput,
+  openAddField,
+  openFieldMenu,
+  openRowDetail,
+  openRowMenu,
+  openValueInput,
+  type Table,
+} from './panelRequests.ts'
+import { isTyped, parseTyped, typedText } from './typedValue.ts'
+import { watchRowMenu } from './watchRowMenu.ts'
+
+export interface CellControllerState {
+  /** The cell whose value is chosen in a panel. */
+  chosen: CellPlace | null
+  /** The cell whose whole text is shown. */
+  unfolded: CellPlace | null
+  /** The cell whose text is edited with its links. */
+  linked: CellPlace | null
+  /** A text is typed into a cell. */
+  isEditing: boolean
+  /** The row under the pointer. */
+  hovered: string | null
+}
+
+interface CellControllerOptions {
+  session: GridSession
+  view: TableView
+  /** Where the canvas goes. */
+  container: HTMLElement
+  /** Lies over the canvas and holds the text field. */
+  layer: HTMLElement
+  maxHeight: number
+  isStatic: boolean
+  /** Tells others which cell is selected. */
+  sharesSelection: boolean
+}
+
+export type CellController = ReturnType<typeof createCellController>
+
+const NOTHING: CellControllerState = {
+  chosen: null,
+  unfolded: null,
+  linked: null,
+  isEditing: false,
+  hovered: null,
+}
+
+/** Failures are told where they happen. */
+const ignore = () => {}
+
+const isSame = (a: CellPlace | null | undefined, b: CellPlace) =>
+  a?.rowId === b.rowId && a.fieldId === b.fieldId
+
+/** What people do to the cells of one table on a canvas: with mouse, fingers, keys, clipboard and dropped files. */
+export function createCellController(options: CellControllerOptions) {
+  const { session, view, container, layer, isStatic, sharesSelection } = options
+  const { store, actions } = view
+  const changes = createEmitter()
+  const layout = createLayoutCounter()
+  let state = NOTHING
+  let isEditable = false
+  let lastPressed: CellPlace | null = null
+  /** At most one panel of the host is open. */
+  let closePanel: ClosePanel | undefined
+
+  const table: Table = { session, view, canEdit: () => isEditable && session.canWrite() }
+
+  function update(next: Partial<CellControllerState>) {
+    const before = state
+    if (Object.entries(next).every(([key, value]) => before[key as keyof CellControllerState] === value)) return
+    state = { ...before, ...next }
+    const isBusy = ({ isEditing, linked }: CellControllerState) => isEditing || linked !== null
+    if (isBusy(before) !== isBusy(state)) getRuntime().onEditingChange?.(isBusy(state))
+    changes.emit()
+  }
+
+  function show(close?: ClosePanel) {
+    if (closePanel !== close) closePanel?.()
+    closePanel = close
+  }
+
+  const commit = (place: CellPlace, value: CellValue) => void commitCell(view, place, value).catch(ignore)
+
+  function textOf(place: CellPlace): string | null {
+    const cell = cellAt(store, place)
+    const isWritable = isEditable && cell !== null && !isReadonlyField(cell.field) && isTyped(cell.field)
+    return isWritable ? typedText(cell.record?.[cell.field.fieldId], cell.field) : null
+  }
+
+  const openDetail = (rowId: string) => openRowDetail(table, elementAnchor(container), rowId, show)
+
+  const grid = createGridCanvas(
+    container,
+    {
+      onPress,
+      onHeaderPress(fieldId) {
+        if (table.canEdit()) show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId)))
+      },
+      onAddField() {
+        const showAdded = (fieldId: string) =>
+          requestAnimationFrame(() => grid.showColumn(store.currentId(fieldId)))
+        if (table.canEdit()) show(openAddField(table, grid.headerAnchor(), showAdded))
+      },
+      onOpenRow: openDetail,
+      onSelect,
+      onMoveColumn(fieldId, toIndex) {
+        const { fields: shown, allFields = shown } = store.snapshot()
+        const order = shown.filter(field => field.fieldId !== fieldId)
+        order.splice(toIndex, 0, shown.find(field => field.fieldId === fieldId)!)
+        const isShown = new Set(shown)
+        const columnOrder = allFields.map(field => (isShown.has(field) ? order.shift()! : field).fieldId)
+        void view.change({ columnOrder }).catch(ignore)
+      },
+      onMoveRow: (rowId, toIndex) => void actions.moveRow({ rowId, toIndex }).catch(ignore),
+      onResizeColumn: (fieldId, width) => void view.change({ columns: [{ fieldId, width }] }).catch(ignore),
+      onResizeRow: (rowId, height) => view.preferences.patch({ rowHeights: { [rowId]: height } }),
+      onHover: hovered => update({ hovered }),
+      onLayout() {
+        input.position()
+        layout.raise()
+      },
+    },
+    { maxHeight: options.maxHeight, isStatic, currentId: store.currentId },
+  )
+  const input = createCellInput({
+    layer,
+    rectOf: grid.rectOf,
+    textOf,
+    commit(place, text) {
+      const cell = cellAt(store, place)
+      const value = cell ? parseTyped(text, cell.field) : null
+      if (value === undefined || !session.canWrite()) return false
+      commit(place, value)
+      return true
+    },
+    onEditingChange: isEditing => update({ isEditing }),
+  })
+
+  function onSelect(cell: CellPlace | null) {
+    if (!cell || !isSame(state.unfolded, cell)) update({ unfolded: null })
+    update({ linked: null })
+    const isFree = input.moveTo(cell)
+    // Nobody leaves a cell whose text can't be stored: what is typed next would still go there.
+    if (!isFree && cell) return grid.select(input.edited()!)
+    if (cell) store.leaveAdded(cell.rowId)
+    // Others see where people write, not where they read.
+    if (sharesSelection) session.sendCursor({ focusCell: isEditable ? cell : null })
+  }
+
+  /** Writes what was typed while the host had stopped the table. */
+  function finishLeftEdit() {
+    if (session.canWrite() && input.isLeft()) input.finish()
+  }
+
+  /** Opens the editor that the cell's kind has. */
+  function edit(place: CellPlace) {
+    const cell = cellAt(store, place)
+    if (!cell || isStatic) return
+    if (hasValueInput(cell.field)) {
+      return show(
+        openValueInput(
+          table,
+          place,
+          grid.anchorOf(() => place),
+        ),
+      )
+    }
+    if (!isEditable || isReadonlyField(cell.field)) return
+    update({ unfolded: null })
+    if (showsLinks(cell)) update({ linked: place })
+    else if (isTyped(cell.field)) input.begin(place)
+    else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
+    else update({ chosen: place })
+  }
+
+  /** Links are shown while their text is edited, except where fingers would hit them and in the names of rows. */
+  function showsLinks({ field, record }: NonNullable<ReturnType<typeof cellAt>>): boolean {
+    if (!wrapsText(field) || field.isPrimary || isCoarsePointer()) return false
+    return findLinkSpans(String(record?.[field.fieldId] ?? '')).length > 0
+  }
+
+  function toggle(place: CellPlace) {
+    const cell = cellAt(store, place)
+    if (!isEditable || !cell || isReadonlyField(cell.field)) return
+    const value = cell.record?.[cell.field.fieldId]
+    commit(place, !(value === true || value === 'true'))
+  }
+
+  function onPress(press: CellPress) {
+    const place = { rowId: press.rowId, fieldId: press.fieldId }
+    const cell = cellAt(store, place)
+    if (!cell) return
+    const { field, record } = cell
+    const value = record?.[field.fieldId]
+    const { input: kind } = specOf(field.uidt)
+    const isCellEditable = isEditable && !isReadonlyField(field)
+    const link = press.kind === 'click' && pressedLink(press, field, value, isCellEditable)
+    if (link) {
+      input.focus()
+      return getRuntime().openLink?.(link)
+    }
+    const decision = decideCellClick({
+      event: press.kind,
+      kind,
+      isSecondClick: isSame(lastPressed, place),
+      isBusy: [state.chosen, state.linked, input.edited()].some(busy => isSame(busy, place)),
+      isTouched: isCoarsePointer(),
+      readOnly: !isCellEditable,
+      viaPanel: !isTyped(field),
+      textTruncated: typeof value === 'string' && isTextCut(value, press.width, press.height),
+    })
+    lastPressed = place
+    if (kind === 'attachment' && press.kind === 'click') return edit(place)
+    if (decision === 'toggle' && press.kind === 'click') toggle(place)
+    else if (decision === 'edit' || decision === 'panel' || decision === 'editText') edit(place)
+    else if (decision !== 'noop') {
+      if (decision === 'previewText' || decision === 'expandText') update({ unfolded: place })
+      input.focus()
+    }
+  }
+
+  /** Adds a row and selects it at once: what is typed next belongs to it. */
+  function addRow(below?: string) {
+    const { records: shown, allRecords, fields: columns } = store.snapshot()
+    const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
+    const adding = actions.batch('addRow', async together => {
+      const added = together.addRow(view.newRow)
+      const rowId = store.snapshot().allRecords.at(-1)?.rowId
+      if (rowId && toIndex > 0) await together.moveRow({ rowId, toIndex })
+      await added
+    })
+    adding.catch(ignore)
+    const known = new Set(allRecords)
+    const record = store.snapshot().allRecords.findLast(each => !known.has(each))
+    if (!record || !columns[0]) return
+    store.showAdded(record.rowId)
+    const place = { rowId: record.rowId, fieldId: columns[0].fieldId }
+    grid.select(place)
+    input.moveTo(place)
+    input.focus()
+  }
+
+  function clearSelected() {
+    const range = grid.range()
+    if (isEditable && range) void clearCells(view, range).catch(ignore)
+  }
+
+  /** Uploads files into a cell, and shows how far they are. False when the cell can't hold any. */
+  function uploadInto(place: CellPlace, files: readonly File[]): boolean {
+    const isTaken = addFiles(table, place, files)
+    if (isTaken && table.canEdit()) edit(place)
+    return isTaken
+  }
+
+  const endings = [
+    watchRowMenu(container, point => {
+      const place = grid.cellUnder(point)
+      if (!place || !table.canEdit()) return
+      const range = grid.range()
+      const { records: shown } = store.snapshot()
+      const selected = range ? shown.slice(range.minRow, range.maxRow + 1).map(each => each.rowId) : []
+      const rowIds = selected.includes(place.rowId) ? selected : [place.rowId]
+      const { clientX: x, clientY: y } = point
+      const anchor = { el: container, rect: () => ({ x, y, width: 0, height: 0 }) }
+      const onOpenDetail = rowIds.length === 1 ? () => openDetail(place.rowId) : undefined
+      show(openRowMenu(table, anchor, rowIds, onOpenDetail))
+    }),
+    session.subscribeCanWrite(finishLeftEdit),
+    getRuntime().subscribeLifecycle?.(finishLeftEdit),
+  ]
+
+  return {
+    grid,
+    layout,
+    get: () => state,
+    subscribe: changes.subscribe,
+    paint(content: Parameters<typeof grid.paint>[0]) {
+      isEditable = content.isEditable
+      grid.paint(content)
+    },
+    textOf,
+    commit,
+    edit,
+    addRow,
+    openDetail,
+    focus: input.focus,
+    /** Closes what shows a cell in full or edits it. What it holds is written as it goes. */
+    closeEditors: () => update({ chosen: null, linked: null, unfolded: null }),
+    closeText: () => update({ unfolded: null }),
+    leaveRow: () => update({ hovered: null }),
+    /** Stores what is typed right now. False when that isn't possible. */
+    finish: input.finish,
+
+    onKeyDown(event: KeyboardEvent) {
+      if (event.target !== input.element || event.isComposing || event.keyCode === 229) return
+      if (event.key === 'Escape' && state.unfolded) {
+        event.preventDefault()
+        return update({ unfolded: null })
+      }
+      const isTypedAt = (place: CellPlace) => textOf(place) !== null
+      if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
+        event.preventDefault()
+      }
+    },
+
+    /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
+    onClipboard(event: ClipboardEvent) {
+      const range = grid.range()
+      const data = event.clipboardData
+      if (event.target !== input.element || input.edited() || !range || !data) return
+      const place = grid.selected()
+      if (event.type === 'paste') {
+        event.preventDefault()
+        if (place && data.files.length && uploadInto(place, [...data.files])) return
+        if (isEditable) void pasteCells({ session, view }, range, data).catch(ignore)
+      } else if (copyCells({ session, view }, range, data)) {
+        event.preventDefault()
+        if (event.type === 'cut') clearSelected()
+      }
+    },
+
+    onDragOver(event: DragEvent) {
+      if (!event.dataTransfer?.types.includes('Files')) return
+      // Without this the browser would leave the page for the file.
+      event.preventDefault()
+      const place = grid.cellUnder(event)
+      const cell = place && cellAt(store, place)
+      event.dataTransfer.dropEffect = cell?.field.uidt === 'ATTACHMENT' ? 'copy' : 'none'
+    },
+
+    onDrop(event: DragEvent) {
+      const files = [...(event.dataTransfer?.files ?? [])]
+      const place = grid.cellUnder(event)
+      if (files.length) event.preventDefault()
+      if (files.length && place) uploadInto(place, files)
+    },
+
+    /** Another table on the page has the selection now: at most one has selected cells. */
+    leave() {
+      input.moveTo(null)
+      grid.unselect()
+    },
+
+    dispose() {
+      for (const end of endings) end?.()
+      closePanel?.()
+      input.dispose()
+      grid.dispose()
+    },
+  }
+}
