@@ -13,7 +13,7 @@ import type { GridPersistence, TableChange, TableContents } from '../storage/per
 import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
 import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
-import { mergeOptions, type OptionsToWrite } from './mergeOptions.ts'
+import { createOptionsMerge, type OptionsToWrite } from './mergeOptions.ts'
 import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
@@ -124,6 +124,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
   let laggingSince: number | undefined
   let lastOps: readonly JournalEntry[] = []
   let missed = 0
+  const mergeOptions = createOptionsMerge(now)
 
   const naming = () => ({ now: now(), newOpId })
 

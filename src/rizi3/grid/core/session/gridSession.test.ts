@@ -244,6 +244,63 @@ test.each([
   for (const tab of [ada, ben]) expect(namesIn(tab).sort()).toEqual(['Done', 'Open'])
 })
 
+const addOption = async ({ session }: Tab, name: string) => {
+  const [, field] = session.store.snapshot().fields
+  const options = [...fieldOptions(field), { optionId: `option-${name}`, name, color: 'blue' }]
+  await session.actions.updateField(field, { colConfig: { options } })
+}
+
+const optionsAtServer = ({ server }: World) =>
+  fieldOptions(server.state.tables.get('table')!.fields[1]).map(option => option.name)
+
+async function withOptions(...names: string[]) {
+  const world = createWorld()
+  const [ada, ben] = [await open(world, 'ada'), await open(world, 'ben')]
+  const options = names.map(name => ({ optionId: `option-${name}`, name, color: 'blue' }))
+  await ada.session.actions.addField({ name: 'State', uidt: 'SINGLE_SELECT', colConfig: { options } })
+  await world.calmDown()
+  return { world, ada, ben }
+}
+
+test.each<[string, (ben: Tab) => Promise<unknown>, string[]]>([
+  ['adds another', ben => addOption(ben, 'Ours'), ['Old', 'Open', 'Ours']],
+  [
+    'changes the type',
+    ({ session }) => session.actions.convertFieldType(session.store.snapshot().fields[1], 'MULTI_SELECT'),
+    ['Old', 'Open'],
+  ],
+])('a new option stays when somebody %s at the same moment', async (_what, act, expected) => {
+  const { world, ada, ben } = await withOptions('Old')
+  await Promise.all([addOption(ada, 'Open'), act(ben)])
+  await world.calmDown()
+  expect(optionsAtServer(world).sort()).toEqual(expected)
+})
+
+test('an option that somebody else removes right after it was added stays away', async () => {
+  const { world, ada, ben } = await withOptions('Old')
+  await addOption(ada, 'Open')
+  await answerAll(world)
+  const [, field] = ben.session.store.snapshot().fields
+  await ben.session.actions.updateField(field, { colConfig: { options: fieldOptions(field).slice(0, 1) } })
+  await world.calmDown()
+  expect(optionsAtServer(world)).toEqual(['Old'])
+})
+
+test('a list of options that waited for a connection keeps what others added meanwhile', async () => {
+  const { world, ada, ben } = await withOptions()
+  world.drop(ben)
+  await addOption(ben, 'Late')
+  await world.settle()
+  for (const message of world.deliverable()) world.take(message).lose?.()
+  await addOption(ada, 'Open')
+  await answerAll(world)
+  world.kill(ada)
+  // Ben's next attempt comes before his socket is back.
+  vi.advanceTimersByTime(2_000)
+  await answerAll(world)
+  expect(optionsAtServer(world).sort()).toEqual(['Late', 'Open'])
+})
+
 test('a row and a column are found by the ids that they had before the server named them', async () => {
   const world = createWorld({ mintsIds: true })
   const ada = await open(world, 'ada')

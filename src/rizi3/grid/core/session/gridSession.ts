@@ -11,10 +11,11 @@ import { createOpJournal, type StoredCommand } from '../journal/opJournal.ts'
 import type { GridField, GridOption } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
-import type { RequestOf } from '../model/request.ts'
+import type { GridRequest, RequestOf } from '../model/request.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { createInbox } from '../realtime/inbox.ts'
 import type { ReconcileResult } from '../reconcile/reconcile.ts'
+import { sendsOptions } from '../rows/mergeOptions.ts'
 import { createRowCoordinator, type TableUpdate } from '../rows/rowCoordinator.ts'
 import { createGridStore } from '../store/gridStore.ts'
 import type { ViewDraftsOptions } from '../views/draftContext.ts'
@@ -104,6 +105,7 @@ export function createGridSession(options: GridSessionOptions) {
     dispatchLedger,
     now,
     newOpId,
+    beforeRepeat: readBeforeRepeat,
     beforeUnitSettled: outcome => settling.beforeUnitSettled(outcome),
     onUnitSettled: outcome => settling.onUnitSettled(outcome),
     isViewDeleted: viewId => views.isDeleted(viewId),
@@ -248,6 +250,15 @@ export function createGridSession(options: GridSessionOptions) {
     if (update.hasSettled && update.ops.some(isUnsent)) requestFlush()
     const isBehind = update.meta.needsCalibration || update.missed > 0
     if (isBehind && !catchingUp.isRunning()) void catchingUp.catchUp()
+  }
+
+  /** A list of options that couldn't be sent may lack what others have added since. */
+  async function readBeforeRepeat(request: GridRequest): Promise<void> {
+    if (!sendsOptions(request)) return
+    const { fields } = (await coordinator.read()).meta
+    const schema = await options.syncApi.schema(tableId)
+    if (!schema) throw new Error('Grid columns unavailable')
+    await coordinator.patchMeta({ fields: schema.fields }, coordinator.capture({ fields }))
   }
 
   /** Somebody else's options came while ours were on their way without them. */

@@ -3,7 +3,10 @@ import { page, userEvent } from 'vitest/browser'
 import { column, showTable } from '../testing/tableForTests.tsx'
 
 const people = () =>
-  showTable([column('name'), column('size', 'NUMBER')], [{ name: 'a', size: 1 }, { name: 'b', size: 2 }, { name: 'c' }])
+  showTable(
+    [column('name'), column('size', 'NUMBER')],
+    [{ name: 'a', size: 1 }, { name: 'b', size: 2 }, { name: 'c' }],
+  )
 
 type Table = Awaited<ReturnType<typeof people>>
 
@@ -12,7 +15,10 @@ test.each<[string, (table: Table) => unknown]>([
   ['another column', ({ click }) => click(1, 2)],
   ['a header', ({ click }) => click(1, 0)],
   ['"New row"', () => page.getByRole('button', { name: 'New row' }).click()],
-  ['nothing, as its row is filtered out', ({ view }) => view.change({ query: { filter: { fieldId: 'size', operator: 'eq', value: 2 } } })],
+  [
+    'nothing, as its row is filtered out',
+    ({ view }) => view.change({ query: { filter: { fieldId: 'size', operator: 'eq', value: 2 } } }),
+  ],
 ])('what is typed stays in its cell when the next click meets %s', async (_name, leave) => {
   const table = await people()
   await table.click(0, 1)

@@ -123,9 +123,7 @@ export function GridTableCanvas({
       >
         <div ref={container} className="grid-canvas" />
         <div ref={layer} className="grid-layer">
-          {presence && cells && (
-            <PresenceMarks session={session} canvas={cells.grid} layout={cells.layout} />
-          )}
+          {presence && cells && <PresenceMarks session={session} canvas={cells.grid} layout={cells.layout} />}
           {cells && <CellTexts cells={cells} view={view} />}
         </div>
         {cells && fields[0] && (
@@ -143,7 +141,7 @@ export function GridTableCanvas({
             : translate('memo.database.rows.truncated', { count: records.length })}
         </p>
       )}
-      {cells && <ChosenValue cells={cells} session={session} view={view} />}
+      {cells && <ChosenValue cells={cells} view={view} />}
       {isEditable && !isWaiting && !isSearching && (
         <button type="button" className="grid-new-row" onClick={() => cells?.addRow()}>
           <Icon icon={Plus} size={16} />
@@ -231,13 +229,12 @@ function RowTools({
 }
 
 /** Edits the cell whose value is chosen from a list or a calendar. */
-function ChosenValue({ cells, session, view }: CellsProps & { session: GridSession }) {
+function ChosenValue({ cells, view }: CellsProps) {
   const { chosen } = useSyncExternalStore(cells.subscribe, cells.get)
   if (!chosen) return null
   return (
     <ValueEditor
       key={`${chosen.rowId}:${chosen.fieldId}`}
-      session={session}
       view={view}
       place={chosen}
       anchor={cells.grid.anchorOf(() => chosen)}

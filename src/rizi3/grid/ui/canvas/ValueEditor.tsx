@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import type { CellValue, GridSession } from '../../core/index.ts'
+import type { CellValue } from '../../core/index.ts'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
@@ -9,7 +9,6 @@ import type { CellPlace } from './gridCanvas.ts'
 import { createOption, writeOptions } from './writeOptions.ts'
 
 interface ValueEditorProps {
-  session: GridSession
   view: TableView
   place: CellPlace
   anchor: PopoverAnchor
@@ -18,7 +17,7 @@ interface ValueEditorProps {
 }
 
 /** Edits a cell whose value is chosen. The choice counts however it closes; untouched, nothing does. */
-export function ValueEditor({ session, view, place, anchor, onCommit, onClose }: ValueEditorProps) {
+export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEditorProps) {
   const { store } = view
   useSyncExternalStore(store.subscribe, store.snapshot)
   const cell = cellAt(store, place)
@@ -50,10 +49,8 @@ export function ValueEditor({ session, view, place, anchor, onCommit, onClose }:
           setDraft({ value })
         }}
         onDone={onClose}
-        onOptionsChange={options =>
-          void writeOptions({ session, view }, fieldId, () => options).catch(() => {})
-        }
-        onCreateOption={name => createOption({ session, view }, fieldId, name)}
+        onOptionsChange={options => void writeOptions(view, fieldId, () => options).catch(() => {})}
+        onCreateOption={name => createOption(view, fieldId, name)}
       />
     </GridPopover>
   )

@@ -94,7 +94,8 @@ export function createCellController(options: CellControllerOptions) {
 
   function update(next: Partial<CellControllerState>) {
     const before = state
-    if (Object.entries(next).every(([key, value]) => before[key as keyof CellControllerState] === value)) return
+    if (Object.entries(next).every(([key, value]) => before[key as keyof CellControllerState] === value))
+      return
     state = { ...before, ...next }
     const isBusy = ({ isEditing, linked }: CellControllerState) => isEditing || linked !== null
     if (isBusy(before) !== isBusy(state)) getRuntime().onEditingChange?.(isBusy(state))
@@ -339,8 +340,8 @@ export function createCellController(options: CellControllerOptions) {
       if (event.type === 'paste') {
         event.preventDefault()
         if (place && data.files.length && uploadInto(place, [...data.files])) return
-        if (isEditable) void pasteCells({ session, view }, range, data).catch(ignore)
-      } else if (copyCells({ session, view }, range, data)) {
+        if (isEditable) void pasteCells(view, range, data).catch(ignore)
+      } else if (copyCells(view, range, data)) {
         event.preventDefault()
         if (event.type === 'cut') clearSelected()
       }

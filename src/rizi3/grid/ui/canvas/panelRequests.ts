@@ -91,7 +91,7 @@ async function withOptionIds(table: Table, values: Cells): Promise<Cells> {
     if (!field || !describesOptions(field, value)) continue
     delete cells[fieldId]
     try {
-      cells[fieldId] = await resolveOptionValues(table, field, value)
+      cells[fieldId] = await resolveOptionValues(table.view, field, value)
     } catch (error) {
       const step = `option/${(error as Error).message}`
       reportError({ kind: 'saveFailed', step, message: t('common.operation.failed.label'), detail: value })
@@ -242,7 +242,7 @@ export function openRowDetail(
     canNext: place >= 0 && place < records.length - 1,
     onSubmit: values => submit(values).catch(ignore),
     registerEdit: finish => getRuntime().registerRecoveryEdit?.(session, finish),
-    onCreateOption: (fieldId, option) => createOption(table, fieldId, option),
+    onCreateOption: (fieldId, option) => createOption(view, fieldId, option),
     ...(rowId !== undefined && {
       onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),
       files: fieldId => watchCell(table, { rowId, fieldId }),

@@ -1,15 +1,15 @@
-import { type GridSession, gridTrace, reportError, t } from '../../core/index.ts'
+import { gridTrace, reportError, t } from '../../core/index.ts'
 import { writeOptions } from '../canvas/writeOptions.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { PASTE_MAX_CELLS, type PastePlan, type PasteRefusal } from './planPaste.ts'
 
 /** Writes a planned paste as one step of the history. Options that it needs come first, and stay after an undo. */
 export async function applyPastePlan(
-  { session, view }: { session: GridSession; view: TableView },
+  view: TableView,
   { updates, appends, newFields, newOptions, unparsedCells }: PastePlan,
 ): Promise<void> {
   const { actions, store } = view
-  const unrecorded = { session, view: { store, actions: actions.unrecorded } }
+  const unrecorded = { store, actions: actions.unrecorded }
   for (const { fieldId, options } of newOptions) {
     await writeOptions(unrecorded, fieldId, known => [...known, ...options]).catch(error =>
       console.warn('[grid] 粘贴自动建选项失败', fieldId, error),

@@ -1,4 +1,3 @@
-import type { GridSession } from '../../core/index.ts'
 import type { DataRange } from '../canvas/gridCanvas.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { applyPastePlan, reportRefusedPaste } from './applyPaste.ts'
@@ -6,13 +5,8 @@ import { buildClipboardPayload, GRID_CLIPBOARD_MIME, parseHtmlTable, readPayload
 import { PASTE_MAX_CELLS, type PasteResult, planOwnClipboardPaste, planPaste } from './planPaste.ts'
 import { parseTabularText } from './tabularText.ts'
 
-interface Table {
-  session: GridSession
-  view: TableView
-}
-
 /** Puts the selected cells on the clipboard. False when there are none. */
-export function copyCells({ view }: Table, range: DataRange, data: DataTransfer): boolean {
+export function copyCells(view: TableView, range: DataRange, data: DataTransfer): boolean {
   const { tableId, fields, records } = view.store.snapshot()
   const copiedFields = fields.slice(range.minCol, range.maxCol + 1)
   const copiedRows = records.slice(range.minRow, range.maxRow + 1)
@@ -25,13 +19,13 @@ export function copyCells({ view }: Table, range: DataRange, data: DataTransfer)
 }
 
 /** Writes what the clipboard holds into the table, from the first selected cell on. */
-export async function pasteCells(table: Table, range: DataRange, data: DataTransfer): Promise<void> {
-  const result = planFrom(table, range, data)
+export async function pasteCells(view: TableView, range: DataRange, data: DataTransfer): Promise<void> {
+  const result = planFrom(view, range, data)
   if ('refuse' in result) reportRefusedPaste(result.refuse)
-  else await applyPastePlan(table, result)
+  else await applyPastePlan(view, result)
 }
 
-function planFrom({ view }: Table, range: DataRange, data: DataTransfer): PasteResult {
+function planFrom(view: TableView, range: DataRange, data: DataTransfer): PasteResult {
   const { tableId, fields, records } = view.store.snapshot()
   const target = { fields, records, range }
   const own = readPayload(data)
