@@ -14,14 +14,8 @@ export function createGridHistory({ recorder, unrecorded }: GridHistoryOptions) 
   // A held key asks for the next group while the last one is still being stored.
   const turns = createSerialQueue()
 
-  async function run(
-    group: HistoryGroup | undefined,
-    direction: ReplayDirection,
-    done: (group: HistoryGroup) => void,
-    putBack: (group: HistoryGroup) => void,
-  ): Promise<ReplayResult> {
+  async function replayGroup(group: HistoryGroup, direction: ReplayDirection): Promise<ReplayResult> {
     const sum = { applied: 0, skipped: 0 }
-    if (!group) return sum
     const steps = recorder.materialize(group)
     try {
       // All writes of the group are stored together, so that a paste is taken back as fast as it was made.
@@ -33,18 +27,25 @@ export function createGridHistory({ recorder, unrecorded }: GridHistoryOptions) 
         }
       })
     } catch (error) {
-      putBack(group)
+      recorder.moveBack(group, direction)
       throw error
     }
-    done(group)
     return sum
+  }
+
+  /** What is taken back is chosen at once: whoever goes on typing while earlier steps are stored keeps what they type. */
+  function travel(direction: ReplayDirection): Promise<ReplayResult> {
+    const group = recorder.move(direction)
+    return group
+      ? turns.run(() => replayGroup(group, direction))
+      : Promise.resolve({ applied: 0, skipped: 0 })
   }
 
   return {
     canUndo: recorder.canUndo,
     canRedo: recorder.canRedo,
-    undo: () => turns.run(() => run(recorder.popUndo(), 'before', recorder.pushRedo, recorder.pushUndo)),
-    redo: () => turns.run(() => run(recorder.popRedo(), 'after', recorder.pushUndo, recorder.pushRedo)),
+    undo: () => travel('before'),
+    redo: () => travel('after'),
     /** What is done with these actions isn't undone. Whatever the user does meanwhile is. */
     withoutRecording: <Result>(work: (actions: WriteActions) => Promise<Result>) => work(unrecorded),
     peekLabels: recorder.labels,

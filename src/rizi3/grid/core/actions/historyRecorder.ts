@@ -1,5 +1,5 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
-import { type HistoryStep, remapStepField, remapStepRow } from './historyStep.ts'
+import { type HistoryStep, type ReplayDirection, remapStepField, remapStepRow } from './historyStep.ts'
 
 /** What one action of a person changed; it is undone as a whole. */
 export interface HistoryGroup {
@@ -8,6 +8,8 @@ export interface HistoryGroup {
   steps: readonly HistoryStep[]
   /** The writes behind the steps. */
   opIds: readonly string[]
+  /** Later groups have higher numbers. */
+  number: number
 }
 
 export interface HistoryEntry {
@@ -35,18 +37,13 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
   const rows = new Map<string, string>()
   const fields = new Map<string, string>()
   const changes = createEmitter()
+  let count = 0
 
   function push(label: string, entries: readonly HistoryEntry[]) {
-    const group = { label, steps: entries.map(entry => entry.step), opIds: entries.map(entry => entry.opId) }
-    undo = [...undo, group].slice(-limit)
+    const [steps, opIds] = [entries.map(entry => entry.step), entries.map(entry => entry.opId)]
+    undo = [...undo, { label, steps, opIds, number: ++count }].slice(-limit)
     redo = []
     changes.emit()
-  }
-
-  function pop(stack: HistoryGroup[]): HistoryGroup | undefined {
-    const group = stack.pop()
-    if (group) changes.emit()
-    return group
   }
 
   const steps: StepRecorder = {
@@ -80,14 +77,24 @@ export function createHistoryRecorder({ limit = 100 }: { limit?: number } = {}) 
     remapField: (from: string, to: string) => remap(fields, from, to),
     canUndo: () => undo.length > 0,
     canRedo: () => redo.length > 0,
-    popUndo: () => pop(undo),
-    popRedo: () => pop(redo),
-    pushUndo(group: HistoryGroup) {
-      undo.push(group)
+    /** Moves the newest group that can be undone to those that can be done again, or the other way round, and gives it. */
+    move(direction: ReplayDirection): HistoryGroup | undefined {
+      const [from, to] = direction === 'before' ? [undo, redo] : [redo, undo]
+      const group = from.pop()
+      if (!group) return undefined
+      to.push(group)
       changes.emit()
+      return group
     },
-    pushRedo(group: HistoryGroup) {
-      redo.push(group)
+    /** The group couldn't be undone or done again after all: it goes back to its place. */
+    moveBack(group: HistoryGroup, direction: ReplayDirection) {
+      const others = (stack: HistoryGroup[]) => stack.filter(each => each !== group)
+      const isReplaced = !undo.includes(group) && !redo.includes(group)
+      undo = others(undo)
+      redo = others(redo)
+      if (direction === 'before') undo = [...undo, group].sort((a, b) => a.number - b.number)
+      // What was done since took the place of everything that could be done again.
+      else if (!isReplaced && !undo.some(each => each.number > group.number)) redo.push(group)
       changes.emit()
     },
     /** What the next undo and redo would take back or do again. */

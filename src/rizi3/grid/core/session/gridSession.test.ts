@@ -312,3 +312,26 @@ test('a row and a column are found by the ids that they had before the server na
   expect(ada.session.store.currentId(fieldId)).toBe(fields[1].fieldId)
   expect(allRecords[0].rowId).not.toBe(rowId)
 })
+
+test('undo and redo take what was done before they were asked for', async () => {
+  const world = createWorld()
+  const ada = await open(world, 'ada')
+  const { actions, history, store } = ada.session
+  const fieldId = fieldOf(ada)
+  const rowIds: string[] = []
+  for (const text of ['a', 'b', 'c']) rowIds.push((await actions.addRow({ [fieldId]: text })).rowId)
+  const write = (row: number, value: string) => actions.updateCell({ rowId: rowIds[row], fieldId, value })
+  const shown = () => store.snapshot().allRecords.map(record => record[fieldId])
+  await write(0, 'a1')
+  await write(1, 'b1')
+  await Promise.all([history.undo(), history.undo(), history.redo()])
+  expect(shown()).toEqual(['a1', 'b', 'c'])
+  await Promise.all([history.undo(), write(2, 'typed last')])
+  expect(shown()).toEqual(['a', 'b', 'typed last'])
+  vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(() => {
+    throw new DOMException('The write failed', 'UnknownError')
+  })
+  await expect(history.undo()).rejects.toThrow()
+  await history.undo()
+  expect(shown()).toEqual(['a', 'b', 'c'])
+})
