@@ -350,7 +350,7 @@ export function createGridSession(options: GridSessionOptions) {
       isTraceable = true
       live.join(serverTableId())
       // The server can be reached: nothing needs to wait any longer for its next attempt.
-      if (drafts.hasPending()) drafts.retry()
+      if (drafts.hasPending()) void drafts.retry()
       const ready = isCutOff ? journal.endDelays() : Promise.resolve()
       isCutOff = false
       ready.then(requestFlush, reportBehind)
@@ -425,6 +425,15 @@ export function createGridSession(options: GridSessionOptions) {
     /** How many writes the server doesn't have yet; refused ones don't count. */
     async unsentCount(): Promise<number> {
       return (await journal.listAll()).filter(isUnsent).length
+    },
+
+    /** Sends everything that waits, also for its next attempt. False while the server lacks something. */
+    async sendEverything(): Promise<boolean> {
+      await Promise.all([journal.endDelays(), drafts.retry()])
+      await flush()
+      // The native app sends what it has taken over, and what the host holds is no business of this page.
+      const isOurs = (entry: JournalEntry) => isUnsent(entry) && entry.status !== 'handedOff'
+      return recovery.canReleaseRecoveryCopy() || !(await journal.listAll()).some(isOurs)
     },
 
     openFromCache,

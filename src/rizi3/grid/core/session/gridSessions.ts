@@ -201,14 +201,15 @@ export function wakeGridSessions(): void {
 
 const SENDING_MS = 10_000
 
-/** Sends what waits in open tables, given by their server ids. Goes on without them when that takes too long. */
-export async function sendUnsentTables(serverTableIds: readonly string[]): Promise<void> {
+/** Sends what waits in open tables, given by their server ids. False while the server lacks something after a while. */
+export async function sendUnsentTables(serverTableIds: readonly string[]): Promise<boolean> {
   const sessions = openSessions().filter(session => serverTableIds.includes(session.wireTableId() ?? ''))
-  if (!sessions.length) return
   let timer: ReturnType<typeof setTimeout> | undefined
-  const late = new Promise<void>(resolve => {
-    timer = setTimeout(resolve, SENDING_MS)
+  const late = new Promise<false[]>(resolve => {
+    timer = setTimeout(() => resolve([false]), SENDING_MS)
   })
-  await Promise.race([Promise.allSettled(sessions.map(session => session.flush())), late])
+  const sending = Promise.all(sessions.map(session => session.sendEverything().catch(() => false)))
+  const isSent = await Promise.race([sending, late])
   clearTimeout(timer)
+  return isSent.every(Boolean)
 }

@@ -159,15 +159,18 @@ export function createViewDrafts(options: ViewDraftsOptions) {
     async settleExternal(outcomes: readonly NativeOutcome[]): Promise<void> {
       if (available) await settleNativeOutcomes(context, outcomes)
     },
-    retry(unsavedToo = false): void {
-      inBackground(async () => {
+    /** Sends what waits for its next attempt. */
+    async retry(unsavedToo = false): Promise<void> {
+      try {
         if (available && canWrite()) {
           if (unsavedToo) await readmitUnsaved()
           await workspace.retry()
           await changed()
         }
         requestFlush()
-      })
+      } catch (error) {
+        onError(error)
+      }
     },
 
     async rejectField(fieldId: string): Promise<void> {

@@ -12,7 +12,7 @@ import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
 import { tableIdentityStatus } from '../../core/identity/tableIdentity.ts'
 import type { GridBlockController } from './blockController.ts'
 import { keepRange, type Range } from './keepRange.ts'
-import { copyTable, runGridClipboardAction, type TableCopy } from './tableServer.ts'
+import { copyTable, runGridClipboardAction, sendUnsentEdits, type TableCopy } from './tableServer.ts'
 
 /** A copy that the server is making: where it will go, as long as nobody changes that place. */
 type PendingPaste = () => Range | null
@@ -51,7 +51,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
       () => rangeNow() !== null,
       () => {
         const { from, to } = rangeNow()!
-        controller.dispatchStep(() => editor.state.tr.delete(from, to))
+        controller.dispatch(editor.state.tr.delete(from, to))
       },
     )
     return true
@@ -85,6 +85,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
     }
     setPending(rangeNow)
     try {
+      await sendUnsentEdits([source.attrs.tableId])
       const copy = readCopy(await copyTable(source.attrs.tableId, memoId), source)
       if (!copy) throw new Error('The server names no copy')
       const action = { action: 'PASTE', tableIds: [copy.tableId] } as const
@@ -94,8 +95,8 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
         await runGridClipboardAction('undo', action)
         throw new Error('The copy of the database has no place')
       }
-      controller.dispatchStep(() => insertAt(range, withCopy(slice, copy)).setMeta(key, null))
-      controller.remember(action)
+      const insertion = insertAt(range, withCopy(slice, copy)).setMeta(key, null)
+      controller.applyStep(action, () => controller.dispatch(insertion))
     } catch (error) {
       console.warn('[grid] paste', error)
       setPending(null)

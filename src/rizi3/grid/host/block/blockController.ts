@@ -11,7 +11,14 @@ import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
 import type { DatabaseLifecycle } from './databaseLifecycle.ts'
 import { keepRange } from './keepRange.ts'
 import { replacementBetween, tableIdsIn } from './removedTables.ts'
-import { LostAnswerError, runGridClipboardAction, type TableAction, type TableVerb } from './tableServer.ts'
+import {
+  isRemoval,
+  runGridClipboardAction,
+  sendUnsentEdits,
+  type TableAction,
+  type TableVerb,
+  takeBackTables,
+} from './tableServer.ts'
 
 type HistoryDirection = 'undo' | 'redo'
 
@@ -54,10 +61,17 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     }
   }
 
-  /** Notes what the newest undo step did to tables. */
-  function remember(action: TableAction) {
-    undoManager()?.undoStack.at(-1)?.meta.set(TABLE_ACTION, action)
+  /** Makes a change an undo step of its own, which knows what it did to tables. */
+  function applyStep(action: TableAction, apply: () => void) {
+    const topStep = () => undoManager()?.undoStack.at(-1)
+    const before = topStep()
+    asOneUndoStep(editor, apply)
+    // Where somebody else has removed the same block meanwhile, there is no step.
+    if (topStep() !== before) topStep()?.meta.set(TABLE_ACTION, action)
   }
+
+  const dispatch = (transaction: Transaction) =>
+    editor.view.dispatch(transaction.setMeta(GRID_GUARD_BYPASS_META, true))
 
   /**
    * Does something to tables at the server, then to the document. What can't be applied to the document any more is taken
@@ -70,34 +84,25 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     apply: () => boolean,
   ): Promise<boolean> {
     const { tableIds } = action
-    const isRemoval = verb !== 'undo' ? action.action !== 'PASTE' : action.action === 'PASTE'
+    const isGone = isRemoval(verb, action)
     // Later writes of a table that is gone are refused, and it would come back without them.
-    if (isRemoval) await sendUnsentEdits(tableIds)
-    const protection = await lifecycle()?.prepare(tableIds, isRemoval ? 'deleted' : 'active')
+    if (isGone) await sendUnsentEdits(tableIds)
+    const protection = await lifecycle()?.prepare(tableIds, isGone ? 'deleted' : 'active')
     try {
       await runGridClipboardAction(verb, action)
     } catch (error) {
       await protection?.cancel().catch(() => {})
-      // Whatever became of it, the memo still shows the table.
-      if (error instanceof LostAnswerError && isRemoval) await takeBack(verb, action).catch(() => {})
       throw error
     }
     const isDone = applying(apply)
-    const isStillShown = isRemoval && tableIds.some(id => tableIdsIn(editor.state.doc).includes(id))
+    const isStillShown = isGone && tableIds.some(id => tableIdsIn(editor.state.doc).includes(id))
     if (!isDone || isStillShown) {
       await protection?.cancel().catch(() => {})
-      await takeBack(verb, action).catch(tell)
+      await takeBackTables(verb, action).catch(tell)
       return false
     }
     await protection?.commit().catch(error => console.warn('[databaseLifecycle]', error))
     return true
-  }
-
-  const takeBack = (verb: TableVerb, action: TableAction) =>
-    runGridClipboardAction(verb === 'undo' ? 'redo' : 'undo', action)
-
-  function dispatchStep(make: () => Transaction) {
-    asOneUndoStep(editor, () => editor.view.dispatch(make().setMeta(GRID_GUARD_BYPASS_META, true)))
   }
 
   /** Deletes tables, then what a refused transaction would have deleted, wherever that is by then. */
@@ -109,8 +114,7 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     try {
       await carryOut('delete', action, () => {
         if (editor.isDestroyed) return false
-        dispatchStep(() => deletion() ?? withoutTables(tableIds))
-        remember(action)
+        applyStep(action, () => dispatch(deletion() ?? withoutTables(tableIds)))
         return true
       })
     } catch (error) {
@@ -153,8 +157,7 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     try {
       return await carryOut('cut', action, () => {
         if (editor.isDestroyed || !isStillValid()) return false
-        apply()
-        remember(action)
+        applyStep(action, apply)
         return true
       })
     } catch (error) {
@@ -192,10 +195,10 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     if (!end) return
     isHistoryPending = true
     // The step may be all that is left of the table in this memo, or others may show it, too.
-    const isRemoval = (direction === 'undo') === (action.action === 'PASTE')
     const shown = tableIdsIn(editor.state.doc)
     const isShownTwice = (id: string) => shown.indexOf(id) !== shown.lastIndexOf(id)
-    const tableIds = isRemoval ? action.tableIds.filter(id => !isShownTwice(id)) : action.tableIds
+    const isFree = (id: string) => !isRemoval(direction, action) || !isShownTwice(id)
+    const tableIds = action.tableIds.filter(isFree)
     try {
       const verb = direction === 'redo' && action.action === 'DELETE' ? 'delete' : direction
       await carryOut(verb, { ...action, tableIds }, () => travelOneStep(manager, direction, action))
@@ -209,14 +212,14 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
 
   return {
     begin,
-    remember,
     remove,
     cut,
     isBusy: () => isBusy,
     /** While the server is asked, no edit may come between an undo and what it takes back. */
     isHistoryPending: () => isHistoryPending && !isApplying,
     isApplying: () => isApplying,
-    dispatchStep,
+    applyStep,
+    dispatch,
 
     /** The editor's undo and redo. */
     history(direction: HistoryDirection, { state, dispatch, tr }: CommandProps): boolean {
@@ -253,10 +256,4 @@ function stopAfterOne(stack: UndoManager['undoStack']): () => void {
     Reflect.deleteProperty(stack, 'pop')
     stack.unshift(...rest)
   }
-}
-
-/** Lets open tables bring what waits in them to the server, as far as it can be reached. */
-async function sendUnsentEdits(tableIds: readonly string[]): Promise<void> {
-  const { sendUnsentTables } = await import('../../core/session/gridSessions.ts')
-  await sendUnsentTables(tableIds)
 }

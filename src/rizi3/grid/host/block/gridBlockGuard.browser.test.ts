@@ -3,7 +3,7 @@ import { NodeSelection } from '@tiptap/pm/state'
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../../common/testing/randomRuns.ts'
-import { GRID_BLOCK_DELETE_META } from '../../../blocks/actions/gridBlocks.ts'
+import { GRID_BLOCK_DELETE_META, GRID_GUARD_BYPASS_META } from '../../../blocks/actions/gridBlocks.ts'
 import { updateHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { openTestContainer } from '../../../testing/testContainer.ts'
 import { openSharedMemo } from '../../../testing/testMemo.ts'
@@ -11,6 +11,11 @@ import { tableIdsIn } from './removedTables.ts'
 
 // The tables themselves aren't part of this.
 vi.mock(import('../../ui/block/GridBlock.tsx'), () => ({ default: () => null }) as never)
+
+vi.mock(import('../../core/session/gridSessions.ts'), async load => {
+  const module = await load()
+  return { ...module, sendUnsentTables: vi.fn(module.sendUnsentTables) }
+})
 
 interface Asked {
   url: string
@@ -71,17 +76,18 @@ function select(editor: Editor, by: number): boolean {
   return true
 }
 
+function cutSelection({ view }: Editor) {
+  const clipboardData = new DataTransfer()
+  view.dom.dispatchEvent(new ClipboardEvent('cut', { clipboardData, cancelable: true, bubbles: true }))
+}
+
 const DOINGS: Record<string, (editor: Editor, by: number) => unknown> = {
   delete(editor, by) {
     if (select(editor, by))
       editor.view.dispatch(editor.state.tr.deleteSelection().setMeta(GRID_BLOCK_DELETE_META, true))
   },
   cut(editor, by) {
-    if (!select(editor, by)) return
-    const clipboardData = new DataTransfer()
-    editor.view.dom.dispatchEvent(
-      new ClipboardEvent('cut', { clipboardData, cancelable: true, bubbles: true }),
-    )
+    if (select(editor, by)) cutSelection(editor)
   },
   paste(editor, by) {
     editor.commands.setTextSelection(1 + (by % 3))
@@ -136,6 +142,55 @@ test('a copy whose place is gone by the time the server has made it is taken bac
   expect(server.tables.get('copy1')).toBe('live')
   await server.answer(ada)
   expect(server.tables.get('copy1')).toBe('gone')
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
+  ada.destroy()
+})
+
+test('where the server refuses to cut one of two databases, both stay', async () => {
+  const server = serveTables('t1', 't2')
+  const { editors } = openSharedMemo(1, MEMO)
+  const [ada] = editors
+  ada.commands.selectAll()
+  cutSelection(ada)
+  await server.answer(ada)
+  expect(server.tables.get('t1')).toBe('gone')
+  await server.answer(ada, 'refused')
+  while (await server.answer(ada));
+  expect([...server.tables.values()]).toEqual(['live', 'live'])
+  expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
+  ada.destroy()
+})
+
+test('undoing what was typed before asks for no table that somebody else removed, too', async () => {
+  const server = serveTables('t1', 't2')
+  const { editors, synchronise } = openSharedMemo(2, MEMO)
+  const [ada, ben] = editors
+  ada.commands.insertContentAt(2, 'X')
+  DOINGS.delete(ada, 0)
+  synchronise()
+  const place = tableAt(ben, 0)!
+  ben.view.dispatch(ben.state.tr.delete(place, place + 1).setMeta(GRID_GUARD_BYPASS_META, true))
+  synchronise()
+  await server.answer(ada)
+  ada.commands.undo()
+  expect(await server.answer(ada)).toBe(false)
+  expect(ada.getText()).toContain('one')
+  for (const editor of editors) editor.destroy()
+})
+
+test.each<[string, (editor: Editor) => void]>([
+  ['deleted', editor => DOINGS.delete(editor, 0)],
+  ['cut', editor => DOINGS.cut(editor, 0)],
+  ['copied', editor => DOINGS.paste(editor, 0)],
+])('a database with cells that the server lacks is not %s', async (_how, act) => {
+  const server = serveTables('t1', 't2')
+  const { editors } = openSharedMemo(1, MEMO)
+  const [ada] = editors
+  const { sendUnsentTables } = vi.mocked(await import('../../core/session/gridSessions.ts'))
+  sendUnsentTables.mockResolvedValueOnce(false)
+  act(ada)
+  expect(await server.answer(ada)).toBe(false)
+  expect(sendUnsentTables).toHaveBeenCalledWith(['t1'])
   expect(tableIdsIn(ada.state.doc)).toEqual(['t1', 't2'])
   ada.destroy()
 })

@@ -14,20 +14,50 @@ const PATIENCE_MS = 30_000
 /** The server didn't answer, so the action may have been carried out or not. */
 export class LostAnswerError extends Error {}
 
-/** Has the server delete, cut or bring back tables. Rejects unless it did. */
-export async function runGridClipboardAction(
-  verb: TableVerb,
-  { action, tableIds }: TableAction,
-): Promise<void> {
+/** Has the server delete, cut or bring back tables: all of them, or none. Rejects unless it did. */
+export async function runGridClipboardAction(verb: TableVerb, action: TableAction): Promise<void> {
+  const { tableIds } = action
+  const batches = action.action === 'DELETE' ? [tableIds] : tableIds.map(id => [id])
+  for (const [place, batch] of batches.entries()) {
+    try {
+      await run(verb, action.action, batch)
+    } catch (error) {
+      // Whatever became of a removal whose answer is lost, the memo still shows the table.
+      const isUnclear = error instanceof LostAnswerError && isRemoval(verb, action)
+      const done = batches.slice(0, isUnclear ? place + 1 : place).flat()
+      await takeBackTables(verb, { ...action, tableIds: done }).catch(() => {})
+      throw error
+    }
+  }
+}
+
+/** Takes an action back for as many tables as possible. Rejects unless that worked for all. */
+export async function takeBackTables(verb: TableVerb, { action, tableIds }: TableAction): Promise<void> {
+  const opposite = verb === 'undo' ? 'redo' : 'undo'
+  const results = await Promise.allSettled(tableIds.map(tableId => run(opposite, action, [tableId])))
+  const failure = results.find(result => result.status === 'rejected')
+  if (failure) throw failure.reason
+}
+
+/** Whether the tables are gone afterwards. */
+export const isRemoval = (verb: TableVerb, { action }: TableAction) =>
+  (verb === 'undo') === (action === 'PASTE')
+
+async function run(verb: TableVerb, action: TableAction['action'], tableIds: readonly string[]) {
   // Nobody but this page knows the tables of the standalone backend.
   if (!tableIds.length || isGridMockMode()) return
   if (action === 'DELETE') {
     const url = verb === 'undo' ? '/note/auth/trash/restore' : '/npc/v2/note/auth/delete'
     return post(url, { ids: tableIds })
   }
-  for (const tableId of tableIds) {
-    await post(`/note/auth/grid/table/${verb}`, { tableId, ...(verb !== 'cut' && { action }) })
-  }
+  const [tableId] = tableIds
+  return post(`/note/auth/grid/table/${verb}`, { tableId, ...(verb !== 'cut' && { action }) })
+}
+
+/** Lets open tables bring what waits in them to the server, and rejects while it lacks something. */
+export async function sendUnsentEdits(tableIds: readonly string[]): Promise<void> {
+  const { sendUnsentTables } = await import('../../core/session/gridSessions.ts')
+  if (!(await sendUnsentTables(tableIds))) throw new Error('The database has unsent edits')
 }
 
 export interface TableCopy {
