@@ -41,37 +41,6 @@ test.each<[string, (transaction: Transaction) => Transaction, string, string]>([
   expect(anchors.map(anchor => getAnchorQuote(editor, anchor))).toEqual(quotes)
 })
 
-test('comments keep their words when everything around and in them is replaced, and when that is undone', () => {
-  const { editors, synchronise } = openSharedMemo(2, '<p>😀fish one 😀fish two 😀fish</p><p>a 😀fish</p>')
-  const [editor] = editors
-  const words = ['one', 'two 😀fish', '😀fish']
-  const anchors = words.map(word => comment(editor, word))
-  const quotes = () => editors.map(each => anchors.map(anchor => getAnchorQuote(each, anchor)))
-  editor.commands.setSearchTerm('😀FISH')
-  editor.commands.replaceAll('bird')
-  synchronise()
-  expect(quotes()).toEqual(Array(2).fill(['one', 'two bird', 'bird']))
-  editor.commands.undo()
-  synchronise()
-  expect(quotes()).toEqual(Array(2).fill(words))
-})
-
-test.each([
-  ['what stands behind a comment', 8, 14],
-  ['the commented words', 5, 8],
-  ['half of them with what follows', 6, 11],
-])('undo that brings back %s leaves the comment where it was, for everybody', (_what, from, to) => {
-  const { editors, synchronise } = openSharedMemo(2, '<p>one two three</p>')
-  const anchor = comment(editors[0], 'two')
-  for (let time = 0; time < 2; time++) {
-    editors[0].commands.deleteRange({ from, to })
-    synchronise()
-    editors[0].commands.undo()
-    synchronise()
-    expect(editors.map(editor => getAnchorQuote(editor, anchor))).toEqual(['two', 'two'])
-  }
-})
-
 const CARDS = '<p>one</p><hr data-id="line"><p>two</p><pre data-id="code"><code>three</code></pre>'
 
 test('a comment holds whole blocks by their id, and text between them as text', () => {

@@ -1,9 +1,10 @@
-import { yUndoPluginKey } from '@tiptap/y-tiptap'
-import type * as Y from 'yjs'
+import { ySyncPluginKey, yUndoPluginKey } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
 import type { CommentAnchor, SharedEditor } from '../../collab/anchors/commentAnchor.ts'
+import { isRestoredHere } from '../../editing/yjs/relativePositions.ts'
 import { leavesIn } from './leavesIn.ts'
 import { refreshAnchorPositions } from './refreshAnchorPositions.ts'
 
@@ -89,6 +90,24 @@ export function restoreAnchors(
     propagateAnchorRecord(undoManager, id, restored, anchor)
     return { threadId: id, anchor, anchorText: getAnchorQuote(editor, anchor) }
   })
+}
+
+/**
+ * A new anchor for a thread whose content an undo or redo of this client has restored. Only this client can find that
+ * content by the old one. Null for all other threads.
+ */
+export function renewRestoredAnchor(
+  editor: SharedEditor,
+  { id: threadId, anchor: old }: Pick<AnchoredThread, 'id' | 'anchor'>,
+): AnchorUpdate | null {
+  const { doc } = ySyncPluginKey.getState(editor.state)!
+  const edges = [old, ...(old.parts ?? [])].flatMap(({ from, to }) => [from, to])
+  const isRestored = edges.some(edge => isRestoredHere(doc, Y.createRelativePositionFromJSON(edge)))
+  if (!isRestored || !isAnchorRestored(editor, old)) return null
+  const anchor = refreshAnchorPositions(editor, old)
+  if (isEqualJson(anchor, old)) return null
+  propagateAnchorRecord(undoManagerIn(editor)!, threadId, old, anchor)
+  return { threadId, anchor, anchorText: getAnchorQuote(editor, anchor) }
 }
 
 /** Whether there is content in the anchor again. */

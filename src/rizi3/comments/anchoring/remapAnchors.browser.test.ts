@@ -3,6 +3,7 @@ import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
+import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
@@ -56,8 +57,8 @@ const lettersIn = ({ state: { doc } }: Editor, from = 0, to = doc.content.size) 
 ]
 
 /** People with one comment thread, which the server keeps for them. */
-function openWithThread(people: number, from: number, to: number) {
-  const memo = openSharedMemo(people, MEMO)
+function openWithThread(people: number, from: number, to: number, content = MEMO) {
+  const memo = openSharedMemo(people, content)
   const [first] = memo.editors
   const commented = lettersIn(first, from, to)
   const thread: AnchoredThread = {
@@ -83,6 +84,7 @@ function openWithThread(people: number, from: number, to: number) {
       resolveAnchorRanges(memo.editors[person], threads[person].anchor).map(({ from, to }) =>
         lettersIn(memo.editors[person], from, to),
       ),
+    quotes: () => memo.editors.map((editor, person) => getAnchorQuote(editor, threads[person].anchor)),
     blocks(person: number) {
       const { doc } = memo.editors[person].state
       const ranges = resolveAnchorRanges(memo.editors[person], threads[person].anchor)
@@ -102,6 +104,138 @@ function openWithThread(people: number, from: number, to: number) {
   }
 }
 
+/** Puts text before, within or behind a word. */
+function typeAt(editor: Editor, place: 'before' | 'within' | 'behind', word: string, text: string) {
+  const { state, view } = editor
+  const start = state.doc.textContent.indexOf(word) + 1
+  const offset = { before: 0, within: 2, behind: word.length }[place]
+  asOneUndoStep(editor, () => view.dispatch(state.tr.insertText(text, start + offset)))
+}
+
+function deleteText(editor: Editor, text: string) {
+  const from = editor.state.doc.textContent.indexOf(text) + 1
+  asOneUndoStep(editor, () => editor.commands.deleteRange({ from, to: from + text.length }))
+}
+
+const PLACES = ['before', 'within', 'behind'] as const
+const WORD_AND_MORE = '<p>hello world and more</p>'
+/** "world" */
+const WORD = [7, 12] as const
+
+test.each(PLACES.flatMap(place => [0, 1].map(writer => ({ place, writer }))))(
+  'text typed $place commented words by person $writer is never taken for them, and undo brings the comment back',
+  ({ place, writer }) => {
+    const memo = openWithThread(2, ...WORD, WORD_AND_MORE)
+    const [anna] = memo.editors
+    typeAt(memo.editors[writer], place, 'world', 'BIG')
+    memo.synchronise()
+    const quote = { before: 'world', within: 'woBIGrld', behind: 'worldBIG' }[place]
+    const [commented] = memo.quotes()
+    expect([quote, 'world']).toContain(commented)
+    for (let time = 0; time < 2; time++) {
+      deleteText(anna, commented)
+      memo.synchronise()
+      expect(memo.quotes()).toEqual(['', ''])
+      anna.commands.undo()
+      memo.synchronise()
+      expect(memo.quotes()).toEqual([commented, commented])
+      anna.commands.redo()
+      memo.synchronise()
+      expect(memo.quotes()).toEqual(['', ''])
+      anna.commands.undo()
+      memo.synchronise()
+    }
+    memo.end()
+  },
+)
+
+test.each<[string, (anna: Editor) => void]>([
+  ['makes their line a heading', anna => anna.commands.toggleHeading({ level: 2 })],
+  ['puts their line into a quote', anna => anna.commands.toggleBlockquote()],
+  ['splits their line before them', anna => anna.commands.splitBlock()],
+  [
+    'moves their line',
+    ({ view, state }) => {
+      const line = state.doc.child(1)
+      view.dispatch(
+        state.tr
+          .delete(7, 7 + line.nodeSize)
+          .insert(0, line)
+          .setMeta('uiEvent', 'drop'),
+      )
+    },
+  ],
+  [
+    'deletes and restores them',
+    anna => {
+      asOneUndoStep(anna, () => anna.commands.deleteRange({ from: 21, to: 30 }))
+      anna.commands.undo()
+    },
+  ],
+])('a comment on the last of equal words stays there when a colleague %s meanwhile', (_what, edit) => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>other</p><p>a word, a word, a word</p>')
+  const [anna, mei] = editors
+  let threads: AnchoredThread[] = []
+  const anchors = remapAnchors(anna, {
+    threads: () => threads,
+    reanchor: updates => {
+      threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
+    },
+  })
+  const late = { id: 'late', anchor: createCommentAnchor(mei, 26, 30)!, anchorText: 'word' }
+  expect(mei.state.doc.textBetween(24, 30)).toBe('a word')
+  anna.commands.setTextSelection(15)
+  asOneUndoStep(anna, () => edit(anna))
+  synchronise()
+  threads = [late]
+  anchors.locate()
+  for (const editor of editors) {
+    const { doc } = editor.state
+    const [{ from, to }] = resolveAnchorRanges(editor, threads[0].anchor)
+    const $from = doc.resolve(from)
+    expect([doc.textBetween(from, to), $from.end() - to]).toEqual(['word', 0])
+    expect($from.parent.textContent).toContain('word, a word')
+  }
+  anchors.end()
+})
+
+test.each([
+  ['what stands behind a comment', 8, 14],
+  ['the commented words', 5, 8],
+  ['half of them with what follows', 6, 11],
+])('undo that brings back %s leaves the comment where it was, for everybody', (_what, from, to) => {
+  const memo = openWithThread(2, 5, 8, '<p>one two three</p>')
+  for (let time = 0; time < 2; time++) {
+    asOneUndoStep(memo.editors[0], () => memo.editors[0].commands.deleteRange({ from, to }))
+    memo.synchronise()
+    memo.editors[0].commands.undo()
+    memo.synchronise()
+    expect(memo.quotes()).toEqual(['two', 'two'])
+  }
+  memo.end()
+})
+
+test.each([
+  [8, 11, 'one', 'one'],
+  [19, 29, 'two 😀fish', 'two bird'],
+  [23, 29, '😀fish', 'bird'],
+])(
+  'the comment at %i keeps its words when all around and in them is replaced, and when that is undone',
+  (from, to, before, after) => {
+    const memo = openWithThread(2, from, to, '<p>😀fish one 😀fish two 😀fish</p><p>a 😀fish</p>')
+    const [editor] = memo.editors
+    expect(memo.quotes()).toEqual([before, before])
+    editor.commands.setSearchTerm('😀FISH')
+    editor.commands.replaceAll('bird')
+    memo.synchronise()
+    expect(memo.quotes()).toEqual([after, after])
+    editor.commands.undo()
+    memo.synchronise()
+    expect(memo.quotes()).toEqual([before, before])
+    memo.end()
+  },
+)
+
 const anywhere = fc.noBias(fc.nat(999))
 const stepsOf = (people: number, edits: readonly Edit[]) =>
   fc.array(
@@ -117,7 +251,7 @@ const range = fc.record({ line: fc.nat(3), start: fc.nat(5), length: fc.integer(
 
 test.each([
   ['one person edits, undoes and redoes', 1, [...EDITS, 'undo', 'redo'] as Edit[]],
-  ['two people edit in turns', 2, EDITS],
+  ['two people edit in turns, undo and redo', 2, [...EDITS, 'undo', 'redo'] as Edit[]],
 ])('a thread stays on its words while %s', (_what, people, edits) => {
   fc.assert(
     fc.property(stepsOf(people, edits), range, (steps, { line, start, length }) => {

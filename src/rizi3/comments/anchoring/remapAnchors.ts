@@ -21,6 +21,7 @@ import {
   type AnchorUpdate,
   propagateAnchorRecord,
   recordAnchorChangeInUndoItem,
+  renewRestoredAnchor,
   restoreAnchors,
 } from './anchorHistory.ts'
 import { findNearestTextMatch } from './findNearestTextMatch.ts'
@@ -29,10 +30,13 @@ import { trimToLeaves } from './leavesIn.ts'
 import { isAmong, recoverLateThread } from './recoverLateThread.ts'
 import { createAnchorPart, refreshAnchorPositions } from './refreshAnchorPositions.ts'
 
+/** What made new anchors necessary, for the log. */
+export type ReanchorCause = 'edit' | 'undo' | 'redo' | 'late thread'
+
 interface Options {
   threads(): readonly AnchoredThread[]
   /** Gives threads new anchors, at once here and later on the server. */
-  reanchor(updates: AnchorUpdate[]): void
+  reanchor(updates: AnchorUpdate[], cause: ReanchorCause): void
   /** Told after each change of the memo. */
   onPlaces?(places: ThreadPlaces): void
 }
@@ -66,6 +70,8 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   let restorable = new Map<string, CommentAnchor>()
   /** Threads that had lost all content before the undo or redo step that is being applied. */
   let orphans: readonly AnchoredThread[] = []
+  /** Anchors that were checked for restored content, and lost ones that were looked for in the latest edits. */
+  const arrived = new WeakSet<CommentAnchor>()
   const tried = new WeakSet<CommentAnchor>()
   const undoManager: Y.UndoManager | undefined = yUndoPluginKey.getState(editor.state)?.undoManager
 
@@ -91,17 +97,19 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     onPlaces?.({ ranges, changed, isRemote })
   }
 
-  /** A colleague may have commented on words that this user was splitting or moving. */
+  /** A colleague may have commented on words that this user was splitting, moving, or deleting and restoring. */
   function recoverLateThreads() {
-    const isLost = ({ id, anchor }: AnchoredThread) =>
-      !tried.has(anchor) && places.get(id)!.parts.every(ranges => !ranges.length)
-    const updates = threads()
-      .filter(isLost)
-      .flatMap(thread => {
-        tried.add(thread.anchor)
-        return recoverLateThread(editor, thread, undoManager?.undoStack ?? []) ?? []
-      })
-    if (updates.length) reanchor(updates)
+    const updates = threads().flatMap(thread => {
+      const { id, anchor } = thread
+      const isNew = !arrived.has(anchor)
+      arrived.add(anchor)
+      const isLost = places.get(id)!.parts.every(ranges => !ranges.length)
+      if (!isLost) return (isNew && renewRestoredAnchor(editor, thread)) || []
+      if (tried.has(anchor)) return []
+      tried.add(anchor)
+      return recoverLateThread(editor, thread, undoManager?.undoStack ?? []) ?? []
+    })
+    if (updates.length) reanchor(updates, 'late thread')
   }
 
   function beforeTransaction({ transaction, nextState }: EditorEvents['beforeTransaction']) {
@@ -147,12 +155,16 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
         anchor,
         anchorText: getAnchorQuote(editor, anchor),
       })),
+      'edit',
     )
   }
 
   function afterStep(step: { stackItem: Y.UndoManager['undoStack'][number]; type: 'undo' | 'redo' }) {
     if (editor.isDestroyed) return
-    const restored = restoreAnchors(editor, step, threads())
+    const recorded = restoreAnchors(editor, step, threads())
+    const isRecorded = ({ id }: AnchoredThread) => recorded.some(({ threadId }) => threadId === id)
+    const others = threads().filter(thread => !isRecorded(thread))
+    const restored = [...recorded, ...others.flatMap(thread => renewRestoredAnchor(editor, thread) ?? [])]
     const inserted = (step.type === 'undo' ? undoManager!.redoStack : undoManager!.undoStack).at(
       -1,
     )?.insertions
@@ -168,7 +180,7 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     }
     orphans = []
     const updates = [...restored, ...recovered]
-    if (updates.length) reanchor(updates)
+    if (updates.length) reanchor(updates, step.type)
     // What the step brought back resolves again, in a document that looks the same.
     places.clear()
     locate()

@@ -1,7 +1,8 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { getItem, type RelativePosition, type Transaction as YTransaction } from 'yjs'
+import { getItem, type RelativePosition } from 'yjs'
+import { currentYTransaction } from '../yjs/currentYTransaction.ts'
 import { relativePositionAt, resolveRelativePosition, xmlTextsIn } from '../yjs/relativePositions.ts'
 import type { SearchResult } from './searchMatches.ts'
 
@@ -87,11 +88,6 @@ function arrivedAmong(results: readonly SearchResult[], state: EditorState, doc:
     }
   }
   return results.filter(({ from }) => arrived.has(from))
-}
-
-/** The Y.Transaction being applied to the editor. Reads the private Y.Doc._transactionCleanups: check when upgrading Yjs. */
-function currentYTransaction(state: EditorState): YTransaction | undefined {
-  return ySyncPluginKey.getState(state)?.doc._transactionCleanups[0]
 }
 
 /** Whether the letter that a place was kept by is gone, though the same text may stand elsewhere. */

@@ -2,7 +2,6 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { findRedone } from './findRedone.ts'
 
 /**
  * The Yjs relative position of a ProseMirror position: it points at the item right behind. Remember this across remote
@@ -21,7 +20,10 @@ export function relativeEndAt(state: EditorState, position: number): Y.RelativeP
   return relativeAt(state, position, -1)
 }
 
-/** The ProseMirror position of a relative position, or null when its content was deleted. */
+/**
+ * The ProseMirror position of a relative position, or null when its block was deleted. Undo restores content as new items,
+ * and only the client that did so can follow a position to them: see `isRestoredHere`.
+ */
 export function resolveRelativePosition(
   state: EditorState,
   relative: Y.RelativePosition,
@@ -29,9 +31,7 @@ export function resolveRelativePosition(
 ): number | null {
   const binding = ySyncPluginKey.getState(state)?.binding
   if (!binding) return null
-  const item = relative.item && (findRedone(binding.doc, relative.item) ?? relative.item)
-  const current = new Y.RelativePosition(relative.type, relative.tname, item, relative.assoc)
-  const found = Y.createAbsolutePositionFromRelativePosition(current, binding.doc)
+  const found = Y.createAbsolutePositionFromRelativePosition(relative, binding.doc)
   if (!found) return null
 
   const path: Y.AbstractType<unknown>[] = []
@@ -54,6 +54,20 @@ export function resolveRelativePosition(
   }
   const next = first(shownChildren(shared, node, binding), ({ index }) => index >= found.index)
   return position + (next?.from ?? node.content.size)
+}
+
+/**
+ * Whether an undo or redo of this client has restored the content that a relative position names. All others know the new
+ * items only as text that somebody wrote: whoever remembers the position for them must give them a new one.
+ */
+export function isRestoredHere(
+  { store }: Y.Doc,
+  { item, type }: Pick<Y.RelativePosition, 'item' | 'type'>,
+): boolean {
+  const id = item ?? type
+  if (!id || Y.getState(store, id.client) <= id.clock) return false
+  const named = Y.getItem(store, id) as Y.AbstractStruct
+  return named instanceof Y.Item && named.redone !== null
 }
 
 /** The block with this id, or null. */
