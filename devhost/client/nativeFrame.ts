@@ -2,7 +2,10 @@ import type { NativeMessage, NativeResult } from '../../src/bridge/messages.ts'
 import { openFrame } from './openFrame.ts'
 import type { TrafficLog } from './trafficLog.ts'
 
-export type Device = 'Android' | 'iPhone' | 'iPad'
+/** Each device with its system as its web view names it: libraries look for the version. */
+const SYSTEMS = { Android: 'Linux; Android 14', iPhone: 'iPhone', iPad: 'iPad' }
+
+export type Device = keyof typeof SYSTEMS
 
 /** What the simulated native app does when the page asks for something; what it returns becomes the response. */
 export type Answers = Record<
@@ -30,7 +33,7 @@ interface FrameOptions {
 /** Opens a page the way the native app does: in a web view with its own user agent and message handlers. */
 export function openNativeFrame(parent: HTMLElement, options: FrameOptions): NativeFrame {
   const { frame, view, close } = openFrame(parent, options.page, page => {
-    const userAgent = `Mozilla/5.0 (${options.device}) Mobile Orvik/1.0`
+    const userAgent = `Mozilla/5.0 (${SYSTEMS[options.device]}) Mobile Orvik/1.0`
     Object.defineProperty(page.navigator, 'userAgent', { get: () => userAgent })
     const jsMessage = { postMessage: (text: string) => options.onTraffic?.('to app', { cmdId: text }) }
     Object.assign(

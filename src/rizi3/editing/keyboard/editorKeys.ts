@@ -5,6 +5,7 @@ import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
+import { softKeyboardKeys } from './softKeyboardKeys.ts'
 
 /** Shortcuts that change the type of the block at the caret. They replace Tiptap's shortcuts for headings 4 to 6. */
 export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
@@ -71,6 +72,7 @@ export const EditorKeys = Extension.create({
   },
 
   addProseMirrorPlugins: () => [
+    softKeyboardKeys(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),
       props: {

@@ -1,0 +1,91 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { CellSelection } from '@tiptap/pm/tables'
+import { afterEach, expect, test, vi } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
+import { samples } from '../../../../devhost/content/samples.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+
+// ProseMirror looks for Android when it loads.
+vi.hoisted(() =>
+  Object.defineProperty(navigator, 'userAgent', {
+    value: 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 Chrome/130.0.0.0 Mobile Safari/537.36',
+  }),
+)
+
+afterEach(() => document.body.replaceChildren())
+
+const blocks = new Map(
+  samples.flatMap(({ content }) => content).map(block => [block.type, block as JSONContent]),
+)
+const line = (text?: string) => ({ type: 'paragraph', content: text ? [{ type: 'text', text }] : [] })
+
+const COMMANDS = { Backspace: 'deleteBackward', Delete: 'deleteForward', Enter: 'insertNewline' }
+
+/** Sends a key as Android's keyboards do: most without its name, and the browser edits. */
+async function pressOnPhone(key: keyof typeof COMMANDS, windowsVirtualKeyCode = 229) {
+  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+  const press = { key: windowsVirtualKeyCode === 229 ? 'Unidentified' : key, windowsVirtualKeyCode }
+  const commands = [COMMANDS[key]]
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press, commands })
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+}
+
+function look({ state }: Editor) {
+  const content = JSON.stringify(state.doc, (name, value) => (/^(id|nodeId)$/.test(name) ? '' : value))
+  return { content, selection: state.selection.toJSON() }
+}
+
+/** What a press leaves. Databases go a little later. */
+async function after(press: () => Promise<unknown>, content: JSONContent[], select: (memo: Editor) => void) {
+  const memo = openMemo()
+  memo.commands.setContent(content)
+  memo.view.focus()
+  select(memo)
+  const before = look(memo)
+  await press()
+  await expect.poll(() => look(memo)).not.toEqual(before)
+  const found = look(memo)
+  memo.destroy()
+  return found
+}
+
+const beforeWords = (memo: Editor) => {
+  memo.state.doc.descendants(({ text }, position) => {
+    if (text === 'two words') memo.commands.setTextSelection(position)
+  })
+}
+
+test.each([...blocks.keys()])(
+  'the keys of phones work at the start of a line below a block "%s"',
+  async type => {
+    const content = [line(), blocks.get(type)!, line('two words'), line()]
+    for (const key of ['Backspace', 'Delete', 'Enter'] as const) {
+      const usual = await after(() => userEvent.keyboard(`{${key}}`), content, beforeWords)
+      expect(usual.content).toContain('wo words')
+      expect(await after(() => pressOnPhone(key), content, beforeWords)).toEqual(usual)
+    }
+  },
+)
+
+test('the keys of phones work on selected cells, after a mention, and where the key has a name', async () => {
+  const selectCells = (memo: Editor) => {
+    const cells: number[] = []
+    memo.state.doc.descendants(({ type }, position) => {
+      if (type.spec.tableRole === 'cell') cells.push(position)
+    })
+    memo.view.dispatch(memo.state.tr.setSelection(CellSelection.create(memo.state.doc, cells[0], cells[1])))
+  }
+  const mention = [{ type: 'paragraph', content: [{ type: 'mention', attrs: { id: 'mei', label: 'Mei' } }] }]
+  const cases: [JSONContent[], (memo: Editor) => void][] = [
+    [[blocks.get('table')!], selectCells],
+    [mention, memo => memo.commands.setTextSelection(2)],
+  ]
+  for (const [content, select] of cases)
+    expect(await after(() => pressOnPhone('Backspace'), content, select)).toEqual(
+      await after(() => userEvent.keyboard('{Backspace}'), content, select),
+    )
+  const content = [line('two words')]
+  expect(await after(() => pressOnPhone('Enter', 13), content, beforeWords)).toEqual(
+    await after(() => pressOnPhone('Enter'), content, beforeWords),
+  )
+})

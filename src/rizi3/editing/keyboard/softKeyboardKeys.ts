@@ -1,0 +1,32 @@
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Platform } from '../../shell/platform.ts'
+
+const KEYS: Readonly<Record<string, string>> = {
+  deleteContentBackward: 'Backspace',
+  deleteContentForward: 'Delete',
+  insertParagraph: 'Enter',
+}
+
+/**
+ * Runs the handlers of Backspace, Delete and Enter for Android's keyboards. Many send key code 229 and let the browser
+ * edit; Chromium then moves text into elements that ProseMirror doesn't read, such as the handles of a table. ProseMirror
+ * has its own way for the Enter of iOS, and both together would split a line twice.
+ */
+export function softKeyboardKeys(): Plugin {
+  return new Plugin({
+    key: new PluginKey('softKeyboardKeys'),
+    props: {
+      handleDOMEvents: {
+        beforeinput(view, event) {
+          const key = KEYS[event.inputType]
+          if (!key || !Platform.isAndroid() || !event.cancelable || !view.editable) return false
+          if (event.isComposing || view.composing) return false
+          const press = new KeyboardEvent('keydown', { key, cancelable: true })
+          const isHandled = view.someProp('handleKeyDown', handle => handle(view, press)) === true
+          if (isHandled) event.preventDefault()
+          return isHandled
+        },
+      },
+    },
+  })
+}
