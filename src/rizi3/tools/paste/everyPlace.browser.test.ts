@@ -1,0 +1,80 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+import { pasteInto } from './testing/pasteInto.ts'
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}))
+afterEach(() => document.body.replaceChildren())
+
+/** One line of two letters in every kind of place. */
+const MEMO = `<p>aa</p><ul><li><p>bb</p><ul><li><p>cc</p></li><li><p>dd</p></li></ul></li></ul>
+<table><tr><td><ul><li><p>ee</p></li></ul></td></tr></table><p>ff</p>
+<div data-type="columns"><div data-type="column"><ul><li><p>gg</p></li></ul></div>
+<div data-type="column"><table><tr><td><p>hh</p></td></tr></table><blockquote><p>ii</p></blockquote></div></div>`
+
+/** Amid the line with these letters. */
+function amid({ state }: Editor, letters: string): number {
+  let found = 0
+  state.doc.descendants((node, position) => {
+    if (node.text === letters) found = position + 1
+  })
+  return found
+}
+
+function copyAndPaste(from: string, to: string, target: string) {
+  const memo = openMemo(MEMO)
+  const { view } = memo
+  const slice = TextSelection.create(memo.state.doc, amid(memo, from), amid(memo, to)).content()
+  memo.commands.setTextSelection(amid(memo, target))
+  const before = memo.state.doc.textBetween(0, memo.state.selection.from)
+  const after = memo.state.doc.textBetween(memo.state.selection.from, memo.state.doc.content.size)
+  pasteInto(memo, { 'text/json': JSON.stringify(slice) })
+  const { doc } = view.state
+  memo.destroy()
+  const copied = slice.content.textBetween(0, slice.content.size)
+  return { doc, expected: before + copied + after }
+}
+
+const places = ['aa', 'bb', 'cc', 'dd', 'ee', 'ff', 'gg', 'hh', 'ii']
+
+test.each(places)('text from %s to any other place can be pasted everywhere', from => {
+  for (const to of places.slice(places.indexOf(from) + 1))
+    for (const target of places) {
+      const { doc, expected } = copyAndPaste(from, to, target)
+      doc.check()
+      expect(doc.textContent, `${from} to ${to}, into ${target}`).toBe(expected)
+      expect(nestedGrids(doc), `${from} to ${to}, into ${target}`).toEqual([])
+    }
+})
+
+function nestedGrids(doc: Node): string[] {
+  const nested: string[] = []
+  doc.descendants(({ type }, position) => {
+    const $position = doc.resolve(position)
+    const isWithin = (depth: number) => $position.node(depth).type === type
+    const isGrid = ['table', 'columns'].includes(type.name)
+    if (isGrid && Array.from({ length: $position.depth }, (_, at) => at + 1).some(isWithin))
+      nested.push(type.name)
+  })
+  return nested
+}
+
+test.each([
+  [
+    'gg',
+    'ii',
+    'the rest of the line stays below pasted columns',
+    /^doc\(p\("a"\), columns\(.*\), p\("a"\), bullet/,
+  ],
+  [
+    'aa',
+    'ee',
+    'the rest of the line stays below a pasted table',
+    /^doc\(p\("aa"\), bul.*table\([^"]*"e"\)+, p\("a"\)/,
+  ],
+])('text from %s to %s: %s', (from, to, _name, expected) => {
+  const { doc } = copyAndPaste(from, to, 'aa')
+  expect(doc.toString().replaceAll('paragraph', 'p')).toMatch(expected)
+})
