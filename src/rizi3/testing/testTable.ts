@@ -6,14 +6,13 @@ import { BlockIds } from '../editing/blockIds.ts'
 import { registerFeatures } from '../editing/features.ts'
 import { TableExtensionKit } from '../tables/tableExtensionKit.ts'
 
-// Tables run without the other features, most of which need a browser.
-registerFeatures([])
-
 /**
  * For tests: an editor without a page that holds one table, drawn with a letter for each cell: in 'Ab/ab', `a` spans two
  * rows, and a capital makes it a header cell. A dot is an empty cell.
  */
 export function openTable(drawing: string): Editor {
+  // Tables run without the other features, most of which need a browser.
+  registerFeatures([])
   const editor = new Editor({
     element: null,
     // It looks for a browser.
