@@ -23,30 +23,32 @@ function amid({ state }: Editor, letters: string): number {
   return found
 }
 
-function copyAndPaste(from: string, to: string, target: string) {
-  const memo = openMemo(MEMO)
-  const { view } = memo
-  const slice = TextSelection.create(memo.state.doc, amid(memo, from), amid(memo, to)).content()
-  memo.commands.setTextSelection(amid(memo, target))
-  const before = memo.state.doc.textBetween(0, memo.state.selection.from)
-  const after = memo.state.doc.textBetween(memo.state.selection.from, memo.state.doc.content.size)
+function copyAndPaste(memo: Editor, from: string, to: string, target: string) {
+  const { view, state } = memo
+  const slice = TextSelection.create(state.doc, amid(memo, from), amid(memo, to)).content()
+  const caret = amid(memo, target)
+  memo.commands.setTextSelection(caret)
+  const before = state.doc.textBetween(0, caret)
+  const after = state.doc.textBetween(caret, state.doc.content.size)
   pasteInto(memo, { 'text/json': JSON.stringify(slice) })
   const { doc } = view.state
-  memo.destroy()
+  view.updateState(state)
   const copied = slice.content.textBetween(0, slice.content.size)
   return { doc, expected: before + copied + after }
 }
 
 const places = ['aa', 'bb', 'cc', 'dd', 'ee', 'ff', 'gg', 'hh', 'ii']
 
-test.each(places)('text from %s to any other place can be pasted everywhere', from => {
-  for (const to of places.slice(places.indexOf(from) + 1))
-    for (const target of places) {
-      const { doc, expected } = copyAndPaste(from, to, target)
-      doc.check()
-      expect(doc.textContent, `${from} to ${to}, into ${target}`).toBe(expected)
-      expect(nestedGrids(doc), `${from} to ${to}, into ${target}`).toEqual([])
-    }
+test('text from any place to any other can be pasted everywhere', () => {
+  const memo = openMemo(MEMO)
+  for (const from of places)
+    for (const to of places.slice(places.indexOf(from) + 1))
+      for (const target of places) {
+        const { doc, expected } = copyAndPaste(memo, from, to, target)
+        doc.check()
+        expect(doc.textContent, `${from} to ${to}, into ${target}`).toBe(expected)
+        expect(nestedGrids(doc), `${from} to ${to}, into ${target}`).toEqual([])
+      }
 })
 
 function nestedGrids(doc: Node): string[] {
@@ -75,6 +77,6 @@ test.each([
     /^doc\(p\("aa"\), bul.*table\([^"]*"e"\)+, p\("a"\)/,
   ],
 ])('text from %s to %s: %s', (from, to, _name, expected) => {
-  const { doc } = copyAndPaste(from, to, 'aa')
+  const { doc } = copyAndPaste(openMemo(MEMO), from, to, 'aa')
   expect(doc.toString().replaceAll('paragraph', 'p')).toMatch(expected)
 })

@@ -117,3 +117,16 @@ test('a table from another page', () => {
   expect(parseHtmlTable('<p>no table</p>')).toBeNull()
   expect(toTabularText([['a', 'b\tc']])).toBe('a\t"b\tc"')
 })
+
+test('merged cells of a spreadsheet keep the others in their columns', () => {
+  const html = `<table><tr><td rowspan="2">Month</td><td colspan="2">North</td><td>South</td></tr>
+    <tr><td>Jan</td><td>Feb</td><td>Mar</td></tr><tr><td colspan="4" rowspan="2">Total</td></tr><tr></tr></table>`
+  expect(parseHtmlTable(html)).toEqual([
+    ['Month', 'North', '', 'South'],
+    ['', 'Jan', 'Feb', 'Mar'],
+    ['Total', '', '', ''],
+    ['', '', '', ''],
+  ])
+  const row = '<tr><td colspan="1000" rowspan="0">a</td></tr>'
+  expect(parseHtmlTable(`<table>${row.repeat(200)}</table>`)!.at(-1)).toHaveLength(1)
+})

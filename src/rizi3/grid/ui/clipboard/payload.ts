@@ -5,6 +5,7 @@ import {
   type GridField,
   type GridOption,
   type GridRecord,
+  MAX_FIELDS,
   specOf,
   valueToText,
 } from '../../core/index.ts'
@@ -127,8 +128,31 @@ function readCopiedField(value: unknown): CopiedField | null {
 /** The cells of the first table in HTML, as text; null without any. */
 export function parseHtmlTable(html: string): string[][] | null {
   const table = html && parseHtml(html).querySelector('table')
-  const rows = [...(table ? table.rows : [])].filter(row => row.cells.length)
-  return rows.length ? rows.map(row => [...row.cells].map(textOfCell)) : null
+  const rows = table ? textsInColumns([...table.rows]) : []
+  return rows.length ? rows : null
+}
+
+/** The text of each cell in its column: merged cells leave the places empty that they cover beside and below them. */
+function textsInColumns(rows: readonly HTMLTableRowElement[]): string[][] {
+  /** For each column, the first row that no cell covers so far. */
+  const free: number[] = []
+  let width = 0
+  const texts = rows.map(({ cells }, row) => {
+    const own: string[] = []
+    let column = 0
+    for (const cell of cells) {
+      while (free[column] > row) column++
+      // No table can take more, and a few cells may claim to cover thousands of columns.
+      if (column >= MAX_FIELDS) break
+      own[column] = textOfCell(cell)
+      width = Math.max(width, column + 1)
+      const end = column + cell.colSpan
+      while (column < end) free[column++] = row + (cell.rowSpan || rows.length)
+    }
+    const covered = free.findLastIndex(end => end > row) + 1
+    return Array.from({ length: covered }, (_, index) => own[index] ?? '')
+  })
+  return texts.map(row => row.slice(0, width)).filter(row => row.length)
 }
 
 const parseHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html')
