@@ -44,14 +44,25 @@ export const DEFAULT_ATTRIBUTES: MeetingCardAttributes = {
   source: null,
 }
 
+/** Dates end 100 million days after 1970: `Intl` throws for anything beyond. */
+export function isTime(value: unknown): value is number {
+  return typeof value === 'number' && !Number.isNaN(new Date(value).getTime())
+}
+
+function validateTime(value: unknown) {
+  if (value !== null && !isTime(value)) throw new RangeError('No time')
+}
+
 /** As in ProseMirror's `validate`: what is no text. */
-export const ATTRIBUTE_KINDS: { [Name in keyof MeetingCardAttributes]?: string } = {
+export const ATTRIBUTE_KINDS: {
+  [Name in keyof MeetingCardAttributes]?: string | ((value: unknown) => void)
+} = {
   summaryContentJSON: 'object|null',
   notesContent: 'object|null',
   speakerMatchList: 'object|null',
   audioFiles: 'object|string|null',
-  recordStartTime: 'number|null',
-  recordEndTime: 'number|null',
+  recordStartTime: validateTime,
+  recordEndTime: validateTime,
   localStopSnapshot: 'boolean|null',
 }
 

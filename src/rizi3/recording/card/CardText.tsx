@@ -2,11 +2,12 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mergeBlocks } from './mergeBlocks.ts'
 import type { OwnValue } from './ownValue.ts'
+import { readableDocument } from './summaryDocument.ts'
 
 /** How long the writer must pause before the text goes into the memo, in ms. */
 const PAUSE = 1000
@@ -30,7 +31,10 @@ const EMPTY: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
  * A text inside the card, with an editor and a history of its own. The memo gets it as a whole after each pause; when
  * somebody else has written meanwhile, both versions are merged.
  */
-export function CardText({ content, editable, label, ownValue, deliverNow, ...functions }: CardTextProps) {
+export function CardText({ label, ownValue, deliverNow, ...props }: CardTextProps) {
+  const { content: stored, editable: mayEdit, ...functions } = props
+  const { content, isReadable } = useMemo(() => readableDocument(stored), [stored])
+  const editable = mayEdit && isReadable
   const latest = useRef({ ...functions, ownValue })
   latest.current = { ...functions, ownValue }
   /** The version that this editor's text began from, and whether it has changed since. */

@@ -1,11 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import { Clock, type LucideIcon, User, Users } from 'lucide-react'
-import { type ReactNode, useCallback, useRef, useSyncExternalStore } from 'react'
+import { type ReactNode, useCallback, useMemo, useRef, useSyncExternalStore } from 'react'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { i18n, useTranslate } from '../../shell/i18n.ts'
 import { Avatar } from '../../ui/controls/Avatar.tsx'
 import { AvatarStack, type StackedUser } from '../../ui/controls/AvatarStack.tsx'
 import { Icon } from '../../ui/Icon.tsx'
+import { isTime } from '../block/attributes.ts'
 import { formatTimeRange } from './time.ts'
 
 /** What the host knows of the meeting; it is only shown. */
@@ -22,6 +23,25 @@ interface MeetingInfo {
 const INFOS = 'aiMeetingInfos'
 const AVATAR = 22
 
+/** Others have written it: what is of the wrong kind is left out. */
+export function asMeetingInfo(value: unknown): MeetingInfo | null {
+  if (typeof value !== 'object' || value === null) return null
+  const { meetingStartTime, meetingEndTime, hostUser, attendees, attendeeCount } = value as MeetingInfo
+  return {
+    ...(isTime(meetingStartTime) && { meetingStartTime }),
+    ...(isTime(meetingEndTime) && { meetingEndTime }),
+    hostUser: asPerson(hostUser),
+    attendees: Array.isArray(attendees) ? attendees.map(asPerson) : [],
+    ...(Number.isInteger(attendeeCount) && { attendeeCount }),
+  }
+}
+
+function asPerson(value: unknown): StackedUser {
+  const { userId, name, avatar } = (value ?? {}) as StackedUser
+  const texts = Object.entries({ userId, name, avatar }).filter(([, text]) => typeof text === 'string')
+  return Object.fromEntries(texts)
+}
+
 function describeMeetingInfo(info: MeetingInfo | null | undefined) {
   const isPerson = (user: StackedUser | undefined) => Boolean(user?.name || user?.avatar || user?.userId)
   const attendees = (info?.attendees ?? []).filter(isPerson)
@@ -35,7 +55,7 @@ function describeMeetingInfo(info: MeetingInfo | null | undefined) {
 
 /** What the shared document says of a card's meeting. */
 export function useMeetingInfo(editor: Editor, cardId: string): MeetingInfo | null {
-  const infos = useRef(getEditorSharedDoc(editor)?.getMap<MeetingInfo>(INFOS)).current
+  const infos = useRef(getEditorSharedDoc(editor)?.getMap(INFOS)).current
   const subscribe = useCallback(
     (changed: () => void) => {
       infos?.observe(changed)
@@ -43,7 +63,8 @@ export function useMeetingInfo(editor: Editor, cardId: string): MeetingInfo | nu
     },
     [infos],
   )
-  return useSyncExternalStore(subscribe, () => (cardId && infos?.get(cardId)) || null)
+  const stored = useSyncExternalStore(subscribe, () => (cardId ? infos?.get(cardId) : undefined))
+  return useMemo(() => asMeetingInfo(stored), [stored])
 }
 
 /** When the meeting takes place, and with whom. */

@@ -1,5 +1,6 @@
-import type { JSONContent } from '@tiptap/core'
+import { getSchema, type JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
+import type { Schema } from '@tiptap/pm/model'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 
@@ -12,6 +13,41 @@ function markdown(): MarkdownManager {
   manager.instance.use({ tokenizer: { del: source => (source.startsWith('~~') ? false : undefined) } })
   return manager
 }
+
+let schema: Schema | undefined
+
+/**
+ * The document as an editor in the card can show it. One that this build can't read, such as a newer build's, is shown as
+ * plain text, and must not be written over.
+ */
+export function readableDocument(content: JSONContent | null): {
+  content: JSONContent | null
+  isReadable: boolean
+} {
+  if (!content) return { content, isReadable: true }
+  try {
+    schema ??= getSchema(MeetingNoteExtensionKit())
+    schema.nodeFromJSON(content)
+    return { content, isReadable: true }
+  } catch (error) {
+    console.warn('[AIMeetingNote] A text of the card is no document', error)
+    const texts = textsIn(content)
+    return { content: texts.length ? paragraphs(texts) : null, isReadable: !texts.length }
+  }
+}
+
+function textsIn(node: unknown): string[] {
+  const { text, content } = (node ?? {}) as JSONContent
+  return [
+    ...(text && typeof text === 'string' ? [text] : []),
+    ...(Array.isArray(content) ? content.flatMap(textsIn) : []),
+  ]
+}
+
+const paragraphs = (texts: readonly string[]): JSONContent => ({
+  type: 'doc',
+  content: texts.map(text => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+})
 
 export function toMarkdown(content: JSONContent): string {
   return markdown().serialize(content)
@@ -28,9 +64,6 @@ export function summaryDocument({
     return markdown().parse(summaryContent)
   } catch (error) {
     console.warn('[AIMeetingNote] The summary is no Markdown', error)
-    return {
-      type: 'doc',
-      content: [{ type: 'paragraph', content: [{ type: 'text', text: summaryContent }] }],
-    }
+    return paragraphs([summaryContent])
   }
 }

@@ -4,7 +4,7 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { MEETING_CARD, type MeetingCardAttributes } from '../block/attributes.ts'
 import { cardElementsIn } from '../block/cardElements.ts'
 import { RecordingStatus } from '../status.ts'
-import { getTranscriptArray, readSentences } from '../transcript/cardTranscript.ts'
+import { getTranscriptArray, identityOf, readSentences } from '../transcript/cardTranscript.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
 
 type CardElement = Y.XmlElement<Record<string, string | number | object | boolean>>
@@ -45,10 +45,9 @@ export class MeetingMemo {
 
   /** Everybody in the memo reads along. Another page may have written the sentence already. */
   addSentence(sentence: TranscriptMessage) {
-    const { segmentId } = sentence
-    const transcript = getTranscriptArray(this.yDoc, this.cardId, null, false)
-    const isKnown = segmentId && transcript?.toArray().some(each => each.segmentId === segmentId)
-    if (!isKnown) transcript?.push([sentence])
+    const isKnown =
+      sentence.segmentId && this.sentences.some(each => identityOf(each) === identityOf(sentence))
+    if (!isKnown) getTranscriptArray(this.yDoc, this.cardId, null, false)?.push([sentence])
   }
 
   get sentences(): TranscriptMessage[] {

@@ -5,7 +5,7 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
-import { observeCardAudioEntries, parseAudioEntries, readCardAudioEntries } from '../storage/audioEntries.ts'
+import { observeCardAudioEntries, parseAudioEntries, storedAudioEntries } from '../storage/audioEntries.ts'
 import { listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
 import { cardIdOfRecordingDir, type StoredRecording } from '../storage/recordingFiles.ts'
 import { onRecoveryMessage } from '../storage/recoveryChannel.ts'
@@ -80,9 +80,9 @@ export function useMeetingAudioFiles(
   const yDoc = getEditorSharedDoc(editor)
   const shared = useSyncExternalStore(
     changed => (yDoc ? observeCardAudioEntries(yDoc, changed) : () => {}),
-    () => readCardAudioEntries(yDoc, cardId ?? ''),
+    () => storedAudioEntries(yDoc, cardId ?? ''),
   )
-  const uploaded = (shared ?? parseAudioEntries(audioFiles) ?? [])
+  const uploaded = (parseAudioEntries(shared) ?? parseAudioEntries(audioFiles) ?? [])
     .filter(({ url }) => isSafeAudioUrl(url))
     .map(({ url }) => ({ url }))
 

@@ -38,13 +38,17 @@ export function toClientAudioEntries(urls: readonly unknown[] = []): AiMeetingAu
   return urls.flatMap(url => (typeof url === 'string' && url ? [{ url, source: 'client' }] : []))
 }
 
+/** What the shared document holds for a card: the same value until it changes. `parseAudioEntries` reads it. */
+export function storedAudioEntries(document: Y.Doc | undefined, cardId: string): unknown {
+  return cardId ? document?.getMap(AUDIOS).get(cardId) : undefined
+}
+
 /** What the shared document says of a card's recordings; null when it says nothing. */
 export function readCardAudioEntries(
   document: Y.Doc | undefined,
   cardId: string,
 ): AiMeetingAudioEntry[] | null {
-  const entries = cardId && document?.getMap(AUDIOS).get(cardId)
-  return Array.isArray(entries) && entries.length ? (entries as AiMeetingAudioEntry[]) : null
+  return parseAudioEntries(storedAudioEntries(document, cardId))
 }
 
 export function writeCardAudioEntries(

@@ -1,5 +1,5 @@
 import * as Y from 'yjs'
-import { isSentence, type TranscriptMessage } from './messages.ts'
+import { asTranscriptMessage, isSentence, type TranscriptMessage } from './messages.ts'
 
 /** The transcripts of a memo's cards: by card id, an array of sentences. */
 const TRANSCRIPTS = 'aiMeetingNotes'
@@ -35,10 +35,15 @@ export function getTranscriptArray(
 export function parseSentences(transcriptContent: unknown): TranscriptMessage[] {
   try {
     const list = typeof transcriptContent === 'string' ? JSON.parse(transcriptContent) : null
-    return Array.isArray(list) ? list.filter(isSentence) : []
+    return Array.isArray(list) ? validSentences(list).filter(isSentence) : []
   } catch {
     return []
   }
+}
+
+/** Other clients may have stored anything. */
+function validSentences(list: readonly unknown[]): TranscriptMessage[] {
+  return list.flatMap(value => asTranscriptMessage(value) ?? [])
 }
 
 const NONE: TranscriptMessage[] = []
@@ -50,7 +55,8 @@ export function readSentences(
   transcriptContent: unknown,
 ): TranscriptMessage[] {
   const shared = cardId && document?.getMap<Sentences>(TRANSCRIPTS).get(cardId)
-  const sentences = shared instanceof Y.Array ? shared.toArray() : parseSentences(transcriptContent)
+  const sentences =
+    shared instanceof Y.Array ? validSentences(shared.toArray()) : parseSentences(transcriptContent)
   const seen = new Set<string>()
   const unique = sentences.filter(sentence => {
     if (!sentence.segmentId) return true
@@ -60,7 +66,8 @@ export function readSentences(
   return unique.length ? unique : NONE
 }
 
-const identityOf = ({ segmentId, speakAt, text }: TranscriptMessage) =>
+/** A recording that is gone on with may begin with the same ids again. */
+export const identityOf = ({ segmentId, speakAt, text }: TranscriptMessage): string =>
   JSON.stringify([segmentId, speakAt, text])
 
 /** Calls back after each change of a card's sentences until the returned function is called. */
@@ -110,7 +117,7 @@ export class TranscriptWriter {
   rescue() {
     const array = this.current()
     if (array === this.array) return
-    const known = new Set(array?.toArray().map(identityOf))
+    const known = new Set(validSentences(array?.toArray() ?? []).map(identityOf))
     const missing = this.written.filter(sentence => !known.has(identityOf(sentence)))
     if (missing.length) array?.push(missing)
     this.array = array

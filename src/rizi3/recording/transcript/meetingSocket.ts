@@ -1,6 +1,12 @@
 import { withoutTokens } from '../../../common/maskedText.ts'
 import { SETTINGS } from '../settings.ts'
-import { isInterim, isSentence, type TranscriptMessage, TranscriptMessageCode } from './messages.ts'
+import {
+  asTranscriptMessage,
+  isInterim,
+  isSentence,
+  type TranscriptMessage,
+  TranscriptMessageCode,
+} from './messages.ts'
 
 /**
  * The one socket of this page to the transcript service. Audio goes up as binary frames, messages come down as JSON.
@@ -140,7 +146,8 @@ let giveUp: (reason: unknown) => void = () => {}
 
 function receive(text: string) {
   try {
-    const message = JSON.parse(text) as TranscriptMessage
+    const message = asTranscriptMessage(JSON.parse(text))
+    if (!message) throw new TypeError('No message')
     console.log('[MeetingSocket] 接收消息', message)
     for (const listener of [...messageListeners]) {
       try {

@@ -24,9 +24,42 @@ export interface TranscriptMessage {
   userId?: string
   userName?: string
   lang?: string
+  /** Somebody has named the speaker of this one sentence: it isn't renamed with the rest of the voice. */
+  isSpeakerCorrected?: boolean
   /** Language messages only. */
   type?: string
   languageSeq?: number
+}
+
+const TEXTS: readonly string[] = [
+  'message',
+  'text',
+  'segmentId',
+  'speaker',
+  'speakerId',
+  'userId',
+  'userName',
+  'lang',
+] satisfies (keyof TranscriptMessage)[]
+
+/** What a server or another client calls a message, without values of the wrong kind. Null for anything else. */
+export function asTranscriptMessage(value: unknown): TranscriptMessage | null {
+  if (typeof value !== 'object' || value === null || Object.getPrototypeOf(value) !== Object.prototype)
+    return null
+  const isRight = ([name, content]: [string, unknown]) => {
+    if (content === null || content === undefined) return true
+    if (TEXTS.includes(name)) return typeof content === 'string'
+    return name !== 'speakAt' || Number.isFinite(content)
+  }
+  const fields = Object.entries(value)
+  // The very same object, by which lists know what has changed.
+  if (fields.every(isRight)) return value as TranscriptMessage
+  const corrected = fields.flatMap(field => {
+    if (isRight(field)) return [field]
+    const [name, content] = field
+    return TEXTS.includes(name) && typeof content === 'number' ? [[name, String(content)]] : []
+  })
+  return Object.fromEntries(corrected) as TranscriptMessage
 }
 
 /** Stands in transcripts for a voice that the service couldn't tell. */
