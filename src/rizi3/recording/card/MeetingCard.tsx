@@ -116,6 +116,10 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
     () => followOwnValue(getEditorSharedDoc(editor), cardId, 'notesContent'),
     [editor, cardId],
   )
+  const speakers = useMemo(
+    () => knownSpeakers(attributes.speakerMatchList, sentences),
+    [attributes.speakerMatchList, sentences],
+  )
   const [isMatching, setMatching] = useState(false)
   const { personMap } = usePersonDirectory(false)
 
@@ -160,7 +164,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
             <CardMenu
               control={control}
               phase={phase}
-              onMatch={attributes.speakerMatchList?.length ? () => setMatching(true) : undefined}
+              onMatch={speakers.length ? () => setMatching(true) : undefined}
             />
           )
         }
@@ -254,7 +258,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
       </div>
       {isMatching && control && (
         <SpeakerMatchingModal
-          list={knownSpeakers(attributes.speakerMatchList, sentences)}
+          list={speakers}
           onClose={() => setMatching(false)}
           onSubmit={matched => {
             setMatching(false)

@@ -1,30 +1,33 @@
 import type * as Y from 'yjs'
 import type { CardBlock } from '../card/cardBlock.ts'
 import { annotateVoiceprint } from '../card/serverRequests.ts'
+import { identityOf, readSentences } from '../transcript/cardTranscript.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
 import {
+  type AssignPerson,
   buildNameReplacer,
+  knownSpeakers,
   renamesFor,
   replaceInSummaryJson,
   replaceSentences,
-  type SpeakerAssignment,
   type SpeakerPerson,
   speakerKeyOf,
-  withAssignedSpeaker,
+  voiceOf,
+  withSpeaker,
 } from './speakers.ts'
 
 type Transcript = Y.Array<TranscriptMessage> | null
 
-/** Names the speakers of a meeting: in its transcript and in its summary. */
-function applySpeakerMatches(
-  block: CardBlock,
-  transcript: Transcript,
-  list: readonly SpeakerAssignment[],
-): void {
-  if (!list.length || !transcript || !block.isEditable()) return
-  const replace = buildNameReplacer(renamesFor(transcript.toArray(), list))
-  replaceSentences(transcript, sentence => withAssignedSpeaker(sentence, list))
-  const { summaryContent, summaryContentJSON } = block.attributes()
+/** Names speakers in the transcript and in the summary. */
+function applySpeakerMatches(block: CardBlock, transcript: Transcript, assign: AssignPerson): void {
+  if (!transcript || !block.isEditable()) return
+  const { summaryContent, summaryContentJSON, transcriptContent } = block.attributes()
+  const sentences = readSentences(block.document, block.cardId, transcriptContent)
+  const replace = buildNameReplacer(renamesFor(sentences, assign))
+  replaceSentences(transcript, sentence => {
+    const person = assign(sentence)
+    return person ? withSpeaker(sentence, person) : sentence
+  })
   const renamed = replace(summaryContent ?? '')
   if (renamed === (summaryContent ?? '')) return
   block.write({
@@ -45,17 +48,29 @@ export function assignTranscriptSpeaker(
   const isKnown = sentence.userId === userId
   const before = sentence.userId && { prevUserId: sentence.userId }
   const { segmentId } = sentence
+  const person = { userId, userName }
   if (segmentOnly) {
     if (!segmentId) return
+    const identity = identityOf(sentence)
     replaceSentences(transcript, each =>
-      each.segmentId === segmentId ? { ...each, speakerId: userId, userId, userName } : each,
+      identityOf(each) === identity ? { ...withSpeaker(each, person), isSpeakerCorrected: true } : each,
     )
     if (!isKnown) annotateVoiceprint([{ segmentId, userId, ...before }])
     return
   }
-  const matchSpeaker = speakerKeyOf(sentence)
-  applySpeakerMatches(block, transcript, [{ matchSpeaker, userId, userName }])
-  const sample = block.attributes().speakerMatchList?.find(({ speaker }) => speaker === matchSpeaker)
+  if (sentence.isSpeakerCorrected) {
+    // Whoever was named by hand was somebody else, in all sentences that were corrected so.
+    applySpeakerMatches(block, transcript, each =>
+      each.isSpeakerCorrected && each.userId === sentence.userId ? person : undefined,
+    )
+    if (segmentId && !isKnown) annotateVoiceprint([{ segmentId, userId, ...before }])
+    return
+  }
+  const voice = speakerKeyOf(sentence)
+  applySpeakerMatches(block, transcript, each => (voiceOf(each) === voice ? person : undefined))
+  const sample = knownSpeakers(block.attributes().speakerMatchList, []).find(
+    ({ speaker }) => speaker === voice,
+  )
   if (sample?.audioUrl && !isKnown) annotateVoiceprint([{ userId, audioUrl: sample.audioUrl, ...before }])
 }
 
@@ -65,11 +80,9 @@ export function finishSpeakerMatching(
   transcript: Transcript,
   list: readonly { speaker: string; userId: string; userName: string }[],
 ): void {
-  const known = block.attributes().speakerMatchList ?? []
-  applySpeakerMatches(
-    block,
-    transcript,
-    list.map(({ speaker: matchSpeaker, ...person }) => ({ matchSpeaker, ...person })),
+  const known = knownSpeakers(block.attributes().speakerMatchList, [])
+  applySpeakerMatches(block, transcript, sentence =>
+    list.find(({ speaker }) => speaker === voiceOf(sentence)),
   )
   annotateVoiceprint(
     list.flatMap(({ speaker, userId }) => {

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { personColor } from '../../ui/controls/personColor.ts'
-import { type TranscriptMessage, UNIDENTIFIED_SPEAKER } from '../transcript/messages.ts'
+import { asTranscriptMessage, type TranscriptMessage, UNIDENTIFIED_SPEAKER } from '../transcript/messages.ts'
 
 /** A voice of a recording, as the service tells it apart, with a sample to listen to. */
 export interface SpeakerMatch {
@@ -13,12 +13,6 @@ export interface SpeakerMatch {
   audioDuration?: number
 }
 
-export interface SpeakerAssignment {
-  matchSpeaker: string
-  userId: string
-  userName: string
-}
-
 export interface SpeakerPerson {
   id: string
   label: string
@@ -27,6 +21,11 @@ export interface SpeakerPerson {
 /** Tells the voices of a transcript apart. */
 export function speakerKeyOf({ speaker, speakerId }: TranscriptMessage): string {
   return speaker || speakerId || UNIDENTIFIED_SPEAKER
+}
+
+/** The voice that is named as a whole. A sentence that was corrected alone belongs to none. */
+export function voiceOf(message: TranscriptMessage): string | undefined {
+  return message.isSpeakerCorrected ? undefined : speakerKeyOf(message)
 }
 
 /** What a transcript calls whoever speaks. */
@@ -48,8 +47,10 @@ export function knownSpeakers(
   list: readonly SpeakerMatch[] | null,
   messages: readonly TranscriptMessage[],
 ): SpeakerMatch[] {
-  return (list ?? []).map(row => {
-    const named = messages.find(message => message.userId && speakerKeyOf(message) === row.speaker)
+  const rows = Array.isArray(list) ? (list as (SpeakerMatch | null)[]) : []
+  return rows.flatMap(row => {
+    if (typeof row?.speaker !== 'string') return []
+    const named = messages.find(message => message.userId && voiceOf(message) === row.speaker)
     return named ? { ...row, userId: named.userId, userName: named.userName } : row
   })
 }
@@ -79,28 +80,26 @@ export function replaceInSummaryJson(node: JSONContent, replace: (text: string) 
   }
 }
 
-/** The old names in a transcript that an assignment replaces. */
-export function renamesFor(messages: readonly TranscriptMessage[], list: readonly SpeakerAssignment[]) {
+type Person = Pick<TranscriptMessage, 'userId' | 'userName'>
+
+/** Names speakers anew: whom it answers for a sentence is its speaker from now on. */
+export type AssignPerson = (sentence: TranscriptMessage) => Person | undefined
+
+/** The old names that an assignment replaces in the summary. A few corrected sentences take no name from others. */
+export function renamesFor(messages: readonly TranscriptMessage[], assign: AssignPerson) {
   const names = new Map<string, string>()
+  const kept = new Set(messages.filter(message => !assign(message)).map(({ userName }) => userName))
   for (const message of messages) {
-    const match = matchFor(message, list)
-    if (!match) continue
-    for (const name of [message.userName, message.speaker, message.speakerId])
-      if (name && name !== match.userName) names.set(name, match.userName)
+    const to = assign(message)?.userName
+    const { userName, speaker, speakerId, isSpeakerCorrected } = message
+    const replaced = isSpeakerCorrected ? [!kept.has(userName) && userName] : [userName, speaker, speakerId]
+    for (const name of replaced) if (to && name && name !== to) names.set(name, to)
   }
   return [...names].map(([from, to]) => ({ from, to }))
 }
 
-function matchFor(message: TranscriptMessage, list: readonly SpeakerAssignment[]) {
-  const key = speakerKeyOf(message)
-  return list.find(({ matchSpeaker }) => matchSpeaker === key)
-}
-
-/** The message with the person whom the list names for its voice. */
-export function withAssignedSpeaker(message: TranscriptMessage, list: readonly SpeakerAssignment[]) {
-  const match = matchFor(message, list)
-  if (!match || (message.speakerId === match.userId && message.userId === match.userId)) return message
-  const { userId, userName } = match
+export function withSpeaker(message: TranscriptMessage, { userId, userName }: Person): TranscriptMessage {
+  if (message.speakerId === userId && message.userId === userId) return message
   return { ...message, speakerId: userId, userId, userName }
 }
 
@@ -112,8 +111,9 @@ export function replaceSentences(
   const replace = () => {
     const sentences = array.toArray()
     for (let index = sentences.length - 1; index >= 0; index--) {
-      const changed = change(sentences[index])
-      if (changed === sentences[index]) continue
+      const sentence = asTranscriptMessage(sentences[index])
+      const changed = sentence && change(sentence)
+      if (!changed || changed === sentence) continue
       array.delete(index, 1)
       array.insert(index, [changed])
     }
