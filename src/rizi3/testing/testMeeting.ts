@@ -3,7 +3,7 @@ import * as Y from 'yjs'
 import type { AudioRecorder, RecorderOptions, RecordingStore } from '../recording/audio/recorder.ts'
 import { DEFAULT_ATTRIBUTES, type MeetingCardAttributes } from '../recording/block/attributes.ts'
 import type { CardBlock } from '../recording/card/cardBlock.ts'
-import { RecordingStatus } from '../recording/status.ts'
+import { MicLossKind, RecordingStatus } from '../recording/status.ts'
 import { updateHostProps } from '../shell/config/hostConfiguration.ts'
 
 /** For tests: the transcript service's end of a socket, which opens when the test says so. */
@@ -64,16 +64,17 @@ export class TestRecorder {
   analyser = null
   duration = 0
   sound: Blob[] = []
-  failsWith: string | null = null
+  /** Why no recording can start. */
+  static failsWith: string | null = null
   private append: ((chunk: Blob) => void) | undefined
 
   constructor(readonly options: RecorderOptions) {}
 
   async start(store: RecordingStore | null) {
     await null
-    if (this.failsWith) {
+    if (TestRecorder.failsWith) {
       this.set(RecordingStatus.ERROR)
-      return { ok: false, hasSystemAudio: false, errorName: this.failsWith }
+      return { ok: false, errorName: TestRecorder.failsWith }
     }
     this.append = store?.beginSegment('audio/webm')
     this.set(RecordingStatus.RECORDING)
@@ -96,15 +97,16 @@ export class TestRecorder {
     return true
   }
 
+  loseMicrophone() {
+    this.options.onMicDisconnect(MicLossKind.DEVICE_LOST)
+    this.pause()
+  }
+
   async stop() {
     if (this.status !== RecordingStatus.ERROR) this.set(RecordingStatus.STOPPED)
   }
 
   getRecordingData = () => this.sound
-
-  clearRecordingData() {
-    this.sound = []
-  }
 
   private set(status: RecordingStatus) {
     this.status = status
@@ -135,6 +137,7 @@ export function testCard(attributes: Partial<MeetingCardAttributes> = {}) {
 export function openTestBrowser() {
   TestSocket.opened = []
   TestSocket.opensAtOnce = true
+  TestRecorder.failsWith = null
   const held = new Set<string>()
   vi.stubGlobal('WebSocket', TestSocket)
   vi.stubGlobal('navigator', {

@@ -38,11 +38,18 @@ export interface RecorderOptions {
   /** 16-bit samples for the transcript service. */
   onFrame(samples: Int16Array<ArrayBuffer>): void
   onSilencePause(kind: RecordingNoticeKind, elapsedSeconds: number): void
-  /** The microphone was lost; the recorder has paused. */
+  /** The microphone is lost: the recorder is about to pause. */
   onMicDisconnect(kind: MicLossKind): void
   /** Changes with every text; undefined while none can be expected. */
   transcriptProgress(): unknown
   onCaptureEvent?(event: RecorderCaptureEvent): void
+}
+
+export interface RecorderStart {
+  ok: boolean
+  hasSystemAudio?: boolean
+  /** Of the error that prevented it. "AbortError" when it was ended meanwhile. */
+  errorName?: string
 }
 
 /** Several quick ends of the system's sound mean that a player keeps it to itself. */
@@ -65,7 +72,7 @@ interface Run {
   ended: Promise<unknown>
 }
 
-/** Records the microphone, on the desktop together with the sound of the computer. One recording at a time. */
+/** Makes one recording of the microphone, on the desktop together with the sound of the computer. */
 export class AudioRecorder {
   status: RecordingStatus = RecordingStatus.IDLE
   hasSystemAudio = false
@@ -73,7 +80,7 @@ export class AudioRecorder {
   /** Settles when the last capture has given all its sound. */
   private closing = Promise.resolve()
   private store: RecordingStore | null = null
-  private runs: Run[] = []
+  private readonly runs: Run[] = []
   /** Recorded ms up to the last pause, and when the current stretch began. */
   private recorded = 0
   private since: number | null = null
@@ -98,36 +105,34 @@ export class AudioRecorder {
     return this.capture?.graph.analyser ?? null
   }
 
-  /** Starts a recording, or with `resumeSegment` goes on with one whose microphone was lost. */
-  async start(store: RecordingStore | null, resumeSegment: boolean) {
+  /** Starts the recording, or goes on with it in a new segment when `resume` can't. */
+  async start(store: RecordingStore | null): Promise<RecorderStart> {
     const generation = ++this.generation
-    if (!resumeSegment) {
-      this.runs = []
-      this.recorded = 0
-    }
+    // Its microphone may have gone during a pause.
+    void this.close()
     this.store = store
     this.autoPause = new AutoPause()
     this.hasGivenUpSystem = false
     try {
       const capture = await this.open('start', () => generation !== this.generation)
-      if (!capture) return { ok: false, hasSystemAudio: false, errorName: 'AbortError' }
+      if (!capture) return { ok: false, errorName: 'AbortError' }
       this.begin(capture)
       navigator.mediaDevices.addEventListener('devicechange', this.handleDeviceChange)
       void this.handleDeviceChange()
       return { ok: true, hasSystemAudio: this.hasSystemAudio }
     } catch (error) {
       console.error('[useAudioRecorder]', error)
-      if (generation === this.generation)
-        this.setStatus(resumeSegment ? RecordingStatus.PAUSED : RecordingStatus.ERROR)
-      return { ok: false, hasSystemAudio: false, errorName: nameOf(error) }
+      const isPaused = this.status === RecordingStatus.PAUSED
+      if (generation === this.generation && !isPaused) this.setStatus(RecordingStatus.ERROR)
+      return { ok: false, errorName: nameOf(error) }
     }
   }
 
   pause() {
     if (this.status !== RecordingStatus.RECORDING) return
-    const { media } = this.capture!.run
-    if (media.state === 'recording') media.pause()
-    void this.capture!.context.suspend()
+    // There is none while it is being rebuilt, which the new status ends.
+    if (this.capture?.run.media.state === 'recording') this.capture.run.media.pause()
+    void this.capture?.context.suspend()
     this.setStatus(RecordingStatus.PAUSED)
   }
 
@@ -157,11 +162,6 @@ export class AudioRecorder {
       const sound = new Blob(chunks, { type: media.mimeType || 'audio/webm' })
       return sound.size ? [sound] : []
     })
-  }
-
-  /** Only once the sound is safe elsewhere. */
-  clearRecordingData() {
-    this.runs = this.capture ? [this.capture.run] : []
   }
 
   private setStatus(status: RecordingStatus) {
@@ -273,9 +273,9 @@ export class AudioRecorder {
   private handleMicLoss(kind: MicLossKind) {
     if (this.status !== RecordingStatus.RECORDING || this.isRebuilding) return
     if (kind === MicLossKind.DEVICE_LOST && isDesktopShell()) return this.rebuildSoon(800)
+    this.options.onMicDisconnect(kind)
     this.setStatus(RecordingStatus.PAUSED)
     void this.close()
-    this.options.onMicDisconnect(kind)
   }
 
   private handleDeviceChange = async () => {
@@ -335,8 +335,8 @@ export class AudioRecorder {
       console.warn('[useAudioRecorder] 设备切换重建失败', error)
       this.options.onCaptureEvent?.({ kind: 'capture_rebuilt', outcome: 'failed', errorName: nameOf(error) })
       if (isCancelled()) return
-      this.setStatus(RecordingStatus.PAUSED)
       this.options.onMicDisconnect(MicLossKind.DEVICE_LOST)
+      this.setStatus(RecordingStatus.PAUSED)
     } finally {
       this.isRebuilding = false
     }

@@ -30,12 +30,12 @@ interface CardHeaderProps {
 export function CardHeader(props: CardHeaderProps) {
   const { attributes, phase, control, canRecord, isStarting, menu, children } = props
   const translate = useTranslate()
-  const isOwn = control !== null && isUnderWay(control.recorder.status)
+  const own = control && isUnderWay(control.recording?.status) ? control : null
   const isLive = phase === 'recording' || phase === 'paused'
   return (
     <header className="meeting-header">
       {isLive ? (
-        <RunningTime phase={phase} attributes={attributes} control={isOwn ? control : null} />
+        <RunningTime phase={phase} attributes={attributes} recording={own?.recording ?? null} />
       ) : (
         <div className="meeting-title">
           <Icon icon={AudioLines} />
@@ -59,31 +59,31 @@ export function CardHeader(props: CardHeaderProps) {
             {translate(phase === 'broken' ? 'memo.meeting.continue' : 'memo.meeting.start')}
           </Button>
         )}
-        {isOwn && phase === 'recording' && (
+        {own && phase === 'recording' && (
           <IconButton
             icon={Pause}
             label={translate('memo.meeting.pause')}
             className="meeting-round"
-            onClick={() => control.handlePause()}
+            onClick={() => own.handlePause()}
           />
         )}
-        {isOwn && phase === 'paused' && (
+        {own && phase === 'paused' && (
           <Button
             data-style="primary"
             className="meeting-continue"
             disabled={isStarting}
-            onClick={() => void control.handleResume()}
+            onClick={() => void own.handleResume()}
           >
             <Icon icon={Mic} />
             {translate('memo.meeting.continue')}
           </Button>
         )}
-        {isOwn && (
+        {own && (
           <IconButton
             icon={Square}
             label={translate('memo.meeting.stop')}
             className="meeting-round is-stop"
-            onClick={() => void control.handleStop()}
+            onClick={() => void own.handleStop()}
           />
         )}
       </div>
@@ -91,23 +91,24 @@ export function CardHeader(props: CardHeaderProps) {
   )
 }
 
-function RunningTime({
-  phase,
-  attributes,
-  control,
-}: Pick<CardHeaderProps, 'phase' | 'attributes' | 'control'>) {
+interface RunningTimeProps extends Pick<CardHeaderProps, 'phase' | 'attributes'> {
+  /** Null when somebody else records. */
+  recording: MeetingCardControl['recording']
+}
+
+function RunningTime({ phase, attributes, recording }: RunningTimeProps) {
   const translate = useTranslate()
   const isPaused = phase === 'paused'
   const seconds = useEverySecond(() => {
-    if (control) return control.recorder.duration
+    if (recording) return recording.duration
     return Math.floor((Date.now() - (attributes.recordStartTime ?? Date.now())) / 1000)
   }, !isPaused)
   const state = translate(isPaused ? 'memo.meeting.state.paused' : 'memo.meeting.state.recording')
-  const analyser = control?.recorder.analyser ?? null
+  const analyser = recording?.analyser ?? null
   return (
     <div className="meeting-running">
       <span className={`meeting-dot ${isPaused ? 'is-paused' : ''}`} role="img" aria-label={state} />
-      {(control || !isPaused) && <time role="timer">{formatDuration(seconds)}</time>}
+      {(recording || !isPaused) && <time role="timer">{formatDuration(seconds)}</time>}
       {analyser ? (
         <LiveWaveform analyser={analyser} isPaused={isPaused} />
       ) : (

@@ -4,6 +4,8 @@ import { asRecorder, openTestBrowser, TestRecorder, TestSocket, testCard } from 
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 import { callOpfsWorker } from '../storage/workerChannel.ts'
 import { readSentences } from '../transcript/cardTranscript.ts'
+import { onUploadOfApp } from '../upload/meetingUpload.ts'
+import { cardPhase } from './cardState.ts'
 import { MeetingCardControl } from './control.ts'
 
 vi.mock('../storage/workerChannel.ts', () => ({ callOpfsWorker: vi.fn(async () => undefined) }))
@@ -40,6 +42,27 @@ function open(attributes?: Partial<MeetingCardAttributes>) {
 }
 
 const sentence = (text: string, speakAt = 0) => ({ code: 102, segmentId: text, text, speakAt })
+
+type Emitted = { mock: { calls: unknown[][] } }
+
+/** What the host has heard of the card's recording. */
+function statusesIn({ mock }: Emitted) {
+  const reports = mock.calls.filter(([event]) => event === 'editor.record.aiMeetingStatus')
+  return reports.map(([, report]) => {
+    const { status, toastType } = report as { status: string; toastType?: string }
+    return toastType ? `${status} ${toastType}` : status
+  })
+}
+
+const listen = vi.spyOn(hostBus, 'on')
+// The page listens for results once.
+onUploadOfApp(() => {})
+const receiveResult = listen.mock.calls[0][1]
+
+async function answerUpload(result: object) {
+  receiveResult({ cardId: 'card', ...result } as never)
+  await vi.advanceTimersByTimeAsync(0)
+}
 
 /** How the recording was left on the device. */
 function finalState() {
@@ -85,14 +108,15 @@ test('what the live transcript misses has the summary written from the sound', a
 test('a start that fails takes nothing away, and frees the microphone for other tabs', async () => {
   const before = { summaryContent: 'Old', recordStartTime: 1, recordEndTime: 2 }
   const { card, block } = open({ ...before, transcriptContent: JSON.stringify([sentence('old')]) })
-  const start = card.handleStart()
-  recorder.failsWith = 'NotAllowedError'
-  expect(await start).toBe(false)
+  const emit = vi.spyOn(hostBus, 'emit')
+  TestRecorder.failsWith = 'NotAllowedError'
+  expect(await card.handleStart()).toBe(false)
   expect(block.attributes()).toMatchObject(before)
   expect(readSentences(block.document, 'card', block.attributes().transcriptContent)).toHaveLength(1)
   expect(card.view.notice).toBe('MIC_PERMISSION_DENIED')
   expect(card.isRecording).toBe(false)
-  recorder.failsWith = null
+  expect(statusesIn(emit)).toEqual([])
+  TestRecorder.failsWith = null
   expect(await card.handleStart()).toBe(true)
   expect(block.attributes()).toMatchObject({ summaryContent: '', recordEndTime: null })
 })
@@ -157,34 +181,27 @@ test('a stop during the start cancels it', async () => {
   const start = card.handleStart()
   card.applyHostRecordingStatus('STOPPED')
   expect(await start).toBe(false)
-  expect(recorder.status).not.toBe('RECORDING')
   expect(card.isRecording).toBe(false)
 })
 
 test('without the file store the sound is uploaded from memory, again until it has arrived', async () => {
   vi.mocked(callOpfsWorker).mockRejectedValue(new Error('refused'))
   const emit = vi.spyOn(hostBus, 'emit')
-  const hear = vi.spyOn(hostBus, 'on')
   const uploads = () =>
     emit.mock.calls.flatMap(([event, upload]) => (event === 'editor.upload.audio' ? [upload] : []))
-  const answer = async (result: object) => {
-    const receive = hear.mock.calls.find(([event]) => event === 'editor.meeting.generate.result')![1]
-    receive({ cardId: 'card', ...result } as never)
-    await vi.advanceTimersByTimeAsync(0)
-  }
   const { card, block } = open()
   await card.handleStart()
   recorder.hear(5)
   await card.handleStop()
   await vi.advanceTimersByTimeAsync(0)
   expect(uploads()).toMatchObject([{ cardId: 'card', purpose: 'archive', audioBase64: ['AAAAAAA='] }])
-  await answer({ status: 'failed' })
+  await answerUpload({ status: 'failed' })
   block.write({ summaryContent: 'Old' })
   void card.summary.retrySummary()
   await vi.advanceTimersByTimeAsync(0)
   expect(uploads()).toHaveLength(2)
   expect(block.attributes().summaryContent).toBe('')
-  await answer({
+  await answerUpload({
     status: 'success',
     summaryBusinessSucceeded: false,
     downloadUrl: ['https://a/1', '', 'https://a/1'],
@@ -206,7 +223,7 @@ test('a summary that is written again is awaited until it comes', async () => {
   expect(card.summary.view.promisedAt).toBeNull()
 })
 
-test('leaving the organisation stops the recording and deletes it', async () => {
+test('leaving the organisation stops the recording for good and deletes it, and the next one is reported', async () => {
   const emit = vi.spyOn(hostBus, 'emit')
   const { card, block } = open()
   await card.handleStart()
@@ -215,9 +232,99 @@ test('leaving the organisation stops the recording and deletes it', async () => 
   await vi.advanceTimersByTimeAsync(0)
   const operations = vi.mocked(callOpfsWorker).mock.calls.map(([op]) => op)
   expect(operations).toContain('discardRecording')
+  expect(operations).not.toContain('finish')
+  expect(TestSocket.current.closedWith?.reason).toBe('end')
   expect(block.attributes().recordingStatus).toBe('STOPPED')
+  expect(cardPhase(block.attributes(), card.view, false)).toBe('finished')
   expect(emit.mock.calls.at(-1)).toMatchObject([
     'editor.record.aiMeetingStatus',
     { status: 'STOPPED', duration: 0 },
   ])
+  expect(await card.handleStart()).toBe(true)
+  expect(statusesIn(emit)).toEqual(['RECORDING', 'STOPPED', 'RECORDING'])
+  expect(block.attributes().recordingStatus).toBe('RECORDING')
+})
+
+test('the native app is told to record only when the old transcript is gone, after an abort as well', async () => {
+  vi.stubGlobal('navigator', { ...navigator, userAgent: 'Mobile Orvik/1.0' })
+  vi.spyOn(hostBus, 'emitAsync').mockResolvedValue({ data: { granted: '1' } } as never)
+  const { card, block, texts } = open({ recordStartTime: 1, recordEndTime: 2 })
+  const write = () => card.transcript(false)!.push([sentence('x')])
+  write()
+  const heard: string[] = []
+  vi.spyOn(hostBus, 'emit').mockImplementation((event: string) => {
+    if (event === 'editor.record.aiMeetingStatus') heard.push(texts().join())
+  })
+  expect(await card.handleStart()).toBe(true)
+  write()
+  card.applyHostRecordingStatus('ABORTED')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(await card.handleStart()).toBe(true)
+  expect(heard).toEqual(['', 'x', ''])
+  expect(block.attributes().recordingStatus).toBe('RECORDING')
+})
+
+test('a lost microphone is one report with its reason, and the recording goes on with another one', async () => {
+  const emit = vi.spyOn(hostBus, 'emit')
+  const { card } = open()
+  await card.handleStart()
+  recorder.loseMicrophone()
+  expect(card.view).toMatchObject({ status: 'PAUSED', notice: 'MIC_DISCONNECTED' })
+  await card.handleResume()
+  expect(card.view).toMatchObject({ status: 'RECORDING', notice: null })
+  expect(statusesIn(emit)).toEqual(['RECORDING', 'PAUSED MIC_DISCONNECTED', 'RECORDING'])
+})
+
+/** The app and the browser as they close, with a device that can't store anything. */
+async function recordWithoutStorage() {
+  vi.mocked(callOpfsWorker).mockRejectedValue(new Error('full'))
+  const emit = vi.spyOn(hostBus, 'emit')
+  const on = vi.spyOn(hostBus, 'on')
+  const page = new EventTarget()
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
+  const { card } = open()
+  await card.handleStart()
+  recorder.hear(5)
+  const emitted = (event: string) =>
+    emit.mock.calls.flatMap(([name, value]) => (name === event ? [value] : []))
+  return {
+    card,
+    uploads: () => emitted('editor.upload.audio').length,
+    /** What the app hears when it wants to quit. */
+    answers: () => emitted('memo:recording:quit-complete').map(answer => (answer as { ok: boolean }).ok),
+    isHeld: () => (emitted('memo:recording:quit-register').at(-1) as { enabled: boolean }).enabled,
+    asksBeforeLeaving: () => !page.dispatchEvent(new Event('beforeunload', { cancelable: true })),
+    async quit(requestId: string) {
+      const { token } = emitted('memo:recording:quit-register')[0] as { token: string }
+      const ask = on.mock.calls.find(([event]) => event === 'memo:recording:prepare-quit')![1]
+      ask({ token, requestId } as never)
+      await vi.advanceTimersByTimeAsync(0)
+    },
+    answerUpload: (status: string) => answerUpload({ status }),
+  }
+}
+
+test('the app and the browser ask before they close until the sound is stored or uploaded', async () => {
+  const { quit, answers, answerUpload, uploads, isHeld, asksBeforeLeaving } = await recordWithoutStorage()
+  await quit('1')
+  expect([uploads(), answers()]).toEqual([1, []])
+  await answerUpload('failed')
+  expect([answers(), isHeld(), asksBeforeLeaving()]).toEqual([[false], true, true])
+  await quit('2')
+  await answerUpload('success')
+  expect([uploads(), answers(), isHeld(), asksBeforeLeaving()]).toEqual([2, [false, true], false, false])
+})
+
+test('without a connection the app hears that the sound is not safe, also when its card is closed', async () => {
+  const { card, quit, answers, answerUpload, asksBeforeLeaving } = await recordWithoutStorage()
+  Object.assign(navigator, { onLine: false })
+  TestSocket.current.drop(1006)
+  card.dispose()
+  await quit('1')
+  expect([answers(), asksBeforeLeaving()]).toEqual([[false], true])
+  Object.assign(navigator, { onLine: true })
+  await quit('2')
+  await answerUpload('success')
+  expect([answers(), asksBeforeLeaving()]).toEqual([[false, true], false])
 })

@@ -3,11 +3,9 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
 import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
-import { i18n, translate } from '../../shell/i18n.ts'
+import { i18n } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
-import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
-import { AudioRecorder } from '../audio/recorder.ts'
 import { claimCard } from '../block/liveness.ts'
 import { registerQuitHandshake } from '../coordination/quitHandshake.ts'
 import { SharedStateClaim } from '../coordination/sharedState.ts'
@@ -15,24 +13,14 @@ import { tabRecordingLock } from '../coordination/tabRecordingLock.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { SETTINGS } from '../settings.ts'
 import { isUnderWay, MicLossKind, RecordingNoticeKind, RecordingStatus } from '../status.ts'
-import { currentRecordingOwner } from '../storage/localRecordings.ts'
-import { LocalRecordingSession } from '../storage/recordingSession.ts'
 import { rememberedCards } from '../storage/rememberedCards.ts'
-import { getTranscriptArray, readSentences, TranscriptWriter } from '../transcript/cardTranscript.ts'
-import { createLanguageSync, type LanguageSync } from '../transcript/languageSync.ts'
+import { getTranscriptArray, TranscriptWriter } from '../transcript/cardTranscript.ts'
 import { defaultTranscriptLanguage } from '../transcript/languages.ts'
-import {
-  dropMeetingSocket,
-  endMeetingSocket,
-  isMeetingSocketOpen,
-  onTranscriptMessage,
-} from '../transcript/meetingSocket.ts'
 import { isInterim, type TranscriptMessage, TranscriptMessageCode } from '../transcript/messages.ts'
-import { TranscriptConnection } from '../transcript/transcriptConnection.ts'
-import { createTranscriptWatchdog } from '../transcript/transcriptWatchdog.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
 import type { CardBlock } from './cardBlock.ts'
-import { HostRecorder } from './hostRecorder.ts'
+import { HostRecording } from './hostRecording.ts'
+import { type CreateRecorder, PageRecording, type StopReason } from './pageRecording.ts'
 import { runRecordingPrechecks } from './prechecks.ts'
 import { MeetingCardRegistry } from './registry.ts'
 import { CardSummary } from './summary.ts'
@@ -62,20 +50,14 @@ export interface RecordingView {
   interim: readonly TranscriptMessage[]
 }
 
-type StopReason = 'user_action' | 'permission_revoked' | 'host_command' | 'pagehide' | 'quit'
-
-/** The recorder of this page, or the host's. */
-type Recorder = AudioRecorder | HostRecorder
-
 const RECORDING_SLOT = 'meeting-recording'
+/** After these the meeting can be gone on with: it has no end yet. */
+const INTERRUPTIONS: readonly StopReason[] = ['pagehide', 'quit', 'card_closed']
 
 /** The cards that are shown on this page, by their id. */
 export const openCards = new Map<string, MeetingCardControl>()
 
-/**
- * Records one meeting: keeps its sound on the device, has it written down as people speak, and ends with a summary. One
- * object for each card on the page, for as long as the card is shown.
- */
+/** Starts and ends the recordings of one card, and keeps its block and the host informed, for as long as the card is shown. */
 export class MeetingCardControl {
   view: RecordingView = {
     status: RecordingStatus.IDLE,
@@ -84,103 +66,49 @@ export class MeetingCardControl {
     isConnectionLost: false,
     interim: [],
   }
-  readonly recorder: Recorder
+  /** From its start until its end, pauses included. */
+  recording: PageRecording | HostRecording | null = null
   readonly summary: CardSummary
   readonly isDelegated = Platform.isApp()
 
   private readonly listeners = new Set<() => void>()
-  private readonly connection: TranscriptConnection
-  private readonly writer: TranscriptWriter
-  private readonly watchdog = createTranscriptWatchdog({
-    isRecording: () => this.recorder.status === RecordingStatus.RECORDING,
-    isConnected: isMeetingSocketOpen,
-    isPaused: () => this.recorder.status === RecordingStatus.PAUSED,
-    emit: (stage, fields) => this.record(stage, fields),
-  })
+  private readonly writer = new TranscriptWriter(() => this.transcript(false))
   private readonly otherTabs = new SharedStateClaim(RECORDING_SLOT, randomId())
-  private languageSync: LanguageSync | null = null
-
-  /** Rises with every start and stop: what was waited for across one of them no longer counts. */
-  private session = 0
-  /** From the checks of a start until the stop, pauses included. */
-  private isActive = false
-  /** The start that is under way; a stop takes it away. */
+  /** The start or resumption that is under way; an end takes it away. */
   private starting: object | null = null
-  /** Settles when the last start has run or cleaned up after itself. */
-  private started: Promise<unknown> = Promise.resolve()
-  /** Settles when the last recording is stored. */
-  private finishing: Promise<void> = Promise.resolve()
-  private local: LocalRecordingSession | null = null
+  /** Settles when the last recording is stored, and the last start has cleaned up after itself. */
+  private idle: Promise<unknown> = Promise.resolve()
   /** Recordings that have ended and aren't uploaded yet. */
-  private unsaved: { sound: Blob[]; local: LocalRecordingSession | null }[] = []
-  /** Settles when this page has uploaded what the device couldn't keep. */
-  private uploaded: Promise<void> = Promise.resolve()
-  private isMicrophoneLost = false
+  private waiting: PageRecording[] = []
+  /** The upload of what the device couldn't keep. */
+  private uploading: Promise<void> | null = null
   private pendingNotice: RecordingNoticeKind | undefined
-  /** The texts of this connection so far. */
-  private texts = 0
   private lastStartRecord = Number.NEGATIVE_INFINITY
   /** Set when the user leaves the organisation: until the next recording, nothing more is written or uploaded. */
   private hasLeftOrganisation = false
   private endClaims: (() => void)[] = []
+  private endHold: (() => void) | null = null
   private readonly ends: (() => void)[]
 
   constructor(
     readonly block: CardBlock,
-    createRecorder?: (options: ConstructorParameters<typeof AudioRecorder>[0]) => AudioRecorder,
+    private readonly createRecorder?: CreateRecorder,
   ) {
-    const options = {
-      onChange: () => this.handleStatus(),
-      onFrame: (samples: Int16Array<ArrayBuffer>) => {
-        this.watchdog.noteFrame(samples, this.connection.sendFrame(samples))
-      },
-      onSilencePause: (kind: RecordingNoticeKind, seconds: number) => this.handleSilence(kind, seconds),
-      onMicDisconnect: (kind: MicLossKind) => this.handleMicLoss(kind),
-      transcriptProgress: () => (isMeetingSocketOpen() && this.texts ? this.texts : undefined),
-      onCaptureEvent: ({ kind, ...fields }: { kind: string }) => this.record(kind, fields),
-    }
-    this.recorder = this.isDelegated
-      ? new HostRecorder(options.onChange)
-      : (createRecorder?.(options) ?? new AudioRecorder(options))
-    const { cardId, document } = block
-    this.connection = new TranscriptConnection({
-      cardId,
-      reports: { scene: 'transcript-reconnect', prefix: 'Transcript' },
-      handshakeLimit: 8000,
-      docLocalId: getHostProps()?.docLocalId ?? '',
-      session: () => this.session,
-      isActive: () => this.isActive,
-      elapsedSeconds: () => this.recorder.duration,
-      connectLanguage: () => this.languageSync?.getConnectLang() || this.language,
-      sentences: () => readSentences(document, cardId, null),
-      onConnected: () => {
-        this.texts = 0
-        this.watchdog.onConnected()
-        this.languageSync?.onConnected()
-      },
-      setConnectionLost: isConnectionLost => this.show({ isConnectionLost }),
-      record: (stage, fields) => this.record(stage, fields),
-    })
-    this.writer = new TranscriptWriter(() => this.transcript(false))
+    const { cardId } = block
     this.summary = new CardSummary(block, {
       changed: () => this.notify(),
       hasLeftOrganisation: () => this.hasLeftOrganisation,
-      isRecording: () => isUnderWay(this.recorder.status),
+      isRecording: () => this.recording !== null,
       language: () => this.language,
-      soundInMemory: () => this.unsaved.flatMap(({ sound }) => sound),
-      soundIsSafe: isSafe => this.forgetSound(isSafe),
+      soundInMemory: () => this.waiting.flatMap(({ sound }) => sound),
+      soundIsSafe: isSafe => this.forgetRecordings(isSafe),
     })
     this.ends = [
-      onTranscriptMessage(message => this.handleTranscript(message)),
       subscribeHostProps((now, before) => {
         const hasChanged = before?.orgId && now && now.orgId !== before.orgId
-        if (hasChanged && this.isActive && !this.canPreserveRecording())
-          void this.handleStop('permission_revoked')
+        if (hasChanged && !this.canPreserveRecording()) void this.handleStop('permission_revoked')
       }),
-      listenToPage('pagehide', () => this.stopAtOnce(), true),
-      listenToPage('beforeunload', event => {
-        if (!this.isDelegated && isUnderWay(this.recorder.status)) event.preventDefault()
-      }),
+      listenToPage('pagehide', () => this.isDelegated || void this.end('pagehide'), true),
     ]
     if (cardId) openCards.set(cardId, this)
     if (cardId && this.isDelegated)
@@ -200,13 +128,11 @@ export class MeetingCardControl {
   dispose() {
     const { cardId } = this.block
     if (openCards.get(cardId) === this) openCards.delete(cardId)
-    this.starting = null
     // The host goes on without this page, unless the card itself is gone.
-    if (this.isActive && (!this.isDelegated || this.block.isDeleted())) void this.stopCapture('pagehide')
+    if (!this.isDelegated || this.block.isDeleted()) void this.end('card_closed')
+    this.starting = null
     for (const end of this.ends.splice(0)) end()
-    this.endRecordingSession()
-    this.connection.dispose()
-    this.languageSync?.dispose()
+    this.releaseClaims()
     this.otherTabs.dispose()
     this.summary.dispose()
   }
@@ -229,10 +155,10 @@ export class MeetingCardControl {
 
   /** Call it when the language in the block has changed: everybody in the memo may choose it. */
   followLanguage() {
-    if (this.isActive) this.languageSync?.request(this.language)
+    if (this.recording instanceof PageRecording) this.recording.setLanguage(this.language)
   }
 
-  /** Starts a recording, or goes on with one whose microphone was lost. Answers whether it runs. */
+  /** Starts a recording. Answers whether it runs. */
   async handleStart(): Promise<boolean> {
     if (!isAiAvailable() || this.starting) return false
     if (!this.block.cardId) {
@@ -241,98 +167,100 @@ export class MeetingCardControl {
       this.block.write({ cardId })
       return false
     }
-    const { status } = this.recorder
-    // Somebody else records it, or did until their device went offline.
-    const isOfOthers = !this.isActive && isUnderWay(this.block.attributes().recordingStatus)
-    if (status === RecordingStatus.RECORDING || isOfOthers) return this.failStart('invalid_status')
+    // Somebody else may record it, or have done so until their device went offline.
+    if (this.recording || isUnderWay(this.block.attributes().recordingStatus))
+      return this.failStart('invalid_status')
     if (this.summary.isWritingFromFile) {
       console.log('[AIMeetingNote] 上传音频生成 summary 中，忽略本次 Start')
       return this.failStart('summary_in_progress')
     }
-    const resumeSegment = status === RecordingStatus.PAUSED
     if (performance.now() - this.lastStartRecord >= 5000) {
       this.lastStartRecord = performance.now()
-      this.record('start_requested', { resumeSegment })
+      this.record('start_requested', { resumeSegment: false })
     }
+    const { idle } = this
+    const start = this.whileStarting(async isWanted => {
+      await idle
+      return this.start(isWanted)
+    })
+    this.idle = start
+    return (await start) ?? this.failStart('unexpected')
+  }
+
+  /** Shows that a recording is about to run. Undefined when that failed for no known reason. */
+  private async whileStarting<Result>(run: (isWanted: () => boolean) => Promise<Result>) {
     const attempt = {}
     this.starting = attempt
     this.show({ isStarting: true, notice: null })
     try {
-      await this.started
-      await this.finishing
-      const start = this.start(resumeSegment, () => this.starting === attempt)
-      this.started = start.catch(() => {})
-      return await start
+      return await run(() => this.starting === attempt)
     } catch (error) {
       console.error('[AIMeetingNote] 录音开启流程异常', error)
-      return this.failStart('unexpected')
+      return undefined
     } finally {
       if (this.starting === attempt) this.starting = null
       this.show({ isStarting: this.starting !== null })
-      if (!isUnderWay(this.recorder.status) && !this.starting) this.endRecordingSession()
+      if (!this.isRecording) this.releaseClaims()
     }
   }
 
-  private async start(resumeSegment: boolean, isWanted: () => boolean): Promise<boolean> {
-    if (!(await this.passesPrechecks(resumeSegment ? RecordingStatus.PAUSED : RecordingStatus.IDLE)))
-      return this.failStart('precheck')
+  private async start(isWanted: () => boolean): Promise<boolean> {
+    if (!(await this.passesPrechecks(RecordingStatus.IDLE))) return this.failStart('precheck')
     if (!isWanted()) return this.failStart('context_invalid')
-    if (!resumeSegment) this.beginRecordingSession()
-    this.session++
-    if (this.recorder instanceof HostRecorder) {
-      this.recorder.start()
-      this.clearForRecording(Date.now())
+    this.hasLeftOrganisation = false
+    const startedAt = Date.now()
+    if (this.isDelegated) {
+      const recording = this.followHost()
+      // The host writes into the transcript as soon as it is told to record.
+      this.clearForRecording(startedAt)
+      recording.start()
       return true
     }
-
-    const startedAt = Date.now()
-    if (!resumeSegment) {
-      this.connection.resetTranscriptConnection()
-      this.watchdog.reset()
-      this.languageSync?.dispose()
-      this.languageSync = this.createLanguageSwitch()
-      this.local = this.createLocalSession(startedAt)
-    }
-    await this.connect(resumeSegment ? 'resume-connect-failed' : 'initial-connect-failed')
-    const result = isWanted()
-      ? await this.recorder.start(this.local, resumeSegment)
-      : { ok: false, hasSystemAudio: false, errorName: 'AbortError' }
-    if (result.ok && isWanted()) {
-      this.isMicrophoneLost = false
-      if (!resumeSegment) this.clearForRecording(startedAt)
-      this.record('start_succeeded', { resumeSegment, hasSystemAudio: result.hasSystemAudio })
+    const recording = this.createRecording(startedAt)
+    this.recording = recording
+    this.claimRecording()
+    const { ok, hasSystemAudio, errorName } = await recording.start().catch(error => {
+      void this.end('start_failed')
+      throw error
+    })
+    if (ok) {
+      this.clearForRecording(startedAt)
+      this.record('start_succeeded', { resumeSegment: false, hasSystemAudio })
       this.lastStartRecord = Number.NEGATIVE_INFINITY
       return true
     }
-    if (result.ok) await this.recorder.stop()
-    this.session++
-    if (resumeSegment) dropMeetingSocket()
-    else {
-      endMeetingSocket()
-      this.connection.resetTranscriptConnection()
-      void this.local?.discard()
-      this.local = null
+    if (!recording.isOver) {
+      this.show({ notice: noticeFor(errorName) })
+      void this.end('start_failed')
     }
-    if (isWanted()) this.show({ notice: noticeFor(result.errorName) })
-    return this.failStart('recorder_start', result.errorName)
+    return this.failStart('recorder_start', errorName)
   }
 
-  /** Connects the live transcript, or lets it follow: on a slow network, nobody's first words wait for it. */
-  private async connect(reason: Parameters<TranscriptConnection['open']>[0]) {
-    const { session } = this
-    const connected = this.connection.open(reason).then(isConnected => {
-      if (session === this.session)
-        this.record(isConnected ? 'socket_connected' : 'socket_initial_connect_failed')
-    })
-    await Promise.race([connected, new Promise(resolve => setTimeout(resolve, SETTINGS.transcriptHeadStart))])
+  private createRecording(startedAt: number): PageRecording {
+    const card = {
+      language: () => this.language,
+      changed: () => this.handleStatus(),
+      onTranscript: (message: TranscriptMessage) => this.handleTranscript(message),
+      dropInterim: () => this.show({ interim: [] }),
+      setConnectionLost: (isConnectionLost: boolean) => this.show({ isConnectionLost }),
+      onSilencePause: (kind: RecordingNoticeKind, seconds: number) => this.handleSilence(kind, seconds),
+      onMicDisconnect: (kind: MicLossKind) => this.handleMicLoss(kind),
+    }
+    return new PageRecording(this.block, card, startedAt, this.createRecorder)
   }
 
-  /** The recording runs: only now the last meeting gives way. One that has broken off is gone on with. */
+  private followHost(): HostRecording {
+    const recording = new HostRecording(() => this.handleStatus())
+    this.recording = recording
+    this.claimRecording()
+    return recording
+  }
+
+  /** The recording runs, or is sure to: only now the last meeting gives way. One that has broken off is gone on with. */
   private clearForRecording(startedAt: number) {
     const { recordStartTime, recordEndTime } = this.block.attributes()
     const goesOn = recordStartTime !== null && recordEndTime === null
-    this.hasLeftOrganisation = false
-    if (!this.isDelegated) this.writer.begin(goesOn)
+    this.writer.begin(goesOn)
     if (!goesOn) this.summary.forgetRecordings()
     this.summary.reset()
     this.show({ interim: [] })
@@ -340,7 +268,11 @@ export class MeetingCardControl {
       summaryContent: '',
       summaryContentJSON: null,
       recordEndTime: null,
-      ...(!goesOn && { recordStartTime: startedAt, audioFiles: null, speakerMatchList: null }),
+      ...(!goesOn && {
+        recordStartTime: startedAt,
+        audioFiles: null,
+        speakerMatchList: null,
+      }),
     })
   }
 
@@ -349,8 +281,8 @@ export class MeetingCardControl {
       cardId: this.block.cardId,
       isDelegated: this.isDelegated,
       // A recording that is under way is not given up because another one has begun meanwhile.
-      isOtherCardRecording: !this.isActive && this.block.isOtherCardRecording(),
-      otherTab: this.isActive ? null : this.otherTabs,
+      isOtherCardRecording: !this.recording && this.block.isOtherCardRecording(),
+      otherTab: this.recording ? null : this.otherTabs,
     })
     this.show({ notice: notice ?? null })
     if (!ok && toastType) this.tellHost(statusIfNot, toastType)
@@ -362,64 +294,34 @@ export class MeetingCardControl {
     return false
   }
 
-  private createLanguageSwitch(): LanguageSync {
-    return createLanguageSync({
-      initialLang: this.language,
-      onApplied: (_, details) => {
-        this.show({ interim: [] })
-        this.record('language_switch', { outcome: 'applied', ...details })
-      },
-      onFailed: (_, details) => {
-        this.record('language_switch', { outcome: 'failed', ...details })
-        // A new connection begins in the new language.
-        if (details.reason !== 'disconnected')
-          showHostToast(translate('memo.meeting.transcript.language.failed'), ToastType.ERROR)
-      },
-    })
-  }
-
-  private createLocalSession(startedAt: number): LocalRecordingSession | null {
-    const owner = currentRecordingOwner()
-    if (!owner) return null
-    const isKnown = Object.values(owner).every(Boolean)
-    const noteContent = this.block.attributes().notesContentText ?? ''
-    const { cardId } = this.block
-    const recovery = isKnown ? { ...owner, cardId, lang: this.language, noteContent } : null
-    return new LocalRecordingSession(cardId, startedAt, recovery, owner)
-  }
-
   /** Tells everybody that this client records the card, and this device to look after it when it comes back. */
-  private beginRecordingSession() {
+  private claimRecording() {
     const { cardId, document } = this.block
-    this.isActive = true
     this.otherTabs.claim('meeting-notes')
     const { docLocalId } = getHostProps() ?? {}
     if (docLocalId) void rememberedCards.remember(docLocalId, cardId)
     this.endClaims = document ? [claimCard(document, cardId)] : []
-    if (this.isDelegated) return
-    const letQuit = registerQuitHandshake(() => this.stopForQuit())
-    this.endClaims.push(() => void this.untilSaved().then(letQuit, letQuit))
+    this.followRisk()
   }
 
   /** Lets others record. */
-  private endRecordingSession() {
-    this.isActive = false
+  private releaseClaims() {
     this.otherTabs.release()
     for (const end of this.endClaims.splice(0)) end()
     // The lock is the page's, and another card may be recording.
     if (![...openCards.values()].some(card => card.isRecording)) tabRecordingLock.release()
   }
 
+  /** From the checks of a start until the end. */
   get isRecording(): boolean {
-    return this.isActive || this.starting !== null
+    return this.recording !== null || this.starting !== null
   }
 
   /** The host has gone on recording while this page was away. */
   adoptHostRecording() {
     const { recordingStatus, recordStartTime } = this.block.attributes()
-    if (!(this.recorder instanceof HostRecorder) || this.isActive || !isUnderWay(recordingStatus)) return
-    this.beginRecordingSession()
-    this.recorder.adopt(recordingStatus, recordStartTime)
+    if (this.isDelegated && !this.isRecording && isUnderWay(recordingStatus))
+      this.followHost().adopt(recordingStatus, recordStartTime)
   }
 
   /** Whether a recording may go on when the host shows another organisation. */
@@ -430,103 +332,88 @@ export class MeetingCardControl {
   }
 
   handlePause() {
-    this.recorder.pause()
+    this.recording?.pause()
   }
 
   async handleResume(): Promise<void> {
-    if (!isAiAvailable() || this.recorder.status !== RecordingStatus.PAUSED) return
-    if (this.recorder instanceof HostRecorder) return void this.recorder.resume()
-    if (this.isMicrophoneLost) return void (await this.handleStart())
-    const { session } = this
-    if (!(await this.passesPrechecks(RecordingStatus.PAUSED)) || session !== this.session) return
-    void this.connection.open('resume-connect-failed')
-    // The microphone may have gone during the pause.
-    if (!this.recorder.resume()) await this.handleStart()
+    const { recording } = this
+    if (!isAiAvailable() || this.starting || recording?.status !== RecordingStatus.PAUSED) return
+    if (recording instanceof HostRecording) return recording.resume()
+    await this.whileStarting(async () => {
+      if (!(await this.passesPrechecks(RecordingStatus.PAUSED)) || recording.isOver) return
+      const { ok, errorName } = await recording.resume()
+      if (ok || recording.isOver) return
+      this.show({ notice: noticeFor(errorName) })
+      this.failStart('recorder_start', errorName)
+    })
   }
 
   /** Ends the meeting. The summary is written from the live transcript if that is whole, and else from the sound. */
   async handleStop(reason: StopReason = 'user_action'): Promise<void> {
+    await this.end(reason)
+  }
+
+  /** Ends the recording for whatever reason, or cancels its start. Settles when its sound is stored. */
+  private async end(reason: StopReason): Promise<void> {
     this.starting = null
-    if (!isUnderWay(this.recorder.status)) return
-    this.block.write({ recordEndTime: Date.now(), summaryContent: '', summaryContentJSON: null })
-    await this.stopCapture(reason)
+    const { recording } = this
+    if (!recording) return void (await this.idle)
+    const isRunning = isUnderWay(recording.status)
+    if (isRunning && !INTERRUPTIONS.includes(reason))
+      this.block.write({ recordEndTime: Date.now(), summaryContent: '', summaryContentJSON: null })
+    this.writeLastWords()
+    const stored = recording.end(reason)
+    this.recording = null
+    this.show({ interim: [], isConnectionLost: false, ...(isRunning && { notice: null }) })
+    this.releaseClaims()
+    this.idle = Promise.all([this.idle, stored])
+    if (recording instanceof PageRecording && isRunning) this.waiting.push(recording)
+    await stored
+    if (recording instanceof PageRecording && recording.isAtRisk) void this.uploadFromMemory()
+    this.followRisk()
   }
 
-  private async stopForQuit() {
-    void this.stopCapture('quit')
-    await this.untilSaved()
+  /** Uploads what the device couldn't keep. What it has whole is uploaded from there, by whichever page gets to it. */
+  private uploadFromMemory(): Promise<void> {
+    const atRisk = this.waiting.filter(({ isAtRisk }) => isAtRisk)
+    if (!atRisk.length) return Promise.resolve()
+    const isWritten = atRisk.every(({ isTranscriptComplete }) => isTranscriptComplete)
+    this.uploading ??= (
+      isWritten ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false)
+    ).finally(() => (this.uploading = null))
+    return this.uploading
   }
 
-  /** Settles when the recording that is being stopped lies on the device, or else with the host. */
-  private async untilSaved() {
-    await null
-    await this.finishing
-    await this.uploaded
+  private async prepareQuit() {
+    await this.end('quit')
+    await this.uploadFromMemory()
+    if (this.waiting.some(({ isAtRisk }) => isAtRisk))
+      throw new Error('The recording is neither on the device nor uploaded')
   }
 
-  /** Ends the recording for whatever reason; settles when its sound is stored. */
-  private stopCapture(reason: StopReason): Promise<void> {
-    this.starting = null
-    if (!this.isActive) return this.finishing
-    const { status, duration } = this.recorder
-    const isComplete = !this.isDelegated && this.settleTranscript()
-    this.record('stop_requested', {
-      stopReason: reason,
-      phaseBeforeStop: status,
-      durationSeconds: duration,
-      shouldGenerate: isComplete,
-      hasPendingRecovery: this.local?.isRecoverable ?? false,
-    })
-    this.endRecordingSession()
-    this.finishing = this.finish(isComplete, reason)
-    return this.finishing
+  /** The app and the browser ask before they close while this page has the only copy of some sound. */
+  private followRisk() {
+    const isAtRisk =
+      this.recording instanceof PageRecording || this.waiting.some(recording => recording.isAtRisk)
+    if (!isAtRisk) {
+      this.endHold?.()
+      this.endHold = null
+    } else if (!this.endHold) {
+      const letQuit = registerQuitHandshake(() => this.prepareQuit())
+      const letLeave = listenToPage('beforeunload', event => event.preventDefault())
+      this.endHold = () => {
+        letQuit()
+        letLeave()
+      }
+    }
   }
 
-  private async finish(isComplete: boolean, reason: StopReason) {
-    const { local, recorder } = this
-    await recorder.stop()
-    if (recorder instanceof HostRecorder) return
-    this.record('capture_finalized', { stopReason: reason, completeReceived: true })
-    const sound = recorder.getRecordingData()
-    recorder.clearRecordingData()
-    this.local = null
-    if (sound.length && !this.hasLeftOrganisation) this.unsaved.push({ sound, local })
-    local?.markRecordingPending(isComplete, this.block.attributes().notesContentText ?? '')
-    await local?.end()
-    // What lies on the device whole is uploaded from there, by whichever page gets to it.
-    if (local?.isRecoverable || this.hasLeftOrganisation) return
-    this.uploaded = isComplete ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false)
-  }
-
-  /** The last words, and whether the live transcript can stand for the whole meeting. */
-  private settleTranscript(): boolean {
-    const [last] = this.view.interim.slice(-1)
-    if (last?.text?.trim()) this.writer.append({ ...last, code: TranscriptMessageCode.SENTENCE })
-    this.writer.rescue()
-    this.show({ interim: [], isConnectionLost: false, notice: null })
-    this.session++
-    this.watchdog.stop()
-    const isComplete = this.connection.finish()
-    endMeetingSocket(isComplete)
-    this.connection.resetTranscriptConnection()
-    return isComplete
-  }
-
-  /** The page is going away, and waits for nothing. The meeting may go on: it has no end yet. */
-  private stopAtOnce() {
-    if (!this.isActive || this.isDelegated) return
-    const isComplete = this.settleTranscript()
-    this.local?.markRecordingPending(isComplete, this.block.attributes().notesContentText ?? '')
-    this.local?.endAtOnce()
-    this.block.write({ recordingStatus: RecordingStatus.STOPPED })
-    void this.recorder.stop()
-    this.endRecordingSession()
-  }
-
-  private forgetSound(isSafe: (sound: readonly Blob[], dir?: string) => boolean) {
-    const safe = this.unsaved.filter(({ sound, local }) => isSafe(sound, local?.dir))
-    this.unsaved = this.unsaved.filter(each => !safe.includes(each))
-    for (const { local } of safe) if (local && !local.isRecoverable) void local.discard()
+  private forgetRecordings(isSafe: (recording: PageRecording) => boolean) {
+    const safe = this.waiting.filter(isSafe)
+    this.waiting = this.waiting.filter(each => !safe.includes(each))
+    // The device has only a part of these. It deletes the others itself.
+    for (const recording of safe) if (recording.isAtRisk) void recording.discard()
+    this.followRisk()
   }
 
   private handleSilence(kind: RecordingNoticeKind, elapsedSeconds: number) {
@@ -538,8 +425,7 @@ export class MeetingCardControl {
         ? `[AIMeetingNote] 有声但${minutes}未识别到语音内容，自动暂停录音`
         : `[AIMeetingNote] 持续静音${minutes}，自动暂停录音`,
     )
-    this.pendingNotice = kind
-    this.show({ notice: kind })
+    this.noteBeforePause(kind)
     this.handlePause()
     this.report('AIMeetingRecordingAutoPaused', 'AI Meeting recording auto-paused', {
       reason: isNoSpeech ? 'no_speech' : 'silence',
@@ -550,40 +436,45 @@ export class MeetingCardControl {
 
   private handleMicLoss(kind: MicLossKind) {
     console.warn('[AIMeetingNote] 麦克风丢失，暂停录音', kind)
-    this.isMicrophoneLost = true
-    this.show({
-      notice:
-        kind === MicLossKind.INTERRUPTED
-          ? RecordingNoticeKind.MIC_INTERRUPTED
-          : RecordingNoticeKind.MIC_DISCONNECTED,
-    })
-    this.tellHost(RecordingStatus.PAUSED, this.view.notice!)
-    dropMeetingSocket()
+    this.noteBeforePause(
+      kind === MicLossKind.INTERRUPTED
+        ? RecordingNoticeKind.MIC_INTERRUPTED
+        : RecordingNoticeKind.MIC_DISCONNECTED,
+    )
     this.report('AIMeetingRecordingMicDisconnected', 'AI Meeting recording paused after microphone loss', {
       reason: kind,
     })
   }
 
+  /** The host hears why with the pause itself. */
+  private noteBeforePause(notice: RecordingNoticeKind) {
+    this.pendingNotice = notice
+    this.show({ notice })
+  }
+
   private handleTranscript(message: TranscriptMessage) {
-    if (!this.isActive) return
-    this.texts++
-    this.watchdog.onTranscript(message.text)
     if (isInterim(message)) return this.show({ interim: [message] })
     this.show({ interim: [] })
     if (message.text?.trim()) this.writer.append(message)
   }
 
+  private writeLastWords() {
+    const [last] = this.view.interim.slice(-1)
+    if (last?.text?.trim()) this.writer.append({ ...last, code: TranscriptMessageCode.SENTENCE })
+    this.writer.rescue()
+  }
+
   /** Writes what the own recorder does into the block, and tells the host. Other clients write nothing. */
   private handleStatus() {
-    const { status, duration } = this.recorder
-    const isChanged = status !== this.view.status
+    const { status, duration } = this.recording ?? {}
+    // A start that fails changes nothing.
+    if (!status || status === this.view.status || status === RecordingStatus.ERROR) return
     this.show({ status })
-    if (!isChanged || this.hasLeftOrganisation) return
-    const reported = status === RecordingStatus.ERROR ? RecordingStatus.IDLE : status
-    this.tellHost(reported, this.pendingNotice)
+    if (this.hasLeftOrganisation || this.block.attributes().recordingStatus === status) return
+    this.tellHost(status, this.pendingNotice)
     this.pendingNotice = undefined
-    this.record('recording_state', { status: reported, durationSeconds: duration })
-    if (this.block.attributes().recordingStatus !== reported) this.block.write({ recordingStatus: reported })
+    this.record('recording_state', { status, durationSeconds: duration })
+    this.block.write({ recordingStatus: status })
   }
 
   private tellHost(status: RecordingStatus, toastType?: RecordingNoticeKind) {
@@ -592,41 +483,32 @@ export class MeetingCardControl {
       cardId: this.block.cardId,
       docLocalId: getHostProps()?.docLocalId ?? '',
       lang: this.language,
-      duration: this.recorder.duration,
+      duration: this.recording?.duration ?? 0,
       ...(toastType && { toastType }),
     })
   }
 
   /** The host's buttons. "ABORTED": the user leaves the organisation, and the recording must not stay on the device. */
   applyHostRecordingStatus(desired: unknown) {
-    const { status } = this.recorder
-    const isUnderWayNow = isUnderWay(status)
     if (desired === 'ABORTED') return void this.abort()
     if (desired === RecordingStatus.RECORDING) {
-      if (status === RecordingStatus.PAUSED) void this.handleResume()
-      else if (!isUnderWayNow && this.block.isEditable()) void this.handleStart()
+      if (this.recording) void this.handleResume()
+      else if (this.block.isEditable()) void this.handleStart()
     } else if (desired === RecordingStatus.PAUSED) this.handlePause()
     else if (desired === RecordingStatus.STOPPED || desired === RecordingStatus.IDLE)
       void this.handleStop('host_command')
   }
 
   private async abort() {
-    const { local } = this
-    const isPending = this.isRecording || this.summary.isUploading || this.unsaved.length > 0
+    const isPending = this.isRecording || this.summary.isUploading || this.waiting.length > 0
     if (!isPending && !this.hasLeftOrganisation) return
     this.hasLeftOrganisation = true
-    this.starting = null
     this.summary.abandon()
+    const left = this.waiting.splice(0)
     try {
-      if (this.isActive) {
-        if (!this.isDelegated) this.settleTranscript()
-        this.endRecordingSession()
-        await this.recorder.stop()
-      }
-      await this.finishing
-      await local?.discard()
-      for (const each of this.unsaved.splice(0)) await each.local?.discard()
-      this.local = null
+      await this.end('organisation_left')
+      for (const recording of left) await recording.discard()
+      this.followRisk()
       if (!this.hasLeftOrganisation) return
       const { cardId } = this.block
       if (this.block.attributes().recordingStatus !== RecordingStatus.STOPPED)

@@ -4,7 +4,7 @@ import { translate } from '../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { listLocalRecordings } from '../storage/localRecordings.ts'
-import { cardIdOfRecordingDir } from '../storage/recordingFiles.ts'
+import { cardIdOfRecordingDir, isWaitingForUpload } from '../storage/recordingFiles.ts'
 import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
 import { type MeetingGenerateResult, mostUploadBytes, uploadMeetingSound } from '../upload/meetingUpload.ts'
 import { addRecordings, type CardBlock } from './cardBlock.ts'
@@ -44,8 +44,8 @@ interface RecordedCard {
   language(): string
   /** What this page still holds of the recording. */
   soundInMemory(): Blob[]
-  /** Nobody needs the recordings any more of which this says so, by their sound or their directory. */
-  soundIsSafe(isSafe: (sound: readonly Blob[], dir?: string) => boolean): void
+  /** The recordings of which this says so have been uploaded. */
+  soundIsSafe(isSafe: (recording: { sound: readonly Blob[]; dir?: string }) => boolean): void
 }
 
 /** Gets the summary of a meeting: by uploading its sound, or by asking the server once more. */
@@ -68,8 +68,8 @@ export class CardSummary {
     })
   }
 
+  /** What is being uploaded still arrives. */
   dispose() {
-    this.abandon()
     this.endListening()
   }
 
@@ -110,13 +110,12 @@ export class CardSummary {
     try {
       this.noteUpload('archive', 'auto', sound)
       const result = await this.upload(sound, 'archive')
-      if (edition !== this.edition) return
       this.record('archive_response', { status: result.status ?? 'error' })
       if (result.status !== 'success') throw new Error(result.errorMsg)
-      this.keep(result, sound)
     } catch (error) {
       console.warn('[AIMeetingNote] 存档上传失败，本地文件仍在', error)
       this.skip('archive', 'auto', 'process_failed')
+      if (edition === this.edition) this.fail(translate('memo.meeting.recording.process.failed'))
     } finally {
       this.archives--
     }
@@ -143,7 +142,6 @@ export class CardSummary {
       const result = await this.upload(sound)
       if (edition !== this.edition) return
       this.record('sync_upload_response', { status: result.status ?? 'error' })
-      if (result.status === 'success') this.keep(result, sound)
       if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return this.awaitSummary()
       this.restoreSummary(before)
       this.fail(
@@ -165,7 +163,7 @@ export class CardSummary {
     if (navigator.onLine === false) return this.fail(translate('memo.meeting.summary.offline'))
     const { cardId } = this.block
     const onDevice = await listLocalRecordings().catch(() => [])
-    const waiting = onDevice.find(({ meta }) => meta?.cardId === cardId)
+    const waiting = onDevice.find(each => isWaitingForUpload(each) && each.meta?.cardId === cardId)
     if (waiting) {
       MeetingCardRegistry.recoveryManualAttempted.add(cardId)
       const { docLocalId = '', accountId = '', orgId = '' } = getHostProps() ?? {}
@@ -221,7 +219,6 @@ export class CardSummary {
       if (edition !== this.edition) return
       this.record('summary_request_response', { status: result.status ?? 'error' })
       this.show(NOTHING)
-      if (result.status === 'success') addRecordings(this.block, result.downloadUrl)
       if (result.status === 'success' && result.summaryBusinessSucceeded !== false)
         return this.awaitSummary(before)
       const text = result.errorMsg || translate('memo.meeting.summary.generate.failed')
@@ -238,7 +235,7 @@ export class CardSummary {
   handleRecoveryStatus(report: RecoveryReport) {
     const { type, dir, purpose, retryable, summarySubmitted, summaryBusinessSucceeded } = report
     if (this.card.hasLeftOrganisation() || type === 'queued') return
-    if (type === 'completed') this.card.soundIsSafe((_, each) => each === dir)
+    if (type === 'completed') this.card.soundIsSafe(each => each.dir === dir)
     if (purpose === 'archive' || this.card.isRecording()) return
     if (type === 'uploading') return this.show({ ...NOTHING, request: 'sync' })
     if (type === 'completed' && summaryBusinessSucceeded !== false) return this.awaitSummary()
@@ -265,21 +262,22 @@ export class CardSummary {
     this.show({ ...NOTHING, isFinal: this.view.isFinal })
   }
 
-  private upload(sound: readonly Blob[], purpose?: 'archive'): Promise<MeetingGenerateResult> {
+  /** What arrives joins its meeting, unless another one has begun on the card since. */
+  private async upload(uploaded: readonly Blob[], purpose?: 'archive'): Promise<MeetingGenerateResult> {
     const { cardId } = this.block
-    const noteContent = this.block.attributes().notesContentText ?? ''
-    return uploadMeetingSound({
+    const { notesContentText, recordStartTime } = this.block.attributes()
+    const result = await uploadMeetingSound({
       cardId,
       lang: this.card.language(),
-      ...(purpose ? { purpose } : { noteContent }),
-      sound,
-      isRecording: !(sound[0] instanceof File),
+      ...(purpose ? { purpose } : { noteContent: notesContentText ?? '' }),
+      sound: uploaded,
+      isRecording: !(uploaded[0] instanceof File),
     })
-  }
-
-  private keep({ downloadUrl }: MeetingGenerateResult, uploaded: readonly Blob[]) {
-    addRecordings(this.block, downloadUrl)
-    this.card.soundIsSafe(sound => sound.every(each => uploaded.includes(each)))
+    if (result.status !== 'success' || this.card.hasLeftOrganisation()) return result
+    const { recordStartTime: current } = this.block.attributes()
+    if (current === null || current === recordStartTime) addRecordings(this.block, result.downloadUrl)
+    this.card.soundIsSafe(({ sound }) => sound.length > 0 && sound.every(each => uploaded.includes(each)))
+    return result
   }
 
   private fail(error: string, isFinal = false) {

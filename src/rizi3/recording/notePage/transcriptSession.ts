@@ -69,8 +69,6 @@ export class TranscriptSession {
       },
       reports: { scene: 'recording-note', prefix: 'TranscriptSession' },
       handshakeLimit: 15_000,
-      session: () => 0,
-      isActive: () => this.isActive,
       elapsedSeconds: () => this.heard,
       connectLanguage: () => this.language.getConnectLang(),
       sentences: () => this.view.messages,

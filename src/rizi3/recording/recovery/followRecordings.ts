@@ -9,7 +9,7 @@ import { startRecoveryUploader } from './uploader.ts'
 export function followRecordings(editor: Editor, document: Y.Doc): () => void {
   const endCards = followAbandonedCards(editor, localIdOf(document) ?? '')
   // The native app uploads what it has recorded itself.
-  const endUploads = Platform.isEmbedded() ? startRecoveryUploader(editor) : () => {}
+  const endUploads = Platform.isApp() ? () => {} : startRecoveryUploader(editor)
   return () => {
     endCards()
     endUploads()

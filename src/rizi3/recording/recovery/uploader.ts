@@ -4,7 +4,11 @@ import { MeetingCardRegistry } from '../card/registry.ts'
 import { backOffDelay } from '../settings.ts'
 import { discardRecording, listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
 import { holdLock, playbackLock, recordingLock } from '../storage/namedLocks.ts'
-import type { RecordingSessionMeta, StoredRecording } from '../storage/recordingFiles.ts'
+import {
+  isWaitingForUpload,
+  type RecordingSessionMeta,
+  type StoredRecording,
+} from '../storage/recordingFiles.ts'
 import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
 import { callOpfsWorker } from '../storage/workerChannel.ts'
 import { type MeetingGenerateResult, uploadMeetingSound } from '../upload/meetingUpload.ts'
@@ -27,7 +31,9 @@ export function startRecoveryUploader(editor: Editor): () => void {
       console.log('[recording-storage] The file store of this page is not available', error)
       return []
     })
-    for (const { dir, meta } of recordings) if (meta && !taken.has(dir) && !signal.aborted) void takeUp(dir)
+    for (const recording of recordings)
+      if (isWaitingForUpload(recording) && !taken.has(recording.dir) && !signal.aborted)
+        void takeUp(recording.dir)
   }
 
   /** Whoever still records holds the lock, and so does a tab that is uploading already. */
@@ -48,7 +54,7 @@ export function startRecoveryUploader(editor: Editor): () => void {
 
   async function upload(dir: string) {
     const recording = (await listLocalRecordings()).find(each => each.dir === dir)
-    if (!recording?.meta || signal.aborted) return
+    if (!recording?.meta || !isWaitingForUpload(recording) || signal.aborted) return
     if (!recording.files.length) return discardRecording(dir)
     const { meta } = recording
     const block = cardBlockIn(editor, meta.cardId)
@@ -119,8 +125,8 @@ async function tryUpload(
 }
 
 /** Only now nobody else uploads it, and it goes as soon as nobody plays it. */
-async function settle(dir: string, { accountId, userId, orgId, docLocalId }: RecordingSessionMeta) {
-  await callOpfsWorker('settle', { dir, owner: { accountId, userId, orgId, docLocalId } })
+async function settle(dir: string, meta: RecordingSessionMeta) {
+  await callOpfsWorker('saveMeta', { dir, meta: { ...meta, state: 'uploaded' } })
   void holdLock(playbackLock(dir)).then(async release => {
     await discardRecording(dir).catch(error => console.warn('[recording-storage]', error))
     release?.()

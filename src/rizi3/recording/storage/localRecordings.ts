@@ -9,26 +9,30 @@ import {
 } from './recordingFiles.ts'
 import { callOpfsWorker } from './workerChannel.ts'
 
-/** Recordings on this device belong to one user and one memo: nobody else may see them. Empty for nobody. */
-function recordingOwnerKey(owner: RecordingOwner | null): string {
-  if (!owner?.userId || !owner.docLocalId) return ''
-  return JSON.stringify([owner.accountId, owner.userId, owner.orgId, owner.docLocalId])
+/** Who is signed in, and the open memo. Null while the host hasn't named both. */
+export function currentRecordingOwner(): RecordingOwner | null {
+  const { accountId, userId, orgId, docLocalId } = getHostProps() ?? {}
+  return userId && docLocalId ? { accountId, userId, orgId, docLocalId } : null
 }
 
-/** Who is signed in, and the open memo. */
-export function currentRecordingOwner(): RecordingOwner | null {
-  const props = getHostProps()
-  if (!props) return null
-  const { accountId, userId, orgId, docLocalId } = props
-  return { accountId, userId, orgId, docLocalId }
+/** Recordings on this device belong to one user and one memo. Account and organisation count where both sides know them. */
+function belongsToCurrentOwner(owner: RecordingOwner | null): boolean {
+  const current = currentRecordingOwner()
+  if (!owner || !current) return false
+  const isSame = (one?: string, other?: string) => !one || !other || one === other
+  return (
+    owner.userId === current.userId &&
+    owner.docLocalId === current.docLocalId &&
+    isSame(owner.accountId, current.accountId) &&
+    isSame(owner.orgId, current.orgId)
+  )
 }
 
 /** The recordings of the current owner, oldest first. */
 export async function listLocalRecordings(): Promise<StoredRecording[]> {
-  const key = recordingOwnerKey(currentRecordingOwner())
-  if (!key) return []
+  if (!currentRecordingOwner()) return []
   const all = await callOpfsWorker('list', {})
-  return all.filter(({ owner }) => recordingOwnerKey(owner) === key).sort(byStart)
+  return all.filter(({ owner }) => belongsToCurrentOwner(owner)).sort(byStart)
 }
 
 function byStart(one: StoredRecording, other: StoredRecording): number {

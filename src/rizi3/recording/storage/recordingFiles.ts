@@ -1,12 +1,12 @@
 /** The directory of the private file store that holds the recordings of this origin, one directory each. */
 export const RECORDINGS_ROOT = 'memo-recordings'
 
-/** What is known of the user who records, and of the memo. */
+/** The user who records, and the memo. Not every host names the account and the organisation, or does so from the start. */
 export interface RecordingOwner {
-  accountId: string
   userId: string
-  orgId: string
   docLocalId: string
+  accountId?: string
+  orgId?: string
 }
 
 /** What is needed to upload a recording after its page is gone. */
@@ -19,9 +19,9 @@ export interface RecoveryIdentity extends RecordingOwner {
 
 /**
  * "recording" until a regular end; "archive-pending" when only the sound has to be uploaded, because the summary comes
- * from the live transcript; "blocked" when a write has failed.
+ * from the live transcript; "blocked" when a write has failed; "uploaded" until nobody plays it any more.
  */
-export type RecordingState = 'recording' | 'pending' | 'archive-pending' | 'blocked'
+export type RecordingState = 'recording' | 'pending' | 'archive-pending' | 'blocked' | 'uploaded'
 
 export interface RecordingSessionMeta extends RecoveryIdentity {
   schemaVersion: 1
@@ -33,9 +33,14 @@ export interface RecordingSessionMeta extends RecoveryIdentity {
 export interface StoredRecording {
   dir: string
   files: { name: string; size: number }[]
-  /** Present until the recording is uploaded. */
+  /** Missing in recordings of older builds that were uploaded, or never could be: they are only played. */
   meta: RecordingSessionMeta | null
   owner: RecordingOwner | null
+}
+
+/** Whether a recording that isn't being made any more has yet to be uploaded. */
+export function isWaitingForUpload({ meta }: StoredRecording): boolean {
+  return meta !== null && meta.state !== 'uploaded'
 }
 
 export function recordingDirName(cardId: string, startedAt: number): string {
@@ -56,6 +61,7 @@ export const byNumber = (one: string, other: string) => one.localeCompare(other,
 export const FILES = {
   /** Written in turn, so that one is whole whenever the device goes off. */
   recovery: ['recovery-0.json', 'recovery-1.json'],
+  /** Written by older builds in place of the others. */
   owner: 'owner.json',
 } as const
 

@@ -2,7 +2,6 @@ import type { RecordingStore } from '../audio/recorder.ts'
 import { discardRecording } from './localRecordings.ts'
 import { holdLock, recordingLock } from './namedLocks.ts'
 import {
-  type RecordingOwner,
   type RecordingSessionMeta,
   type RecoveryIdentity,
   recordingDirName,
@@ -19,30 +18,22 @@ export class LocalRecordingSession implements RecordingStore {
   readonly dir: string
   /** Some sound is missing on the device: only this page has all of it. */
   hasFailed = false
-  private readonly meta: RecordingSessionMeta | null
+  private readonly meta: RecordingSessionMeta
   private queue: Promise<void>
   private releaseLock: () => void = () => {}
   private segments = 0
   private isEnded = false
 
-  /** Without a recovery identity the recording is only kept for its owner, and nobody uploads it. */
-  constructor(cardId: string, startedAt: number, recovery: RecoveryIdentity | null, owner: RecordingOwner) {
-    this.dir = recordingDirName(cardId, startedAt)
+  constructor(startedAt: number, identity: RecoveryIdentity) {
+    this.dir = recordingDirName(identity.cardId, startedAt)
     const { dir } = this
-    this.meta = recovery && { ...recovery, schemaVersion: 1, dir, state: 'recording' }
+    this.meta = { ...identity, schemaVersion: 1, dir, state: 'recording' }
     this.queue = holdLock(recordingLock(dir)).then(release => {
       if (release) this.releaseLock = release
     })
-    const first = this.meta
-      ? () => callOpfsWorker('saveMeta', { dir, meta: { ...this.meta! } })
-      : () => callOpfsWorker('saveOwner', { dir, owner })
-    void this.write(first, '保存录音身份失败')
+    const meta = { ...this.meta }
+    void this.write(() => callOpfsWorker('saveMeta', { dir, meta }), '保存录音身份失败')
     console.log('[recording-storage] 新建本地会话', dir)
-  }
-
-  /** Whether the recording can be uploaded from the device, by any page of its owner. */
-  get isRecoverable(): boolean {
-    return this.meta !== null && !this.hasFailed
   }
 
   beginSegment(mimeType: string) {
@@ -59,7 +50,6 @@ export class LocalRecordingSession implements RecordingStore {
 
   /** Says what is still to be done with the recording once it has ended. */
   markRecordingPending(isTranscriptComplete: boolean, noteContent: string) {
-    if (!this.meta) return
     this.meta.state = isTranscriptComplete ? 'archive-pending' : 'pending'
     this.meta.noteContent = noteContent
   }
@@ -75,12 +65,12 @@ export class LocalRecordingSession implements RecordingStore {
     const finish = () =>
       callOpfsWorker('finish', {
         dir: this.dir,
-        meta: this.meta && { ...this.meta, state: this.hasFailed ? 'blocked' : this.meta.state },
+        meta: { ...this.meta, state: this.hasFailed ? 'blocked' : this.meta.state },
       })
     await this.write(finish, '保存补传任务失败，保留录音')
     if (this.hasFailed) return
     this.releaseLock()
-    if (this.meta) announceRecording(this.dir)
+    announceRecording(this.dir)
   }
 
   /** The page is going away: there is no time for the queue, and the worker takes this one message as it comes. */
@@ -95,7 +85,7 @@ export class LocalRecordingSession implements RecordingStore {
     this.isEnded = true
     await this.queue
     try {
-      await discardRecording(this.dir, this.meta !== null)
+      await discardRecording(this.dir, true)
     } catch (error) {
       console.warn('[recording-storage] 放弃录音时删除本地目录失败', error)
     }

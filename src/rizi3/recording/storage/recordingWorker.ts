@@ -15,11 +15,6 @@ const operations = {
     await writeMeta(await directoryOf(dir, true), meta)
   },
 
-  async saveOwner({ dir, owner }: { dir: string; owner: RecordingOwner }) {
-    const directory = await directoryOf(dir, true)
-    await writeText(directory, FILES.owner, JSON.stringify(owner))
-  },
-
   async appendChunk({ dir, file, bytes }: { dir: string; file: string; bytes: ArrayBuffer }) {
     const path = `${dir}/${file}`
     if (segment?.path !== path) {
@@ -33,16 +28,9 @@ const operations = {
   },
 
   /** Ends a recording: closes its file, then notes how it stands. */
-  async finish({ dir, meta }: { dir: string; meta: RecordingSessionMeta | null }) {
+  async finish({ dir, meta }: { dir: string; meta: RecordingSessionMeta }) {
     closeSegment()
-    if (meta) await writeMeta(await directoryOf(dir, true), meta)
-  },
-
-  /** Makes a recording that is uploaded one that only its owner can still play. */
-  async settle({ dir, owner }: { dir: string; owner: RecordingOwner }) {
-    const directory = await directoryOf(dir)
-    await writeText(directory, FILES.owner, JSON.stringify(owner))
-    for (const file of FILES.recovery) await directory.removeEntry(file).catch(() => {})
+    await writeMeta(await directoryOf(dir, true), meta)
   },
 
   async list(): Promise<StoredRecording[]> {

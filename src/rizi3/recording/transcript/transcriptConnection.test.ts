@@ -25,8 +25,6 @@ beforeEach(async () => {
     reports: { scene: 'test', prefix: 'Transcript' },
     handshakeLimit: 8000,
     docLocalId: 'memo',
-    session: () => 1,
-    isActive: () => true,
     elapsedSeconds: () => 100,
     connectLanguage: () => 'en',
     sentences: () => [],

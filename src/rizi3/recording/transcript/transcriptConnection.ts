@@ -38,10 +38,6 @@ const STABLE_TIME = 10_000
 /** What the connection knows of the recording that it serves. */
 interface TranscribedRecording extends LoggedRecording {
   docLocalId: string
-  /** Changes with every start and stop: whoever waited across that drops what came of it. */
-  session(): number
-  /** From the checks of a start until the stop, pauses included. */
-  isActive(): boolean
   /** A connection that isn't open after this time is given up, in ms. */
   handshakeLimit: number
   /** What the socket's address says of it beyond that. */
@@ -57,15 +53,16 @@ interface TranscribedRecording extends LoggedRecording {
 type ConnectResult = 'connected' | 'failed' | 'timeout'
 
 /**
- * Keeps the live transcript of a meeting card connected. The recording goes on whatever happens here: what the live
- * transcript misses is written down from the uploaded sound.
+ * Keeps the live transcript of one recording connected until `finish` or `dispose`. The recording goes on whatever
+ * happens here: what the live transcript misses is written down from the uploaded sound.
  */
 export class TranscriptConnection {
-  private log: ConnectionLog
+  private readonly log: ConnectionLog
+  private isEnded = false
   /** When the current socket opened, on the monotonic clock. */
   private connectedAt: number | null = null
   private connectedGeneration = -1
-  private connecting: { session: number; result: Promise<ConnectResult> } | null = null
+  private connecting: Promise<ConnectResult> | null = null
   /** Waits after a reconnect for the first word of the service, or for the socket to be closed again. */
   private verdict: ((isGood: boolean) => void) | null = null
   private stableTimer: Timer
@@ -74,7 +71,7 @@ export class TranscriptConnection {
   /** The live transcript was given up for this recording. */
   isDegraded = false
   private tokenRefreshes = 0
-  private refreshing: object | null = null
+  private isRefreshing = false
   private backOff = 0
   private limitedRetries: number | null = null
   private serverRetrySince: number | null = null
@@ -97,8 +94,13 @@ export class TranscriptConnection {
     ]
   }
 
+  /** Forgets the recording. Whoever calls it also closes the socket. */
   dispose() {
-    this.resetTranscriptConnection()
+    this.isEnded = true
+    this.settleVerdict(false)
+    this.cancelStableTimer()
+    this.cancelRetry()
+    this.endContinuityCheck()
     for (const end of this.ends.splice(0)) end()
   }
 
@@ -110,10 +112,9 @@ export class TranscriptConnection {
       return false
     }
     if (isMeetingSocketOpen() || this.isDegraded || this.isBusy) return isMeetingSocketOpen()
-    const session = this.recording.session()
     const hadOutage = this.log.outage !== null
     const result = await this.connectTranscript()
-    if (session !== this.recording.session()) return false
+    if (this.isEnded) return false
     if (result === 'connected') {
       if (hadOutage) this.runTranscriptRecovered()
       return true
@@ -146,24 +147,12 @@ export class TranscriptConnection {
       isRecovering: this.verdict !== null,
       isDegraded: this.isDegraded,
     })
+    this.dispose()
     return finishedNormally
   }
 
-  /** Forgets everything, at every fresh start and every stop. */
-  resetTranscriptConnection() {
-    this.settleVerdict(false)
-    clearTimeout(this.stableTimer)
-    this.cancelRetry()
-    this.endContinuityCheck()
-    this.log = new ConnectionLog(this.recording)
-    this.connectedAt = null
-    this.isReconnecting = this.isDegraded = false
-    this.tokenRefreshes = this.backOff = 0
-    this.refreshing = this.limitedRetries = this.serverRetrySince = null
-  }
-
   private get isBusy() {
-    return this.isReconnecting || this.refreshing !== null || this.retryTimer !== undefined
+    return this.isReconnecting || this.isRefreshing || this.retryTimer !== undefined
   }
 
   private get isStable() {
@@ -171,20 +160,18 @@ export class TranscriptConnection {
   }
 
   private connectTranscript(): Promise<ConnectResult> {
-    const session = this.recording.session()
-    if (this.connecting?.session === session) return this.connecting.result
+    if (this.connecting) return this.connecting
     const { outage } = this.log
-    const connecting = { session, result: this.attempt() }
-    this.connecting = connecting
-    void connecting.result.then(result => {
-      if (this.connecting === connecting) this.connecting = null
+    this.connecting = this.attempt()
+    void this.connecting.then(result => {
+      this.connecting = null
       if (result === 'connected' || !outage || outage !== this.log.outage) return
       countCloseCode(
         this.log.reconnectFailures,
         result === 'timeout' ? 'handshake_timeout' : 'handshake_failed',
       )
     })
-    return connecting.result
+    return this.connecting
   }
 
   private async attempt(): Promise<ConnectResult> {
@@ -212,14 +199,13 @@ export class TranscriptConnection {
       this.recording.onConnected()
       return 'connected'
     }
-    if (first === false) return 'failed'
+    if (first === false || this.isEnded) return 'failed'
     console.warn(`[AIMeetingNote] 转录 socket 建连超过${handshakeLimit}ms 未完成，放弃本次连接`)
     endMeetingSocket()
     return 'timeout'
   }
 
   handleTranscriptClose(event: { closeCode?: number; reason?: string; wasClean?: boolean }) {
-    if (!this.recording.isActive()) return
     const { closeCode: code, reason, wasClean } = event
     const policy = code === undefined ? 'retry' : classifyCloseCode(code)
     if (policy === 'ignore') return
@@ -263,23 +249,20 @@ export class TranscriptConnection {
 
   private async refreshToken(code: number) {
     this.limitedRetries = this.serverRetrySince = null
-    const refresh = {}
-    this.refreshing = refresh
+    this.isRefreshing = true
     this.settleVerdict(false)
     this.connectedAt = null
     this.markTranscriptInterrupted('connection-lost', code)
     const token = await tokenRefresh({ joinInFlight: true, forceRefresh: true })
-    // A stop or a fresh start has forgotten it.
-    if (this.refreshing !== refresh) return
-    this.refreshing = null
+    if (this.isEnded) return
+    this.isRefreshing = false
     if (!token) return this.degradeTranscript(4401)
     this.tokenRefreshes++
     this.scheduleTranscriptReconnect('socket-4401-token-refreshed')
   }
 
   private scheduleTranscriptReconnect(reason: string) {
-    if (this.isDegraded || this.isBusy || !isOnline() || isMeetingSocketOpen()) return
-    if (!this.recording.isActive()) return
+    if (this.isEnded || this.isDegraded || this.isBusy || !isOnline() || isMeetingSocketOpen()) return
     const { limitedRetries, serverRetrySince } = this
     if (limitedRetries !== null && limitedRetries >= TRANSCRIPT_RETRY_LIMITED_MAX)
       return this.degradeTranscript(4500)
@@ -288,23 +271,20 @@ export class TranscriptConnection {
     const delay = backOffDelay(this.backOff++)
     if (limitedRetries !== null) this.limitedRetries = limitedRetries + 1
     console.warn(`[AIMeetingNote] 转录连接不可用（${reason}），${delay}ms 后重试`)
-    const session = this.recording.session()
     this.retryTimer = setTimeout(() => {
       this.retryTimer = undefined
-      if (session === this.recording.session()) void this.reconnect()
+      void this.reconnect()
     }, delay)
   }
 
   private async reconnect() {
-    const session = this.recording.session()
-    const generation = meetingSocketGeneration()
     this.log.reconnectAttempts++
     this.isReconnecting = true
     await this.connectTranscript()
-    if (this.isOutdated(session, generation)) return
+    if (this.isEnded) return
     if (isMeetingSocketOpen()) {
       const isGood = await this.awaitReconnectVerdict()
-      if (session !== this.recording.session()) return
+      if (this.isEnded) return
       this.isReconnecting = false
       if (isGood) {
         this.runTranscriptRecovered()
@@ -317,13 +297,6 @@ export class TranscriptConnection {
     this.log.noteFailure()
     this.recording.setConnectionLost(true)
     this.scheduleTranscriptReconnect('reconnect-failed')
-  }
-
-  /** Whether the recording has ended meanwhile. A socket that the attempt has opened for it is ended. */
-  private isOutdated(session: number, generation: number): boolean {
-    if (session === this.recording.session()) return false
-    if (isMeetingSocketOpen() && meetingSocketGeneration() === generation + 1) endMeetingSocket()
-    return true
   }
 
   private awaitReconnectVerdict(): Promise<boolean> {
@@ -404,18 +377,17 @@ export class TranscriptConnection {
   }
 
   private handleTranscriptCode(code: number, message: TranscriptMessage) {
-    if (!this.recording.isActive()) return
     if (code === TranscriptMessageCode.STARTED || isInterim(message) || isSentence(message))
       this.settleVerdict(true)
     if (code === TranscriptMessageCode.MICROPHONE_CHECK) this.askForMicrophoneCheck(code)
     if (code >= 400 && !isLanguageMessage(message)) this.log.noteServerError(code, message.message)
   }
 
-  private isMicrophoneCheckShown = -1
+  private isMicrophoneCheckShown = false
 
   private askForMicrophoneCheck(code: number) {
-    if (this.isMicrophoneCheckShown === this.recording.session()) return
-    this.isMicrophoneCheckShown = this.recording.session()
+    if (this.isMicrophoneCheckShown) return
+    this.isMicrophoneCheckShown = true
     showHostToast(translate('memo.meeting.microphone.check'))
     const extra = { businessCode: code, elapsedSeconds: this.recording.elapsedSeconds() }
     this.log.report('MicrophoneCheck', 'transcript microphone check requested', {
@@ -425,7 +397,6 @@ export class TranscriptConnection {
   }
 
   private handleOffline() {
-    if (!this.recording.isActive()) return
     console.log('[AIMeetingNote] 浏览器 offline 事件触发')
     // The retry that was due never ran.
     if (this.retryTimer !== undefined && this.limitedRetries) this.limitedRetries--
@@ -439,9 +410,8 @@ export class TranscriptConnection {
   }
 
   private async handleOnline() {
-    if (!this.recording.isActive()) return
     console.log('[AIMeetingNote] 浏览器 online 事件触发')
-    if (this.isReconnecting || this.verdict || this.refreshing || this.isDegraded || isMeetingSocketOpen())
+    if (this.isReconnecting || this.verdict || this.isRefreshing || this.isDegraded || isMeetingSocketOpen())
       return
     if (this.limitedRetries !== null || this.serverRetrySince !== null)
       return this.scheduleTranscriptReconnect('online-after-server-close')

@@ -1,9 +1,8 @@
-import { RecordingStatus } from '../status.ts'
+import { isUnderWay, RecordingStatus } from '../status.ts'
 
-/** Follows a recording that the host makes. The card tells the host what the user wants, and shows how it stands. */
-export class HostRecorder {
+/** A recording that the host makes. The card tells the host what the user wants, and shows how it stands. */
+export class HostRecording {
   status: RecordingStatus = RecordingStatus.IDLE
-  readonly hasSystemAudio = false
   readonly analyser = null
   private recorded = 0
   private since: number | null = null
@@ -15,7 +14,6 @@ export class HostRecorder {
   }
 
   start() {
-    this.recorded = 0
     this.set(RecordingStatus.RECORDING)
   }
 
@@ -29,15 +27,12 @@ export class HostRecorder {
     if (this.status === RecordingStatus.RECORDING) this.set(RecordingStatus.PAUSED)
   }
 
-  resume(): boolean {
-    if (this.status !== RecordingStatus.PAUSED) return false
-    this.set(RecordingStatus.RECORDING)
-    return true
+  resume() {
+    if (this.status === RecordingStatus.PAUSED) this.set(RecordingStatus.RECORDING)
   }
 
-  async stop() {
-    if (this.status === RecordingStatus.RECORDING || this.status === RecordingStatus.PAUSED)
-      this.set(RecordingStatus.STOPPED)
+  async end() {
+    if (isUnderWay(this.status)) this.set(RecordingStatus.STOPPED)
   }
 
   private set(status: RecordingStatus) {
