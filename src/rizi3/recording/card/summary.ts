@@ -4,7 +4,7 @@ import { translate } from '../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { listLocalRecordings } from '../storage/localRecordings.ts'
-import { cardIdOfRecordingDir, isWaitingForUpload } from '../storage/recordingFiles.ts'
+import { cardIdOfRecordingDir } from '../storage/recordingFiles.ts'
 import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
 import { type MeetingGenerateResult, mostUploadBytes, uploadMeetingSound } from '../upload/meetingUpload.ts'
 import { addRecordings, type CardBlock } from './cardBlock.ts'
@@ -163,7 +163,7 @@ export class CardSummary {
     if (navigator.onLine === false) return this.fail(translate('memo.meeting.summary.offline'))
     const { cardId } = this.block
     const onDevice = await listLocalRecordings().catch(() => [])
-    const waiting = onDevice.find(each => isWaitingForUpload(each) && each.meta?.cardId === cardId)
+    const waiting = onDevice.find(({ meta }) => meta?.cardId === cardId && meta.state !== 'uploaded')
     if (waiting) {
       MeetingCardRegistry.recoveryManualAttempted.add(cardId)
       const { docLocalId = '', accountId = '', orgId = '' } = getHostProps() ?? {}

@@ -2,13 +2,14 @@ import type { Editor } from '@tiptap/core'
 import { addRecordings, cardBlockIn } from '../card/cardBlock.ts'
 import { MeetingCardRegistry } from '../card/registry.ts'
 import { backOffDelay } from '../settings.ts'
-import { discardRecording, listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
-import { holdLock, playbackLock, recordingLock } from '../storage/namedLocks.ts'
 import {
-  isWaitingForUpload,
-  type RecordingSessionMeta,
-  type StoredRecording,
-} from '../storage/recordingFiles.ts'
+  discardRecording,
+  listLocalRecordings,
+  onOwnerChange,
+  readRecordingFile,
+} from '../storage/localRecordings.ts'
+import { holdLock, playbackLock, recordingLock } from '../storage/namedLocks.ts'
+import type { RecordingSessionMeta, StoredRecording } from '../storage/recordingFiles.ts'
 import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
 import { callOpfsWorker } from '../storage/workerChannel.ts'
 import { type MeetingGenerateResult, uploadMeetingSound } from '../upload/meetingUpload.ts'
@@ -31,9 +32,7 @@ export function startRecoveryUploader(editor: Editor): () => void {
       console.log('[recording-storage] The file store of this page is not available', error)
       return []
     })
-    for (const recording of recordings)
-      if (isWaitingForUpload(recording) && !taken.has(recording.dir) && !signal.aborted)
-        void takeUp(recording.dir)
+    for (const { dir, meta } of recordings) if (meta && !taken.has(dir) && !signal.aborted) void takeUp(dir)
   }
 
   /** Whoever still records holds the lock, and so does a tab that is uploading already. */
@@ -54,9 +53,11 @@ export function startRecoveryUploader(editor: Editor): () => void {
 
   async function upload(dir: string) {
     const recording = (await listLocalRecordings()).find(each => each.dir === dir)
-    if (!recording?.meta || !isWaitingForUpload(recording) || signal.aborted) return
-    if (!recording.files.length) return discardRecording(dir)
-    const { meta } = recording
+    if (!recording?.meta || signal.aborted) return
+    const { meta, files } = recording
+    if (!files.length) return discardRecording(dir)
+    // Its page was gone before it was deleted.
+    if (meta.state === 'uploaded') return discardUnplayed(dir)
     const block = cardBlockIn(editor, meta.cardId)
     const { recordStartTime } = block.attributes()
     // A new meeting has begun on the card since.
@@ -81,7 +82,9 @@ export function startRecoveryUploader(editor: Editor): () => void {
       if (result?.status !== 'success') continue
       if (signal.aborted) return
       if (!isOutdated) addRecordings(block, result.downloadUrl)
-      await settle(dir, meta)
+      // Only now nobody else uploads it.
+      await callOpfsWorker('saveMeta', { dir, meta: { ...meta, state: 'uploaded' } })
+      discardUnplayed(dir)
       const { summaryBusinessSucceeded } = result
       report('completed', { summarySubmitted: !purpose, summaryBusinessSucceeded, retryable: false })
       return
@@ -92,12 +95,14 @@ export function startRecoveryUploader(editor: Editor): () => void {
   const endListening = onRecoveryMessage(({ type }) => {
     if (type === 'pending' || type === 'retry') void look()
   })
+  const endFollowing = onOwnerChange(() => void look())
   const lookAgain = () => void look()
   window.addEventListener('online', lookAgain)
   void look()
   return () => {
     closing.abort()
     endListening()
+    endFollowing()
     window.removeEventListener('online', lookAgain)
   }
 }
@@ -124,9 +129,8 @@ async function tryUpload(
   }
 }
 
-/** Only now nobody else uploads it, and it goes as soon as nobody plays it. */
-async function settle(dir: string, meta: RecordingSessionMeta) {
-  await callOpfsWorker('saveMeta', { dir, meta: { ...meta, state: 'uploaded' } })
+/** Deletes a recording as soon as nobody plays it. */
+function discardUnplayed(dir: string) {
   void holdLock(playbackLock(dir)).then(async release => {
     await discardRecording(dir).catch(error => console.warn('[recording-storage]', error))
     release?.()

@@ -1,4 +1,4 @@
-import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
 import {
   cardIdOfRecordingDir,
   FILES,
@@ -28,6 +28,16 @@ function belongsToCurrentOwner(owner: RecordingOwner | null): boolean {
   )
 }
 
+/** Calls back when what could be read here can't be any more, or other recordings can, until the returned function is called. */
+export function onOwnerChange(listener: () => void): () => void {
+  let owner = currentRecordingOwner()
+  return subscribeHostProps(() => {
+    const isSame = owner ? belongsToCurrentOwner(owner) : !currentRecordingOwner()
+    owner = currentRecordingOwner()
+    if (!isSame) listener()
+  })
+}
+
 /** The recordings of the current owner, oldest first. */
 export async function listLocalRecordings(): Promise<StoredRecording[]> {
   if (!currentRecordingOwner()) return []
@@ -51,8 +61,11 @@ export async function scanLocalRecordingCards(): Promise<Set<string>> {
   }
 }
 
-export function readRecordingFile(dir: string, name: string): Promise<Blob> {
-  return callOpfsWorker('readFile', { dir, name })
+/** Rejects when the recording isn't the current owner's: the user may have changed since it was listed. */
+export async function readRecordingFile(dir: string, name: string): Promise<Blob> {
+  const { file, owner } = await callOpfsWorker('readFile', { dir, name })
+  if (!belongsToCurrentOwner(owner)) throw new Error('The recording belongs to somebody else')
+  return file
 }
 
 /**

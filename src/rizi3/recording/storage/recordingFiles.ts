@@ -38,11 +38,6 @@ export interface StoredRecording {
   owner: RecordingOwner | null
 }
 
-/** Whether a recording that isn't being made any more has yet to be uploaded. */
-export function isWaitingForUpload({ meta }: StoredRecording): boolean {
-  return meta !== null && meta.state !== 'uploaded'
-}
-
 export function recordingDirName(cardId: string, startedAt: number): string {
   return `${cardId}__${startedAt}`
 }

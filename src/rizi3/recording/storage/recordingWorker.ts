@@ -40,8 +40,10 @@ const operations = {
     return Promise.all(names.sort(byNumber).map(describe))
   },
 
-  async readFile({ dir, name }: { dir: string; name: string }): Promise<File> {
-    return (await (await directoryOf(dir)).getFileHandle(name)).getFile()
+  async readFile({ dir, name }: { dir: string; name: string }) {
+    const directory = await directoryOf(dir)
+    const file = await (await directory.getFileHandle(name)).getFile()
+    return { file, owner: (await identify(directory)).owner }
   },
 
   async discardRecording({ dir }: { dir: string }) {
@@ -118,6 +120,11 @@ async function writeMeta(directory: FileSystemDirectoryHandle, meta: RecordingSe
   await writeText(directory, FILES.recovery[edition % 2], text)
 }
 
+async function identify(directory: FileSystemDirectoryHandle) {
+  const meta = (await readMeta(directory))?.meta ?? null
+  return { meta, owner: meta ?? (await readJson<RecordingOwner>(directory, FILES.owner)) }
+}
+
 async function describe(dir: string): Promise<StoredRecording> {
   const directory = await directoryOf(dir)
   const files: StoredRecording['files'] = []
@@ -127,8 +134,7 @@ async function describe(dir: string): Promise<StoredRecording> {
     if (size) files.push({ name, size })
   }
   files.sort((one, other) => byNumber(one.name, other.name))
-  const meta = (await readMeta(directory))?.meta ?? null
-  return { dir, files, meta, owner: meta ?? (await readJson<RecordingOwner>(directory, FILES.owner)) }
+  return { dir, files, ...(await identify(directory)) }
 }
 
 /** One after the other: a file can be open only once. */
