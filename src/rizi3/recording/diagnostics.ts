@@ -23,13 +23,36 @@ declare module '../shell/bus/hostEvents.ts' {
   }
 }
 
+/** Stages that may come again and again, with what tells one cause from another: each is reported once within this time. */
+const REPEATED: Record<string, string> = {
+  playback_failed: 'reason',
+  local_audio_read: 'result',
+  local_audio_unavailable: 'reason',
+}
+const QUIET_TIME = 60_000
+const MOST_REMEMBERED = 400
+const reportedAt = new Map<string, number>()
+
+function isRepeated(stage: string, cardId: string, fields: Record<string, unknown>): boolean {
+  if (!(stage in REPEATED)) return false
+  const key = JSON.stringify([stage, cardId, fields.segmentIndex, fields[REPEATED[stage]]])
+  const now = performance.now()
+  const isRecent = now - (reportedAt.get(key) ?? Number.NEGATIVE_INFINITY) < QUIET_TIME
+  if (isRecent) return true
+  reportedAt.delete(key)
+  reportedAt.set(key, now)
+  const [oldest] = reportedAt.keys()
+  if (reportedAt.size > MOST_REMEMBERED) reportedAt.delete(oldest)
+  return false
+}
+
 /** Tells the host about one stage of a recording. The native app has its own records. */
 export function emitRecordingDiagnostic(
   stage: string,
   cardId: string,
   fields: Record<string, unknown> = {},
 ): void {
-  if (Platform.isApp()) return
+  if (Platform.isApp() || isRepeated(stage, cardId, fields)) return
   const { docLocalId, orgId, userId } = getHostProps() ?? {}
   try {
     hostBus.emit('editor.recording.diagnostic', {

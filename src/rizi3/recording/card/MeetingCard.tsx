@@ -239,7 +239,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
             onAssignSpeaker={isEditable ? assignSpeaker : undefined}
           />
         )}
-        {tab === 'play' && <MeetingPlayer cardId={cardId} files={sound} />}
+        {tabs.includes('play') && <MeetingPlayer cardId={cardId} files={sound} isHidden={tab !== 'play'} />}
         {tab === 'notes' && (
           <CardText
             content={attributes.notesContent}

@@ -1,12 +1,12 @@
 import type { Editor } from '@tiptap/core'
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { observeCardAudioEntries, parseAudioEntries, storedAudioEntries } from '../storage/audioEntries.ts'
-import { listLocalRecordings, readRecordingFile } from '../storage/localRecordings.ts'
+import { listLocalRecordings, onOwnerChange, readRecordingFile } from '../storage/localRecordings.ts'
 import { cardIdOfRecordingDir, type StoredRecording } from '../storage/recordingFiles.ts'
 import { onRecoveryMessage } from '../storage/recoveryChannel.ts'
 
@@ -82,9 +82,12 @@ export function useMeetingAudioFiles(
     changed => (yDoc ? observeCardAudioEntries(yDoc, changed) : () => {}),
     () => storedAudioEntries(yDoc, cardId ?? ''),
   )
-  const uploaded = (parseAudioEntries(shared) ?? parseAudioEntries(audioFiles) ?? [])
-    .filter(({ url }) => isSafeAudioUrl(url))
-    .map(({ url }) => ({ url }))
+  const uploaded = useMemo<readonly MeetingAudioFile[]>(() => {
+    const entries = parseAudioEntries(shared) ?? parseAudioEntries(audioFiles) ?? []
+    return entries.flatMap(({ url }) => (isSafeAudioUrl(url) ? [{ url }] : []))
+  }, [shared, audioFiles])
+  const hasUploaded = useRef(false)
+  hasUploaded.current = uploaded.length > 0
 
   const [onDevice, setOnDevice] = useState<readonly MeetingAudioFile[]>([])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a recording that ends is a new one
@@ -93,17 +96,24 @@ export function useMeetingAudioFiles(
     let isCurrent = true
     const look = async () => {
       const waiting = Platform.isApp() ? recordingsOfApp(cardId) : recordingsOfPage(cardId, recordStartTime)
-      const files = await waiting.catch(() => [])
+      const files = await waiting.catch(() => {
+        const failure = { source: 'opfs', reason: 'query_failed' }
+        if (!hasUploaded.current) emitRecordingDiagnostic('local_audio_unavailable', cardId, failure)
+        return []
+      })
       if (isCurrent) setOnDevice(files)
     }
-    const end = onRecoveryMessage(({ type }) => type !== 'uploading' && void look())
+    const ends = [
+      onRecoveryMessage(({ type }) => type !== 'uploading' && void look()),
+      onOwnerChange(() => void look()),
+    ]
     void look()
     return () => {
       isCurrent = false
-      end()
+      for (const end of ends) end()
     }
   }, [cardId, recordStartTime, recordingStatus])
-  return [...uploaded, ...onDevice]
+  return useMemo(() => [...uploaded, ...onDevice], [uploaded, onDevice])
 }
 
 async function recordingsOfApp(cardId: string): Promise<MeetingAudioFile[]> {
@@ -120,7 +130,7 @@ function waitingFiles(
   cardId: string,
   meetingStart: number,
 ): MeetingAudioFile[] {
-  const isOfMeeting = Number(dir.split('__').at(-1)) >= meetingStart
-  if (cardIdOfRecordingDir(dir) !== cardId || !meta || meta.state === 'recording' || !isOfMeeting) return []
+  const isOfMeeting = cardIdOfRecordingDir(dir) === cardId && Number(dir.split('__').at(-1)) >= meetingStart
+  if (!isOfMeeting || meta?.state === 'recording' || meta?.state === 'uploaded') return []
   return files.map(({ name }) => ({ url: `local:${dir}/${name}`, local: { dir, name } }))
 }

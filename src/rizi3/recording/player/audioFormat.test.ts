@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { isSafeAudioUrl } from './audioFiles.ts'
-import { sniffAudioFormat } from './audioFormat.ts'
+import { detectDownloadExtension, sniffAudioFormat } from './audioFormat.ts'
 
 test.each([
   ['ID3', 'mp3'],
@@ -13,6 +13,14 @@ test.each([
   ['{"code":1}', undefined],
 ])('a file that begins with %j is %s', (begin, format) => {
   expect(sniffAudioFormat(Uint8Array.from(begin, letter => letter.charCodeAt(0)))).toBe(format)
+})
+
+test.each([
+  ['#!AMR-WB\n', '', 'amr'],
+  ['\0\0\0\x18ftypM4A ', 'https://a/b.mp4?c', 'mp4'],
+  ['?', 'https://a/b.ogg', 'ogg'],
+])('a file that begins with %j at "%s" is saved as .%s', async (begin, url, extension) => {
+  expect(await detectDownloadExtension(new Blob([begin]), url)).toBe(extension)
 })
 
 test('only addresses of the web are played', () => {

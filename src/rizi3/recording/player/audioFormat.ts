@@ -49,5 +49,6 @@ export async function detectDownloadExtension(sound: Blob, url = ''): Promise<st
   const ofUrl = /\.([a-z0-9]{2,5})(?:[?#]|$)/i.exec(url)?.[1].toLowerCase()
   const format = sniffAudioFormat(new Uint8Array(await sound.slice(0, 16).arrayBuffer()))
   if (format === 'mp4') return ofUrl === 'mp4' ? 'mp4' : 'm4a'
+  if (format === 'amr-wb') return 'amr'
   return format ?? ofUrl ?? 'webm'
 }

@@ -6,9 +6,10 @@ import { Platform } from '../../shell/platform.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { nameOf } from '../audio/microphone.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
+import { onOwnerChange } from '../storage/localRecordings.ts'
 import { holdLock, playbackLock } from '../storage/namedLocks.ts'
 import { type MeetingAudioFile, readSound } from './audioFiles.ts'
-import { type AudioPlayability, getAudioPlayability } from './probeAudio.ts'
+import { type AudioPlayability, markUnsupported, probeAudioPlayability } from './probeAudio.ts'
 
 /** Numbers, as the native app sends them. */
 export const PlaybackStatus = { LOADING: 0, PLAYING: 1, PAUSED: 2, STOPPED: 3 } as const
@@ -30,9 +31,12 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
   interface ToPage {
     'editor.aiMeeting.stopPlayback': unknown
-    'editor.aiMeeting.playbackStatus': Partial<Record<keyof MeetingPlayback, unknown>>
+    'editor.aiMeeting.playbackStatus': AppPlaybackStatus
   }
 }
+
+/** Numbers may come as text. */
+type AppPlaybackStatus = Partial<Record<keyof MeetingPlayback, unknown>>
 
 let playback: MeetingPlayback | null = null
 const changes = createEmitter<void>()
@@ -45,6 +49,8 @@ let generation = 0
 let startedAt = 0
 /** Which of the card's recordings is played, from 1. */
 let segment = { segmentIndex: 0, segmentCount: 0 }
+/** What couldn't be decoded once: a second time, it isn't tried again. */
+const undecodable = new Set<string>()
 
 export const getMeetingPlayback = (): MeetingPlayback | null => playback
 export const subscribeMeetingPlayback = (listener: () => void): (() => void) => changes.subscribe(listener)
@@ -66,6 +72,7 @@ function getSharedAudioElement(): HTMLAudioElement {
   element.preload = 'none'
   const time = (value: number) => (Number.isFinite(value) ? value : 0)
   element.onplaying = () => {
+    undecodable.delete(loaded.url)
     if (playback?.playStatus === PlaybackStatus.LOADING)
       emitRecordingDiagnostic('playback_started', playback.cardId, {
         loadMs: Math.round(performance.now() - startedAt),
@@ -88,6 +95,13 @@ function getSharedAudioElement(): HTMLAudioElement {
   }
   hostBus.on('editor.aiMeeting.stopPlayback', () => stopMeetingPlayback())
   window.addEventListener('pagehide', () => stopMeetingPlayback())
+  onOwnerChange(() => {
+    // What lies on this device is only for its owner.
+    if (!playback?.url.startsWith('local:') && !loaded.objectUrl) return
+    stopMeetingPlayback()
+    URL.revokeObjectURL(loaded.objectUrl)
+    loaded = { url: '', objectUrl: '' }
+  })
   return element
 }
 
@@ -160,8 +174,7 @@ async function findDuration(element: HTMLAudioElement) {
 }
 
 export function pauseMeetingPlayback(): void {
-  if (Platform.isApp() && playback)
-    hostBus.emit('editor.aiMeeting.playback', { cardId: playback.cardId, url: playback.url, action: 'pause' })
+  if (Platform.isApp()) askApp('pause')
   else audio?.pause()
 }
 
@@ -172,10 +185,8 @@ export function seekMeetingPlayback(seconds: number): void {
 /** Ends the playback; with a card's id only if it is the one that plays. */
 export function stopMeetingPlayback(cardId?: string): void {
   if (!playback || (cardId !== undefined && playback.cardId !== cardId)) return
-  const { url } = playback
   generation++
-  if (Platform.isApp())
-    hostBus.emit('editor.aiMeeting.playback', { cardId: playback.cardId, url, action: 'stop' })
+  if (Platform.isApp()) askApp('stop')
   show(null)
   audio?.pause()
   releaseRecording?.()
@@ -190,33 +201,51 @@ export function replaceMeetingAudioUrl(cardId: string, from: string, to: string)
 }
 
 function playInHost(cardId: string, url: string) {
-  listenToApp()
-  hostBus.emit('editor.aiMeeting.playback', { cardId, url, action: 'play' })
-  if (playback?.url === url && playback.cardId === cardId) return
-  show({ cardId, url, playStatus: PlaybackStatus.LOADING, currentTime: 0, duration: 0 })
+  if (playback?.url !== url || playback.cardId !== cardId)
+    show({ cardId, url, playStatus: PlaybackStatus.LOADING, currentTime: 0, duration: 0 })
+  askApp('play')
 }
 
-let isListeningToApp = false
+/** What the app was asked for last. What it reports until it has done so is outdated. */
+let asked: { url: string; status?: PlaybackStatus } = { url: '' }
 
-function listenToApp() {
-  if (isListeningToApp) return
-  isListeningToApp = true
-  hostBus.on('editor.aiMeeting.playbackStatus', handleHostPlaybackStatus)
-  hostBus.on('editor.aiMeeting.stopPlayback', () => stopMeetingPlayback())
+function askApp(action: 'play' | 'pause' | 'stop') {
+  if (!playback) return
+  const { cardId, url } = playback
+  const status = { play: undefined, pause: PlaybackStatus.PAUSED, stop: PlaybackStatus.STOPPED }[action]
+  asked = { url, status }
+  hostBus.emit('editor.aiMeeting.playback', { cardId, url, action })
 }
 
-/** Shows how the native app's player stands. */
-function handleHostPlaybackStatus(status: Partial<Record<keyof MeetingPlayback, unknown>>): void {
-  const { cardId, url } = status
-  if (!playback || playback.cardId !== cardId || playback.url !== url) return
+/** Shows how the native app plays a card's recordings, whoever has started it, until the returned function is called. */
+export function followAppPlayback(cardId: string, offered: () => readonly MeetingAudioFile[]): () => void {
+  const ends = [
+    hostBus.on('editor.aiMeeting.playbackStatus', status => {
+      const file = offered().find(({ url }) => url === status.url)
+      if (file && status.cardId === cardId) showAppPlayback(cardId, file.url, status)
+    }),
+    hostBus.on('editor.aiMeeting.stopPlayback', () => stopMeetingPlayback(cardId)),
+  ]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+function showAppPlayback(cardId: string, url: string, status: AppPlaybackStatus) {
   const playStatus = Object.values(PlaybackStatus).find(each => each === Number(status.playStatus))
-  if (playStatus === PlaybackStatus.STOPPED) show(null)
-  else if (playStatus !== undefined)
-    update({
-      playStatus,
-      currentTime: Number(status.currentTime) || 0,
-      duration: Number(status.duration) || playback.duration,
-    })
+  if (playStatus === undefined) return
+  if (asked.url === url && [asked.status, PlaybackStatus.STOPPED].includes(playStatus)) asked = { url: '' }
+  const isCurrent = playback?.cardId === cardId && playback.url === url
+  if (playStatus === PlaybackStatus.STOPPED) return void (isCurrent && show(null))
+  if (asked.url === url && asked.status !== undefined) return
+  const isLoading = playStatus === PlaybackStatus.LOADING
+  show({
+    cardId,
+    url,
+    playStatus,
+    currentTime: isLoading ? 0 : Number(status.currentTime) || 0,
+    duration: isLoading ? 0 : Number(status.duration) || (isCurrent ? playback!.duration : 0),
+  })
 }
 
 interface PlaybackFault {
@@ -235,13 +264,16 @@ async function handlePlaybackError({ code, message, name }: PlaybackFault) {
   if (audio) loaded.url = ''
   if (code === MediaError.MEDIA_ERR_ABORTED) return
   const isLocal = url.startsWith('local:')
-  const probe = isLocal || name === 'NotAllowedError' ? undefined : await getAudioPlayability(url)
-  const reason = reasonOf(name, isLocal, probe)
-  if (!playback) {
-    const isUnsupported = reason === 'unsupported_format'
-    const text = translate(isUnsupported ? 'memo.meeting.play.unsupported' : 'memo.meeting.play.failed')
-    showHostToast(text, ToastType.ERROR)
-  }
+  const probe = isLocal || name === 'NotAllowedError' ? undefined : await probeAudioPlayability(url)
+  const reason = reasonOf({ code, name }, isLocal, probe)
+  const isUnsupported = reason === 'unsupported_format' || (reason === 'decode_error' && undecodable.has(url))
+  if (reason === 'decode_error') undecodable.add(url)
+  if (isUnsupported) markUnsupported(url)
+  if (!playback)
+    showHostToast(
+      translate(isUnsupported ? 'memo.meeting.play.unsupported' : 'memo.meeting.play.failed'),
+      ToastType.ERROR,
+    )
   emitRecordingDiagnostic('playback_failed', cardId, {
     audioSource: audioSourceOf(url),
     ...segment,
@@ -261,10 +293,11 @@ async function handlePlaybackError({ code, message, name }: PlaybackFault) {
 
 const audioSourceOf = (url: string) => (url.startsWith('local:') ? 'local_opfs' : 'remote')
 
-function reasonOf(name: string | undefined, isLocal: boolean, probe: AudioPlayability | undefined): string {
+function reasonOf({ code, name }: PlaybackFault, isLocal: boolean, probe?: AudioPlayability): string {
   if (name === 'NotAllowedError') return 'not_allowed'
   if (isLocal) return 'local_media_error'
   if (!navigator.onLine) return 'offline'
   if (probe?.reason === 'http_error' || probe?.reason === 'network') return probe.reason
+  if (code === MediaError.MEDIA_ERR_NETWORK) return 'network'
   return probe?.playability === 'supported' ? 'decode_error' : 'unsupported_format'
 }

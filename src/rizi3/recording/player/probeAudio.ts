@@ -1,4 +1,5 @@
-import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { createEmitter } from '../../../common/createEmitter.ts'
+import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { MIME_TYPES, sniffAudioFormat } from './audioFormat.ts'
 
 /** Whether this browser can play a remote file, by its first bytes. */
@@ -10,13 +11,35 @@ export interface AudioPlayability {
   sniffedFormat?: string
 }
 
-const probes = new Map<string, Promise<AudioPlayability>>()
+const probed = new Set<string>()
+let unsupported: ReadonlySet<string> = new Set()
+const changes = createEmitter()
 
-export function getAudioPlayability(url: string): Promise<AudioPlayability> {
-  return getOrAdd(probes, url, () => probeAudioPlayability(url))
+/** The remote files of which it is known that this browser can't play them. A new set with each change. */
+export const getUnsupportedUrls = (): ReadonlySet<string> => unsupported
+export const subscribeUnsupportedUrls = (listener: () => void): (() => void) => changes.subscribe(listener)
+
+export function markUnsupported(url: string): void {
+  unsupported = new Set([...unsupported, url])
+  changes.emit()
 }
 
-async function probeAudioPlayability(url: string): Promise<AudioPlayability> {
+/** Looks at each file once. The first finding that a card's recording can't be played is reported. */
+export async function probeRecording(cardId: string, url: string): Promise<void> {
+  if (probed.has(url)) return
+  probed.add(url)
+  const { playability, ...found } = await probeAudioPlayability(url)
+  if (playability !== 'unsupported') return
+  markUnsupported(url)
+  emitRecordingDiagnostic('playback_failed', cardId, {
+    audioSource: 'remote',
+    phase: 'probe',
+    ...found,
+    reason: 'unsupported_format',
+  })
+}
+
+export async function probeAudioPlayability(url: string): Promise<AudioPlayability> {
   try {
     const response = await fetch(url, { headers: { range: 'bytes=0-63' } })
     const contentType = response.headers.get('content-type') ?? undefined
