@@ -4,14 +4,9 @@ import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { SpeakerPicker } from '../speakers/SpeakerPicker.tsx'
-import { type SpeakerPerson, speakerColor, speakerDisplayName, speakerKeyOf } from '../speakers/speakers.ts'
+import { type SpeakerPerson, speakerColor, speakerOf } from '../speakers/speakers.ts'
 import { usePersonDirectory } from '../speakers/usePersonDirectory.ts'
-import {
-  isInterim,
-  isSentence,
-  type TranscriptMessage,
-  UNIDENTIFIED_SPEAKER,
-} from '../transcript/messages.ts'
+import { isInterim, isSentence, type TranscriptMessage } from '../transcript/messages.ts'
 import listStyles from './TranscriptList.css?inline'
 import { formatDuration } from './time.ts'
 
@@ -28,6 +23,7 @@ interface TranscriptListProps {
   interim?: readonly TranscriptMessage[]
   /** Follows the end while the reader hasn't scrolled up. */
   active?: boolean
+  showsSpeakers?: boolean
   /** Without it, the names of the speakers are only shown. */
   onAssignSpeaker?: AssignSpeaker
 }
@@ -37,12 +33,14 @@ export function TranscriptList({
   messages,
   interim = [],
   active = false,
+  showsSpeakers = true,
   onAssignSpeaker,
 }: TranscriptListProps) {
   const list = useRef<HTMLDivElement>(null)
   const followsEnd = useRef(true)
   const [picked, setPicked] = useState<{ sentence: TranscriptMessage; anchor: Element } | null>(null)
-  const { persons, personMap } = usePersonDirectory()
+  const { persons, personMap } = usePersonDirectory(showsSpeakers)
+  const shownPersons = showsSpeakers ? personMap : null
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new words move the end
   useLayoutEffect(() => {
@@ -71,10 +69,10 @@ export function TranscriptList({
         followsEnd.current = scrollHeight - scrollTop - clientHeight < 24
       }}
     >
-      <Sentences messages={messages} persons={personMap} onChoose={choose} picked={picked?.sentence} />
+      <Sentences messages={messages} persons={shownPersons} onChoose={choose} picked={picked?.sentence} />
       {interim.map((message, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: there is one at most
-        <Sentence key={index} sentence={message} persons={personMap} />
+        <Sentence key={index} sentence={message} persons={shownPersons} />
       ))}
       {picked && (
         <SpeakerPicker
@@ -91,7 +89,8 @@ export function TranscriptList({
 }
 
 interface SentenceProps {
-  persons: ReadonlyMap<string, string>
+  /** Null where nobody is named. */
+  persons: ReadonlyMap<string, string> | null
   onChoose?(sentence: TranscriptMessage, anchor: Element): void
 }
 
@@ -153,10 +152,7 @@ function Sentence({
   isPicked = false,
 }: SentenceProps & { sentence: TranscriptMessage; isPicked?: boolean }) {
   const translate = useTranslate()
-  const key = speakerKeyOf(sentence)
-  const known = speakerDisplayName({ ...sentence, speaker: key }, persons, key)
-  const isUnknown = known === UNIDENTIFIED_SPEAKER
-  const name = isUnknown ? translate('memo.meeting.speaker.unknown') : known
+  const name = persons && speakerOf(sentence, persons)
   const style = { '--speaker': speakerColor(sentence) } as CSSProperties
   return (
     <div className="meeting-sentence">
@@ -170,11 +166,11 @@ function Sentence({
             data-no-native-focus=""
             onClick={event => onChoose(sentence, event.currentTarget)}
           >
-            {name}
+            {name ?? translate('memo.meeting.speaker.unknown')}
             <Icon icon={ChevronDown} size={14} />
           </button>
         ) : (
-          !isUnknown && <span style={style}>{name}</span>
+          name && <span style={style}>{name}</span>
         )}
         <time>{formatDuration((sentence.speakAt ?? 0) / 1000)}</time>
       </div>

@@ -1,4 +1,5 @@
-import { speakerDisplayName, speakerKeyOf } from '../speakers/speakers.ts'
+import { translate } from '../../shell/i18n.ts'
+import { speakerOf } from '../speakers/speakers.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
 import { formatDuration } from './time.ts'
 
@@ -9,8 +10,7 @@ export function transcriptAsText(
 ): string {
   return sentences
     .map(sentence => {
-      const key = speakerKeyOf(sentence)
-      const name = speakerDisplayName({ ...sentence, speaker: key }, persons, key)
+      const name = speakerOf(sentence, persons) ?? translate('memo.meeting.speaker.unknown')
       return `${name} ${formatDuration((sentence.speakAt ?? 0) / 1000)}\n${sentence.text ?? ''}`
     })
     .join('\n\n')

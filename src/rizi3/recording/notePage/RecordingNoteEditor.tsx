@@ -111,6 +111,7 @@ function Meeting({ props }: { props: HostProps }) {
   return (
     <TranscriptSplitView
       {...view}
+      recordingDraft={isDraft}
       active={recordingState === 'recording'}
       transcriptLanguage={language || 'auto'}
       onTranscriptLanguageChange={code => bridge?.notify.requestTranscriptLanguage(code)}

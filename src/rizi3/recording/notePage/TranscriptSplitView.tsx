@@ -16,6 +16,8 @@ addStyles(cardStyles, 'blocks')
 addStyles(splitStyles, 'blocks')
 
 interface TranscriptSplitViewProps extends SessionView {
+  /** The voices of a draft aren't told apart yet. */
+  recordingDraft: boolean
   /** The host is recording. */
   active: boolean
   transcriptLanguage: string
@@ -57,6 +59,7 @@ export function TranscriptSplitView(props: TranscriptSplitViewProps) {
             messages={messages.filter(isSentence)}
             interim={messages.filter(isInterim)}
             active={active}
+            showsSpeakers={!props.recordingDraft}
           />
         )}
       </section>

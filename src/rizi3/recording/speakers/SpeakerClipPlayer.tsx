@@ -1,4 +1,4 @@
-import { Pause, Play } from 'lucide-react'
+import { LoaderCircle, Pause, Play } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
@@ -6,6 +6,8 @@ import { isSafeAudioUrl } from '../player/audioFiles.ts'
 import { fetchWaveformPeaks } from './waveformPeaks.ts'
 
 const BARS = 21
+/** A sample can be played long before its waveform is there. */
+const MOST_LOADING = 2000
 const FLAT: readonly number[] = new Array(BARS).fill(0)
 
 interface SpeakerClipPlayerProps {
@@ -25,14 +27,24 @@ export function SpeakerClipPlayer({ url, durationMs, isActive, onPlay }: Speaker
   const [measured, setMeasured] = useState(0)
   const [hasFailed, setFailed] = useState(false)
   const [bars, setBars] = useState(FLAT)
+  const [isLoading, setLoading] = useState(false)
   const isDragging = useRef(false)
   const duration = measured || (durationMs ?? 0) / 1000
+  const length = (durationMs ?? 0) / 1000 || measured
 
   useEffect(() => {
     let isCurrent = true
-    void fetchWaveformPeaks(url, BARS).then(peaks => isCurrent && setBars(peaks ?? FLAT))
+    const endLoading = () => setLoading(false)
+    const timer = setTimeout(endLoading, MOST_LOADING)
+    setLoading(true)
+    void fetchWaveformPeaks(url, BARS).then(peaks => {
+      if (!isCurrent) return
+      setBars(peaks ?? FLAT)
+      endLoading()
+    })
     return () => {
       isCurrent = false
+      clearTimeout(timer)
     }
   }, [url])
   useEffect(() => {
@@ -53,7 +65,8 @@ export function SpeakerClipPlayer({ url, durationMs, isActive, onPlay }: Speaker
   return (
     <div className="meeting-clip">
       <IconButton
-        icon={isPlaying ? Pause : Play}
+        icon={isPlaying ? Pause : isLoading ? LoaderCircle : Play}
+        aria-busy={isLoading && !isPlaying}
         label={translate(isPlaying ? 'memo.meeting.pause' : 'memo.meeting.tab.play')}
         data-size="small"
         onClick={toggle}
@@ -84,7 +97,7 @@ export function SpeakerClipPlayer({ url, durationMs, isActive, onPlay }: Speaker
           onKeyUp={seek}
         />
       </div>
-      {duration > 0 && <small>{`${Math.ceil(duration)} s`}</small>}
+      {length > 0 && <small>{`${Math.ceil(length)} s`}</small>}
       {/* biome-ignore lint/a11y/useMediaCaption: a few seconds of a voice, to know it by */}
       <audio
         ref={audio}

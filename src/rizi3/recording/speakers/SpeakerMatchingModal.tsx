@@ -1,14 +1,16 @@
 import { ChevronDown } from 'lucide-react'
-import { useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
+import { personColor } from '../../ui/controls/personColor.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { Dialog } from '../../ui/overlays/Dialog.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
+import { UNIDENTIFIED_SPEAKER } from '../transcript/messages.ts'
 import { SpeakerClipPlayer } from './SpeakerClipPlayer.tsx'
 import modalStyles from './SpeakerMatchingModal.css?inline'
 import { SpeakerPicker } from './SpeakerPicker.tsx'
-import { type SpeakerMatch, type SpeakerPerson, speakerDisplayName } from './speakers.ts'
+import { type SpeakerMatch, type SpeakerPerson, speakerColor, speakerOf } from './speakers.ts'
 import { usePersonDirectory } from './usePersonDirectory.ts'
 
 addStyles(modalStyles, 'blocks')
@@ -23,6 +25,11 @@ interface SpeakerMatchingModalProps {
   list: readonly SpeakerMatch[]
   onClose(): void
   onSubmit(matched: MatchedSpeaker[]): void
+}
+
+/** In the dialog, voices without a name are told apart as well. */
+function voiceColor(speaker: string, userId: string | undefined): string | undefined {
+  return speakerColor({ userId }) ?? (speaker === UNIDENTIFIED_SPEAKER ? undefined : personColor(speaker))
 }
 
 /** Asks who the voices of a meeting are, with a sample of each. */
@@ -64,13 +71,15 @@ export function SpeakerMatchingModal({ list, onClose, onSubmit }: SpeakerMatchin
           <li key={speaker}>
             <Button
               data-style="ghost"
+              className="meeting-speaker"
+              style={{ '--speaker': voiceColor(speaker, person.userId) } as CSSProperties}
               aria-haspopup="dialog"
               aria-expanded={picker?.speaker === speaker}
               onClick={({ currentTarget }) =>
                 setPicker(picker?.speaker === speaker ? null : { speaker, anchor: currentTarget })
               }
             >
-              {speakerDisplayName({ ...person, speaker }, personMap, speaker)}
+              {speakerOf({ ...person, speaker }, personMap) ?? translate('memo.meeting.speaker.unknown')}
               <Icon icon={ChevronDown} size={14} />
             </Button>
             {audioUrl && (

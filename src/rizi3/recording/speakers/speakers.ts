@@ -18,8 +18,10 @@ export interface SpeakerPerson {
   label: string
 }
 
+type Speaker = Pick<TranscriptMessage, 'userId' | 'userName' | 'speaker' | 'speakerId'>
+
 /** Tells the voices of a transcript apart. */
-export function speakerKeyOf({ speaker, speakerId }: TranscriptMessage): string {
+export function speakerKeyOf({ speaker, speakerId }: Speaker): string {
   return speaker || speakerId || UNIDENTIFIED_SPEAKER
 }
 
@@ -28,9 +30,16 @@ export function voiceOf(message: TranscriptMessage): string | undefined {
   return message.isSpeakerCorrected ? undefined : speakerKeyOf(message)
 }
 
+/** Who says a sentence, or null when nobody knows. */
+export function speakerOf(sentence: Speaker, persons: ReadonlyMap<string, string>): string | null {
+  const key = speakerKeyOf(sentence)
+  const name = speakerDisplayName({ ...sentence, speaker: key }, persons, key)
+  return name === UNIDENTIFIED_SPEAKER ? null : name
+}
+
 /** What a transcript calls whoever speaks. */
 export function speakerDisplayName(
-  { userId, userName, speaker }: Pick<TranscriptMessage, 'userId' | 'userName' | 'speaker'>,
+  { userId, userName, speaker }: Speaker,
   persons: ReadonlyMap<string, string>,
   fallback: string = UNIDENTIFIED_SPEAKER,
 ): string {
