@@ -36,9 +36,17 @@ export function repairDuplicateCardIds(
     isChanged = true
     if (dropAll) return
     const own = cardIdOf(node)
-    const cardId = own && !used.has(own) && isFree(own) ? own : randomId()
+    const isCopy = !own || used.has(own) || !isFree(own)
+    const cardId = isCopy ? randomId() : own
     used.add(cardId)
-    const attributes = { ...node.attrs, cardId, recordingStatus: RecordingStatus.IDLE }
+    const { recordStartTime, recordEndTime } = node.attrs
+    const attributes = {
+      ...node.attrs,
+      cardId,
+      recordingStatus: RecordingStatus.IDLE,
+      // The recording can only be gone on with where it was made.
+      ...(isCopy && { recordEndTime: recordEndTime ?? recordStartTime }),
+    }
     nodes.push(node.type.create(attributes, node.content, node.marks))
   })
   return isChanged ? Fragment.from(nodes) : content

@@ -52,7 +52,8 @@ test('the component of a card outlives the moves of its block, and not its delet
 test('pasted cards get ids of their own and never arrive recording', () => {
   const editor = openMemo()
   editor.commands.setContent({ type: 'doc', content: [card('a'), paragraph] })
-  const copies = [card('a', { recordingStatus: 'RECORDING' }), card('b'), card('b')]
+  const underWay = { recordStartTime: 1, recordingStatus: 'RECORDING' }
+  const copies = [card('a', underWay), card('b', underWay), card('b')]
   const pasted = Slice.maxOpen(editor.schema.nodeFromJSON({ type: 'doc', content: copies }).content)
   let result = pasted
   editor.view.someProp('transformPasted', transform => {
@@ -61,7 +62,12 @@ test('pasted cards get ids of their own and never arrive recording', () => {
   const ids = result.content.content.map(({ attrs }) => attrs.cardId)
   expect(ids[1]).toBe('b')
   expect(new Set([...ids, 'a']).size).toBe(4)
-  expect(result.content.firstChild!.attrs.recordingStatus).toBe('IDLE')
+  // A card that was cut out can be gone on with; a copy is over.
+  expect(result.content.content.map(({ attrs }) => [attrs.recordingStatus, attrs.recordEndTime])).toEqual([
+    ['IDLE', 1],
+    ['IDLE', null],
+    ['IDLE', null],
+  ])
 })
 
 test('a copied card takes its transcript along', () => {

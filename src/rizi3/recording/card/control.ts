@@ -556,10 +556,11 @@ export class MeetingCardControl {
   }
 }
 
-function noticeFor(errorName: string | undefined): RecordingNoticeKind | null {
-  if (errorName === 'AbortError') return null
+function noticeFor(errorName: string | undefined): RecordingNoticeKind {
   if (errorName === 'NotAllowedError') return RecordingNoticeKind.MIC_PERMISSION_DENIED
-  return RecordingNoticeKind.MIC_UNAVAILABLE
+  if (errorName === 'NotFoundError') return RecordingNoticeKind.MIC_UNAVAILABLE
+  // Another program may be using it.
+  return RecordingNoticeKind.MIC_PERMISSION_ERROR
 }
 
 function listenToPage<Name extends keyof WindowEventMap>(
