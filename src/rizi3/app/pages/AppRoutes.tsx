@@ -9,7 +9,7 @@ import { HostRuntimeMount } from '../desktopUpdate/HostRuntimeMount.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
 import { DisplayEditor } from './DisplayEditor.tsx'
 import { EditorPage } from './EditorPage.tsx'
-import { EmptyEditor } from './EmptyEditor.tsx'
+import { MockEditor } from './MockEditor.tsx'
 import { PurePreview } from './PurePreview.tsx'
 
 /** Which page stands at which address. The host may name one in its configuration. */
@@ -78,7 +78,7 @@ function HomeRoute() {
   if (!hostProps) return null
   const { displayEditor, docLocalId, fromType } = hostProps
   if (displayEditor === 'edit' && isDatabaseFromType(fromType)) return <EmbeddedDatabase key={docLocalId} />
-  if (displayEditor === 'edit' && !docLocalId) return <EmptyEditor />
+  if (displayEditor === 'edit' && !docLocalId) return <MockEditor />
   return <EditorPage key={docLocalId} />
 }
 
