@@ -91,17 +91,17 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     try {
       await runGridClipboardAction(verb, action)
     } catch (error) {
-      await protection?.cancel().catch(() => {})
+      inBackground(protection?.cancel())
       throw error
     }
     const isDone = applying(apply)
     const isStillShown = isGone && tableIds.some(id => tableIdsIn(editor.state.doc).includes(id))
     if (!isDone || isStillShown) {
-      await protection?.cancel().catch(() => {})
+      inBackground(protection?.cancel())
       await takeBackTables(verb, action).catch(tell)
       return false
     }
-    await protection?.commit().catch(error => console.warn('[databaseLifecycle]', error))
+    inBackground(protection?.commit())
     return true
   }
 
@@ -231,6 +231,11 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
       return true
     },
   }
+}
+
+/** Tells the host how a change has ended. The document is free meanwhile, even when the host never answers. */
+function inBackground(telling: Promise<void> | undefined) {
+  telling?.catch(error => console.warn('[databaseLifecycle]', error))
 }
 
 /** The stack that a direction takes from, and the one that it fills. */

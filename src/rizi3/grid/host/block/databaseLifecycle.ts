@@ -4,10 +4,12 @@ import { base64ToBytes, bytesToBase64 } from '../../../../common/base64.ts'
 import { randomId } from '../../../../common/randomId.ts'
 import { getEditorSharedDoc, localIdOf } from '../../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../../shell/bus/hostBus.ts'
-import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
+import { subscribeHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { translate } from '../../../shell/i18n.ts'
 import { Platform } from '../../../shell/platform.ts'
 import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
+import type { OfflineBinding } from '../../core/recovery/recoverySource.ts'
+import { currentBinding, isBoundTo, recoverySessionKey } from '../offlineScope.ts'
 import { setSuspendedTables, suspendedTables } from './lifecycleSuspension.ts'
 
 type Phase = 'open' | 'prepare' | 'commit' | 'cancel' | 'checkpoint' | 'close'
@@ -66,33 +68,47 @@ export interface LifecycleTransaction {
   cancel(): Promise<void>
 }
 
-export interface DatabaseLifecycle {
-  /** Asks the host to protect these tables until they have reached the desired state. */
-  prepare(tableIds: readonly string[], desired: string): Promise<LifecycleTransaction>
-  destroy(): void
-}
+export type DatabaseLifecycle = ReturnType<typeof createDatabaseLifecycle>
 
 const TIMEOUT_MS = 15_000
 const CHECKPOINT_DELAY_MS = 50
 const TIMED_OUT = 'LIFECYCLE_BRIDGE_TIMEOUT'
 
-/** Shared with the host: its events name it. */
-const scopeNow = () => getHostProps()?.gridOfflineScope
-
-/** Only the native app protects tables, and only within an offline scope. */
-const isLifecycleAvailable = () => Platform.isApp() && Boolean(scopeNow())
-
 const sessions = () => import('../../core/session/gridSessions.ts')
 
-/** Has the host protect changes of whole tables across crashes. Nothing where the host doesn't do that. */
-export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | undefined {
-  if (!isLifecycleAvailable()) return undefined
-  const ownerNow = () => {
-    const { documentId = '', docLocalId = '' } = getHostProps() ?? {}
-    return { memoId: documentId, localId: docLocalId }
+/**
+ * Has the native app protect changes of whole tables across crashes, as long as the memo belongs to an offline scope. The
+ * scope and the memo's ids may change while it is open: the app then needs a new bridge.
+ */
+export function createDatabaseLifecycle(editor: Editor) {
+  let bridge: ReturnType<typeof createBridge> | undefined
+  let key = ''
+
+  function connect() {
+    if (key === recoverySessionKey()) return
+    key = recoverySessionKey()
+    bridge?.destroy()
+    const binding = currentBinding()
+    const yDoc = getEditorSharedDoc(editor)
+    const isOfMemo = yDoc && localIdOf(yDoc) === binding?.localId
+    bridge = binding && isOfMemo && Platform.isApp() ? createBridge(editor, yDoc, binding) : undefined
   }
-  const owner = ownerNow()
-  const scope = scopeNow()
+  connect()
+  const endProps = subscribeHostProps(connect)
+
+  return {
+    /** Asks the host to protect these tables until they have reached the desired state. Nothing where it doesn't do that. */
+    prepare: (tableIds: readonly string[], desired: string): Promise<LifecycleTransaction> | undefined =>
+      bridge?.prepare(tableIds, desired),
+    destroy() {
+      endProps()
+      bridge?.destroy()
+    },
+  }
+}
+
+function createBridge(editor: Editor, yDoc: Y.Doc, binding: OfflineBinding) {
+  const { scope, ...owner } = binding
   const actorId = randomId()
   const waiting = new Map<
     string,
@@ -103,11 +119,7 @@ export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | und
   let hasCheckpoints = false
   let checkpointTimer: Timer | undefined
 
-  function isInScope(): boolean {
-    const { memoId, localId } = ownerNow()
-    return scopeNow() === scope && memoId === owner.memoId && localId === owner.localId
-  }
-  const isLive = () => !isDestroyed && !editor.isDestroyed && isInScope()
+  const isLive = () => !isDestroyed && !editor.isDestroyed && isBoundTo(binding)
 
   function request(
     phase: Phase,
@@ -140,14 +152,8 @@ export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | und
     })
   }
 
-  function ownDocument(): Y.Doc | undefined {
-    const yDoc = getEditorSharedDoc(editor)
-    return yDoc && localIdOf(yDoc) === owner.localId ? yDoc : undefined
-  }
-
   function checkpoint(): LifecycleCheckpoint {
-    const yDoc = isLive() ? ownDocument() : undefined
-    if (!yDoc) throw new Error('DOCUMENT_CHANGED')
+    if (!isLive()) throw new Error('DOCUMENT_CHANGED')
     const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(yDoc))
     return { ...owner, actorId, sequence: ++sequence, stateBase64 }
   }
@@ -168,16 +174,10 @@ export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | und
       )
       showHostToast(translate('common.operation.failed.label'), ToastType.ERROR)
     }
-    const yDoc = isLive() && updates.length ? ownDocument() : undefined
-    if (!yDoc) return
+    if (!isLive() || !updates.length) return
     for (const update of updates) Y.applyUpdate(yDoc, base64ToBytes(update), 'database.lifecycle.recovery')
     hasCheckpoints = true
   }
-
-  let opening = open()
-  opening.catch(error => {
-    if (isLive()) console.warn('[databaseLifecycle] recovery unavailable', error)
-  })
 
   async function sendCheckpoint(): Promise<void> {
     await request('checkpoint', { checkpoint: checkpoint() })
@@ -210,14 +210,27 @@ export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | und
     }),
   ]
 
+  // What the host says right after its answer counts, too.
+  let opening = open()
+  opening.catch(error => {
+    if (isLive()) console.warn('[databaseLifecycle] recovery unavailable', error)
+  })
+
   return {
-    async prepare(tableIds, desired) {
+    async prepare(tableIds: readonly string[], desired: string): Promise<LifecycleTransaction> {
       await opening.catch(() => {
         opening = request('open').then(reply => applySnapshot(reply.snapshot))
         return opening
       })
       const operationId = randomId()
-      await request('prepare', { tableIds, desired, checkpoint: checkpoint() }, operationId)
+      const cancel = async () => void (await request('cancel', {}, operationId))
+      try {
+        await request('prepare', { tableIds, desired, checkpoint: checkpoint() }, operationId)
+      } catch (error) {
+        // The host may have stopped the tables without a word.
+        cancel().catch(() => {})
+        throw error
+      }
       return {
         async commit() {
           const content = { checkpoint: checkpoint() }
@@ -230,16 +243,14 @@ export function createDatabaseLifecycle(editor: Editor): DatabaseLifecycle | und
           }
           hasCheckpoints = true
         },
-        async cancel() {
-          await request('cancel', {}, operationId)
-        },
+        cancel,
       }
     },
 
     destroy() {
       if (isDestroyed) return
       clearTimeout(checkpointTimer)
-      if (isInScope()) {
+      if (isBoundTo(binding)) {
         if (hasCheckpoints && isLive()) sendCheckpoint().catch(() => {})
         const ids = { requestId: randomId(), operationId: randomId() }
         hostBus.emit('editor.database.lifecycle.request', { ...ids, phase: 'close', owner, actorId })
