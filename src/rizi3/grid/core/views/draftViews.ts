@@ -1,12 +1,14 @@
+import type { GridField } from '../model/field.ts'
 import type { ViewColumn, ViewQuery } from '../model/view.ts'
 import type {
   DraftSetting,
   DraftView,
   ViewConfigChanges,
+  ViewIntent,
   ViewTarget,
   ViewWorkState,
 } from '../model/viewIntent.ts'
-import { mergeColumns, reorderColumns } from '../query/columns.ts'
+import { mergeColumns, orderFieldsByColumns, reorderColumns } from '../query/columns.ts'
 import { type ViewDraftCode, ViewDraftError } from './viewErrors.ts'
 import { findDraft, resolveTarget, type ViewWork, viewKey } from './viewWork.ts'
 
@@ -135,9 +137,36 @@ export function offlineDeleteRefusal(
 }
 
 /** Every view that people see, each once: the server's, then those made here. */
-export function visibleViews(work: ViewWork, base: ViewBase): Set<string> {
+export function visibleViews(work: ViewWorkState, base: ViewBase): Map<string, ViewTarget> {
   const targets = [...base.views.map(({ viewId }) => ({ viewId })), ...work.views.map(view => view.target)]
-  return new Set(
-    targets.filter(target => !findDraft(work, target)?.hidden).map(target => viewKey(work, target)),
+  return new Map(
+    targets.filter(target => !findDraft(work, target)?.hidden).map(target => [viewKey(work, target), target]),
   )
+}
+
+/**
+ * The intent with what is there now. Others may have added or removed columns and views since somebody put them in order,
+ * and an order names all of them.
+ */
+export function withCurrentOrder(
+  intent: ViewIntent,
+  fields: readonly GridField[],
+  work: ViewWorkState,
+  base: ViewBase,
+): ViewIntent {
+  if (intent.kind === 'reorder') {
+    const visible = visibleViews(work, base)
+    const named = intent.targets.map(target => viewKey(work, target)).filter(key => visible.has(key))
+    const keys = new Set([...named, ...visible.keys()])
+    return { ...intent, targets: [...keys].map(key => visible.get(key)!) }
+  }
+  if (intent.kind !== 'saveConfig' || !intent.changes.columnOrder) return intent
+  const { columns, columnOrder, ...others } = intent.changes
+  const inOrder = orderFieldsByColumns(
+    fields,
+    columnOrder.map((fieldId, order) => ({ fieldId, order })),
+  ).map(field => field.fieldId)
+  const left = columns?.filter(column => inOrder.includes(column.fieldId))
+  const changes = { ...others, ...(left?.length && { columns: left }), columnOrder: inOrder }
+  return { ...intent, changes }
 }

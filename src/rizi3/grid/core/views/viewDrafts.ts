@@ -1,7 +1,9 @@
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { ViewIntent, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
 import { createSerialQueue } from '../serialQueue.ts'
+import { viewDraftIntentKey } from './configChanges.ts'
 import { createDraftContext, type ViewDraftsOptions } from './draftContext.ts'
+import { withCurrentOrder } from './draftViews.ts'
 import type { AdmissionResult } from './draftWorkspace.ts'
 import { handOffOperations, type NativeOutcome, settleNativeOutcomes } from './nativeOperations.ts'
 import {
@@ -76,8 +78,9 @@ export function createViewDrafts(options: ViewDraftsOptions) {
         const viewIds = base.views.map(view => view.viewId)
         context.viewsBefore.set(operationId, viewIds)
       }
+      const current = withCurrentOrder(copy, session.store.snapshot().fields, state, base)
       const result = await workspace.admit(
-        { operationId, intent: copy, ...(sourceKey !== undefined && { sourceKey }) },
+        { operationId, intent: current, sourceKey: sourceKey ?? viewDraftIntentKey(copy) },
         online ? base : { ...base, offline: true },
       )
       await changed()

@@ -109,3 +109,49 @@ test('a second tab shows what was done to views without a connection', async () 
   view.dispose()
   otherView.dispose()
 })
+
+test.each([0, 3, 12])(
+  'columns that two people add at once are %i turns apart, and in one order',
+  async turns => {
+    const { view, world, done } = await openView()
+    const ben = world.openTab('ben')
+    await ben.session.openFromCache()
+    world.join(ben)
+    const other = createTableView(ben.session, { canWrite: () => true })
+    await done(other.read())
+    const order = (each: typeof view) => each.store.snapshot().fields.map(field => field.name)
+    await done(view.actions.addField({ name: 'first', uidt: 'SINGLE_LINE_TEXT' }))
+
+    const news = () =>
+      world
+        .deliverable()
+        .find(({ tab, content }) => tab.person === 'ada' && JSON.stringify(content).includes('theirs'))
+    await other.actions.addField({ name: 'theirs', uidt: 'SINGLE_LINE_TEXT' })
+    while (!news()) {
+      await world.settle()
+      for (const message of world.deliverable()) if (message !== news()) world.take(message).deliver()
+    }
+    const [{ fieldId: anchorFieldId }] = view.store.snapshot().fields
+    const beside = { anchorFieldId, position: 'right' as const }
+    const adding = view.actions.addField({ name: 'mine', uidt: 'SINGLE_LINE_TEXT', ...beside })
+    for (let turn = 0; turn < turns; turn++) await new Promise(setImmediate)
+    world.take(news()!).deliver()
+    await done(adding)
+    expect(order(view)).toEqual(['Name', 'mine', 'first', 'theirs'])
+    // What others do to a view shows when it is read again.
+    await done(other.read())
+    expect(order(other)).toEqual(order(view))
+    view.dispose()
+    other.dispose()
+  },
+)
+
+test('tabs are arranged as they were dropped, with a view that somebody else has made meanwhile', async () => {
+  const { view, tabs, done } = await openView()
+  await done(view.manage({ kind: 'create', name: 'Second' }))
+  const [first, second] = view.state().entries.map(entry => entry.target)
+  await done(view.manage({ kind: 'create', name: 'Third' }))
+  await done(view.manage({ kind: 'reorder', targets: [second, first] }))
+  expect(tabs()).toBe('Second [Grid view] Third')
+  view.dispose()
+})
