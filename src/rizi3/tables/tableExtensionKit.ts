@@ -1,7 +1,15 @@
 import { type Attributes, Extension, type Extensions } from '@tiptap/core'
-import { Table, TableCell, TableHeader, type TableOptions, TableRow } from '@tiptap/extension-table'
+import {
+  renderTableToMarkdown,
+  Table,
+  TableCell,
+  TableHeader,
+  type TableOptions,
+  TableRow,
+} from '@tiptap/extension-table'
 import { type Plugin, Selection } from '@tiptap/pm/state'
 import { columnResizingPluginKey, goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { asOneUndoStep } from '../editing/yjs/asOneUndoStep.ts'
 import { withIntegrity } from './integrity/integrityPlugins.ts'
 import { CELL_ATTRIBUTES } from './model/cellAttributes.ts'
 import { COLUMN_WIDTH, createTableNode } from './model/createTableNode.ts'
@@ -45,6 +53,13 @@ const DocumentTable = Table.extend({
     return { ...this.parent!(), View: TableWrapperView, cellMinWidth: 50, handleWidth: 0 }
   },
 
+  /** By itself, the extension writes only what is in each block of a cell with several: a list loses its signs. */
+  renderMarkdown: (node, helpers) =>
+    renderTableToMarkdown(node, {
+      ...helpers,
+      renderChildren: (nodes, separator) => helpers.renderChildren([nodes].flat(), separator),
+    }),
+
   addCommands() {
     return {
       ...this.parent!(),
@@ -67,8 +82,8 @@ const DocumentTable = Table.extend({
         const { state, view } = this.editor
         if (!isInTable(state)) return false
         if (goToNextCell(1)(state, view.dispatch)) return true
-        const table = resolveTable(this.editor)!
-        insertRowAt(this.editor, table.pos, table.map.height)
+        const table = resolveTable(this.editor)
+        if (table) asOneUndoStep(this.editor, () => insertRowAt(this.editor, table.pos, table.map.height))
         return true
       },
       Backspace: props => deleteEmptyLeadingParagraphInCell(this.editor) || this.parent!().Backspace(props),

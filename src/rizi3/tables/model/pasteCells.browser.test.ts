@@ -77,3 +77,13 @@ test.each([
   editor.view.pasteHTML(`<table>${rows}</table>`)
   expect(drawTable(editor.state.doc)).toBe(expected)
 })
+
+test('in a table that lacks cells for a moment, pasted text still arrives, and Tab does no harm', () => {
+  const editor = openMemo('<table><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table>')
+  editor.commands.setTextSelection(editor.state.doc.content.size - 4)
+  expect(editor.view.state.selection.$from.parent.textContent).toBe('c')
+  editor.view.pasteText('x')
+  editor.view.pasteHTML(html('yz'))
+  editor.commands.keyboardShortcut('Tab')
+  expect(drawTable(editor.state.doc)).toBe('ab/cxyz?')
+})

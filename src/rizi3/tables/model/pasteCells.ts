@@ -11,7 +11,7 @@ import {
 import type { EditorView } from '@tiptap/pm/view'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
 import { rectCutsMergedCell } from '../operations/lineCells.ts'
-import { hasHeaderLine, selectedCells, tableAt } from '../operations/resolveTable.ts'
+import { hasHeaderLine, resolveTable, selectedCells, tableAt } from '../operations/resolveTable.ts'
 import { splitCellAt } from '../operations/unmergeCellsInLine.ts'
 import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
 import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS, warnTableLimit } from './limits.ts'
@@ -41,8 +41,9 @@ export function pasteCells(): Plugin {
       },
       handlePaste(view, event, slice) {
         if (!isInTable(view.state)) return false
+        const table = resolveTable({ state: view.state })
+        if (!table) return pasteAsText(view, slice)
         if (isPastLimits(view, slice)) return true
-        const table = tableAt(view.state.doc, selectedRect(view.state).tableStart - 1)!
         headers = { row: hasHeaderLine(table, 'row'), column: hasHeaderLine(table, 'column') }
         try {
           separateTargetCells(view, slice)
@@ -60,6 +61,11 @@ export function pasteCells(): Plugin {
       return restoreHeaderCellsInRect(tr, tablePos, selectedCells(selection), headers) ? tr : null
     },
   })
+}
+
+/** Cells have no places in a table that others' edits made uneven, until it is repaired. What they hold goes into one cell. */
+function pasteAsText(view: EditorView, slice: Slice): boolean {
+  return pastedCells(slice) !== null && view.pasteText(slice.content.textBetween(0, slice.content.size, '\n'))
 }
 
 /** The rectangle that pasted cells will cover; null when the slice holds no cells. */

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { deleteRowOrColumn } from './deleteLines.ts'
 import { selectedCells } from './resolveTable.ts'
 
@@ -23,12 +24,14 @@ export function tableLineCutPlugin(editor: Editor): Plugin {
           event.clipboardData.setData('text/html', dom.innerHTML)
           event.clipboardData.setData('text/plain', text)
           const { top, bottom, left, right } = selectedCells(selection)
-          deleteRowOrColumn(editor, {
-            orientation: isRows ? 'row' : 'column',
-            index: isRows ? top : left,
-            endIndex: isRows ? bottom : right,
-            tablePos: selection.$anchorCell.start(-1) - 1,
-          })
+          asOneUndoStep(editor, () =>
+            deleteRowOrColumn(editor, {
+              orientation: isRows ? 'row' : 'column',
+              index: isRows ? top : left,
+              endIndex: isRows ? bottom : right,
+              tablePos: selection.$anchorCell.start(-1) - 1,
+            }),
+          )
           return true
         },
       },
