@@ -6,6 +6,7 @@ import { isInCell } from '../editing/keepOutOfCells.ts'
 import { mergeCellsAction, splitCellAction } from './commands/mergeActions.ts'
 import { TableUiLayer } from './controls/TableUiLayer.tsx'
 import { listenToHostTableMenu } from './hostMenu/hostTableMenu.ts'
+import { TableNodeHighlight } from './selection/tableNodeHighlight.ts'
 import { TableExtensionKit } from './tableExtensionKit.ts'
 
 declare module '../editing/features.ts' {
@@ -30,8 +31,12 @@ export const tables: Feature = {
           cellMinWidth: 50,
         },
       }),
+      TableNodeHighlight,
     ],
-    display: () => [TableExtensionKit.configure({ table: { ...displayed, renderWrapper: true } })],
+    display: () => [
+      TableExtensionKit.configure({ table: { ...displayed, renderWrapper: true } }),
+      TableNodeHighlight,
+    ],
     comment: ({ previewTableScroll }) => [
       TableExtensionKit.configure({ table: { ...displayed, renderWrapper: previewTableScroll } }),
     ],

@@ -49,6 +49,7 @@ export function ColorSection({ label, kind, colors, current, onPick }: ColorSect
             key={color.value}
             kind={kind}
             color={color.value}
+            border={color.border}
             selected={color === selected}
             label={translate(color.label)}
             onClick={() => onPick(color.value)}

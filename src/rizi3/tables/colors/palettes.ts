@@ -4,28 +4,34 @@ import type { TextKey } from '../../shell/i18n.ts'
 export interface PaletteColor {
   value: string | null
   label: TextKey
+  /** Of its swatch: pale colours need one that is a little stronger. */
+  border?: string
 }
 
-const color = (value: string | null, label: TextKey): PaletteColor => ({ value, label })
+const color = (value: string | null, label: TextKey, border?: string): PaletteColor => ({
+  value,
+  label,
+  border,
+})
 
 /** The colours of cells: eight pale ones, then the same stronger. */
 export const CELL_BACKGROUND_COLORS: readonly PaletteColor[] = [
   color(null, 'memo.color.none'),
-  color('#F6F6F7', 'memo.color.gray'),
-  color('#FDEFEF', 'memo.color.red'),
-  color('#FAF3E8', 'memo.color.orange'),
-  color('#FFFCCA', 'memo.color.yellow'),
-  color('#EBF8E7', 'memo.color.green'),
-  color('#E3EAFD', 'memo.color.blue'),
-  color('#F3EFFF', 'memo.color.purple'),
-  color('#E5E6E8', 'memo.color.gray'),
-  color('#BCBFC4', 'memo.color.gray'),
-  color('#F1C1BE', 'memo.color.red'),
-  color('#F8DEBB', 'memo.color.orange'),
-  color('#FCF6A6', 'memo.color.yellow'),
-  color('#CFEFC5', 'memo.color.green'),
-  color('#D2DDFB', 'memo.color.blue'),
-  color('#D9CAF8', 'memo.color.purple'),
+  color('#F6F6F7', 'memo.color.gray', '#EAEAEC'),
+  color('#FDEFEF', 'memo.color.red', '#FCD3D3'),
+  color('#FAF3E8', 'memo.color.orange', '#F9DCB2'),
+  color('#FFFCCA', 'memo.color.yellow', '#E9EAAE'),
+  color('#EBF8E7', 'memo.color.green', '#BEEBB0'),
+  color('#E3EAFD', 'memo.color.blue', '#C9D4F1'),
+  color('#F3EFFF', 'memo.color.purple', '#E8D6FF'),
+  color('#E5E6E8', 'memo.color.gray', '#E0E0E0'),
+  color('#BCBFC4', 'memo.color.gray', '#B6BBC3'),
+  color('#F1C1BE', 'memo.color.red', '#FCA5A0'),
+  color('#F8DEBB', 'memo.color.orange', '#ECCAA0'),
+  color('#FCF6A6', 'memo.color.yellow', '#FBE958'),
+  color('#CFEFC5', 'memo.color.green', '#A7E790'),
+  color('#D2DDFB', 'memo.color.blue', '#A6BBFA'),
+  color('#D9CAF8', 'memo.color.purple', '#BFA7F5'),
 ]
 
 /** The first is the text's own colour. */

@@ -2,6 +2,7 @@ import type { CellSelection } from '@tiptap/pm/tables'
 import { expect, test, vi } from 'vitest'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openTable } from '../../testing/testTable.ts'
+import { alignTableCells } from '../commands/alignTableCells.ts'
 import { duplicateTableLine } from '../commands/duplicateLine.ts'
 import { sortTableLine } from '../commands/sortLine.ts'
 import { setCellAttrOnLines } from './cellAttrs.ts'
@@ -171,4 +172,18 @@ test('columns that are no neighbours are copied side by side', () => {
   const editor = openTable('abc/def/ghi')
   const slice = linesSlice(editor, 0, 'column', [2, 0])!
   expect(slice.content.content.map(row => row.textContent)).toEqual(['ac', 'df', 'gi'])
+})
+
+test('aligns each cell of a line once', () => {
+  const editor = openTable('aab/cde')
+  editor.commands.setTextSelection(4)
+  expect(alignTableCells(editor, 'text', 'center', 0, 'row')).toBe(true)
+  expect(alignTableCells(editor, 'text', 'center', 0, 'row')).toBe(false)
+  const sides = editor.state.doc.firstChild!.children.map(row =>
+    row.children.map(cell => cell.attrs.nodeTextAlign),
+  )
+  expect(sides).toEqual([
+    ['center', 'center'],
+    [null, null, null],
+  ])
 })

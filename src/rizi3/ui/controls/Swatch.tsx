@@ -10,13 +10,15 @@ type SwatchProps = Omit<ComponentProps<'button'>, 'color'> & {
   kind: 'text' | 'background'
   /** A CSS colour, as it is stored; null for the button that removes the colour. */
   color: string | null
+  /** The colour of its border, in place of the usual line. */
+  border?: string
   selected: boolean
   /** The colour's name, for screen readers. */
   label: string
 }
 
 /** A button for one colour of text or ground, shown as the document shows it in the current theme. */
-export function Swatch({ kind, color, selected, label, className = '', ...props }: SwatchProps) {
+export function Swatch({ kind, color, border, selected, label, className = '', ...props }: SwatchProps) {
   return (
     <button
       type="button"
@@ -25,7 +27,7 @@ export function Swatch({ kind, color, selected, label, className = '', ...props 
       aria-label={label}
       title={label}
       aria-pressed={selected}
-      style={color ? ({ '--swatch': color } as CSSProperties) : undefined}
+      style={color ? ({ '--swatch': color, '--swatch-border': border } as CSSProperties) : undefined}
       {...props}
     >
       {kind === 'text' ? 'A' : !color && <Icon icon={Ban} size={14} />}
