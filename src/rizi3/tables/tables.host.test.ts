@@ -43,7 +43,7 @@ test.each(['web', 'shadow'] as const)(
     await mine.evaluate(html => window.editor!.commands.setContent(html), content)
     await pointAt(page, mine, 'a')
 
-    await mine.locator('[data-insert][data-orientation=row][data-index="0"]').click()
+    await mine.locator('.near[data-insert][data-orientation=row][data-index="0"]').click()
     await expect.poll(() => theirs.locator('tr').count()).toBe(4)
 
     const [x, y] = await centerOf(handle(mine, 'row', 3))

@@ -17,13 +17,8 @@ export function beginFocusGuard(duration = 400) {
   }
 }
 
-/** Takes the focus from the memo, for an overlay that opens above it. Its selection stays. */
+/** Takes the focus from the memo, wherever in it the focus is: a caption or a formula has a field of its own. Its selection stays. */
 export function dismissEditorFocus() {
-  getLiveEditor()?.editor.view.dom.blur()
-}
-
-/** Closes the phone's keyboard, wherever in the memo the focus is: a caption or a formula has a field of its own. */
-export function dismissSoftKeyboard() {
   const dom = getLiveEditor()?.editor.view.dom
   const { activeElement } = (dom?.getRootNode() ?? document) as Document | ShadowRoot
   if (activeElement instanceof HTMLElement && dom?.contains(activeElement)) activeElement.blur()

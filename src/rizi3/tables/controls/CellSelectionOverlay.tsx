@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { CellSelection, cellAround, inSameTable } from '@tiptap/pm/tables'
+import { CellSelection, cellAround, inSameTable, TableMap } from '@tiptap/pm/tables'
 import { useEditorState } from '@tiptap/react'
 import { Grip } from 'lucide-react'
 import { type PointerEvent, useMemo } from 'react'
@@ -7,13 +7,14 @@ import { createPortal } from 'react-dom'
 import { ActionEntry } from '../../editing/actionMenu/ActionEntry.tsx'
 import { canRunAction } from '../../editing/actions.ts'
 import { followEditor } from '../../editing/view/editorAnchor.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Menu } from '../../ui/menu/Menu.tsx'
 import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { FloatingBox } from '../../ui/overlays/FloatingBox.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { selectedCells, tableAt } from '../operations/resolveTable.ts'
+import { selectedCells } from '../operations/resolveTable.ts'
 import controlStyles from './tableControls.css?inline'
 import { useTableLayout } from './tableLayout.ts'
 
@@ -35,18 +36,14 @@ export default function CellSelectionOverlay({ editor, frame }: { editor: Editor
   const { visible } = layout
   const start = Math.max(firstColumn.start, visible.start)
   const end = Math.min(lastColumn.start + lastColumn.size, visible.start + visible.size)
-  if (end <= start) return null
+  const height = lastRow.start + lastRow.size - firstRow.start
+  if (end <= start || height <= 0) return null
   const actions = (['mergeCells', 'splitCell'] as const).filter(name => canRunAction(editor, name))
 
   const selectionBox = (
     <div
       className="richkit-cell-selection"
-      style={{
-        left: start,
-        width: end - start,
-        top: firstRow.start,
-        height: lastRow.start + lastRow.size - firstRow.start,
-      }}
+      style={{ left: start, width: end - start, top: firstRow.start, height }}
     >
       {CORNERS.map(corner => (
         <div
@@ -71,7 +68,7 @@ interface CellMenuProps {
   actions: readonly ('mergeCells' | 'splitCell')[]
 }
 
-/** Stands outside of the editor: a focus inside of it would become its selection. */
+/** On the border, where it covers no text. Stands outside of the editor: a focus inside of it would become its selection. */
 function CellMenu({ editor, frame, actions }: CellMenuProps) {
   const translate = useTranslate()
   const anchor = useMemo(
@@ -84,8 +81,16 @@ function CellMenu({ editor, frame, actions }: CellMenuProps) {
   )
   const subscribe = useMemo(() => followEditor(editor), [editor])
   return (
-    <FloatingBox anchor={anchor} subscribe={subscribe} placement="right-start" gutter={8}>
-      <Menu trigger={<IconButton icon={Grip} label={translate('memo.table.cells.option')} />}>
+    <FloatingBox anchor={anchor} subscribe={subscribe} placement="right" gutter={-11}>
+      <Menu
+        trigger={
+          <IconButton
+            icon={Grip}
+            label={translate('memo.table.cells.option')}
+            className="richkit-cell-menu"
+          />
+        }
+      >
         <MenuContent>
           {actions.map(name => (
             <ActionEntry key={name} editor={editor} name={name} />
@@ -103,19 +108,22 @@ function dragCorner({ view }: Editor, event: PointerEvent, corner: Corner) {
   event.preventDefault()
   const handle = event.currentTarget as HTMLElement
   const { top, bottom, left, right } = selectedCells(selection)
-  const tablePos = selection.$anchorCell.start(-1) - 1
+  const table = selection.$anchorCell.node(-1)
+  const { map, width } = TableMap.get(table)
   const row = corner.startsWith('t') ? bottom - 1 : top
   const column = corner.endsWith('l') ? right - 1 : left
+  // Others may write above the table meanwhile.
+  const anchorId: string = table.nodeAt(map[row * width + column])!.attrs.id
   const listening = new AbortController()
   handle.setPointerCapture(event.pointerId)
 
   function move({ clientX, clientY }: globalThis.PointerEvent) {
     const { doc, tr } = view.state
-    const table = tableAt(doc, tablePos)
+    const anchor = findBlock(doc, anchorId)
     const found = view.posAtCoords({ left: clientX, top: clientY })
     const $head = found && cellAround(doc.resolve(found.pos))
-    if (!table || !$head) return
-    const $anchor = doc.resolve(table.start + table.map.map[row * table.map.width + column])
+    if (!anchor || !$head) return
+    const $anchor = doc.resolve(anchor.position)
     if (!inSameTable($anchor, $head)) return
     const next = new CellSelection($anchor, $head)
     if (!next.eq(view.state.selection)) view.dispatch(tr.setSelection(next))

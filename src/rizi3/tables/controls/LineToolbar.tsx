@@ -64,10 +64,11 @@ export function LineToolbar({ editor, frame, layout, lines }: LineToolbarProps) 
   const subscribe = useMemo(() => followEditor(editor), [editor])
   const { tablePos, orientation, indices } = lines
   const table = tableAt(editor.state.doc, tablePos)
-  if (!table || indices.some(index => index >= layout[orientation === 'row' ? 'rows' : 'columns'].length))
-    return null
-
   const isRow = orientation === 'row'
+  const spans = indices.map(index => (isRow ? layout.rows : layout.columns)[index])
+  // Nobody should delete rows that a pinned header covers.
+  if (!table || !spans.every(Boolean) || !spans.some(({ size }) => size)) return null
+
   const [index] = indices
   const isAlone = indices.length === 1
   const { canMerge, canSplit } = mergeStateOfLine(table, orientation, index)
@@ -162,7 +163,10 @@ export function LineToolbar({ editor, frame, layout, lines }: LineToolbarProps) 
           label={translate(isRow ? 'memo.table.actions.delete.row' : 'memo.table.actions.delete.column')}
           onPointerEnter={() => showLinesAs(editor, 'deleting')}
           onPointerLeave={() => showLinesAs(editor, 'selected')}
-          onClick={act(() => deleteLines(editor, tablePos, orientation, indices))}
+          onClick={act(() => {
+            deleteLines(editor, tablePos, orientation, indices)
+            editor.view.focus()
+          })}
         />
       </Toolbar>
     </FloatingBox>
@@ -189,7 +193,7 @@ export function anchorOfLines(
       if (!first || !last) return new DOMRect(left, top)
       const size = last.start + last.size - first.start
       return orientation === 'row'
-        ? new DOMRect(left + layout.visible.start - 16, top + first.start, 16, size)
+        ? new DOMRect(left + layout.sides.left, top + first.start, 16, size)
         : new DOMRect(left + first.start, top - 16, size, 16)
     },
   }

@@ -3,6 +3,7 @@ import { useEditorState } from '@tiptap/react'
 import { GripHorizontal, GripVertical, Plus } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, memo, type PointerEvent } from 'react'
 import { createPortal } from 'react-dom'
+import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -12,12 +13,14 @@ import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHostTableMenu } from '../hostMenu/hostTableMenu.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
-import type { LineOrientation } from '../operations/resolveTable.ts'
+import { expandLines } from '../operations/moveLines.ts'
+import type { LineOrientation, TableInfo } from '../operations/resolveTable.ts'
 import {
   areLinesDragged,
   selectedLines,
   selectLines,
   type TableLineSelection,
+  unselectLines,
 } from '../selection/lineSelection.ts'
 import { GuideLines } from './GuideLines.tsx'
 import { anchorOfLines, LineToolbar } from './LineToolbar.tsx'
@@ -63,7 +66,7 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
       const insert = orientation === 'row' ? insertRowAt : insertColumnAt
       asOneUndoStep(editor, () => insert(editor, now.pos, index + 1))
       editor.view.focus()
-    } else if (hasPointer) choose(orientation, index, event.ctrlKey || event.metaKey)
+    } else if (hasPointer) choose(now, orientation, index, event.ctrlKey || event.metaKey)
     else {
       selectLines(editor, { tablePos: now.pos, orientation, indices: [index] })
       const place = { tablePos: now.pos, [orientation === 'row' ? 'rowIndex' : 'colIndex']: index }
@@ -71,14 +74,18 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     }
   }
 
-  function choose(orientation: LineOrientation, index: number, isAdding: boolean) {
-    const before = isAdding && lines?.orientation === orientation ? lines.indices : []
-    const indices = before.includes(index) ? before.filter(line => line !== index) : [...before, index]
-    const isAlone =
-      lines?.indices.length === 1 && lines.orientation === orientation && lines.indices[0] === index
-    const isClosing = !indices.length || (!isAdding && isAlone)
-    selectLines(editor, isClosing ? null : { tablePos: table!.pos, orientation, indices })
-    editor.view.focus()
+  /** Merged cells tie lines together. */
+  function choose(now: TableInfo, orientation: LineOrientation, index: number, isAdding: boolean) {
+    const known = selectedLines(editor.state)
+    const before = known?.tablePos === now.pos && known.orientation === orientation ? known.indices : []
+    const group = expandLines(now, orientation, [index])
+    const others = before.filter(line => !group.includes(line))
+    const isChosen = before.includes(index)
+    const kept = isAdding ? others : []
+    const indices = isChosen && (isAdding || !others.length) ? kept : [...kept, ...group]
+    if (!indices.length) return unselectLines(editor)
+    selectLines(editor, { tablePos: now.pos, orientation, indices })
+    dismissEditorFocus()
   }
 
   function press(event: PointerEvent) {
@@ -88,6 +95,7 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
 
   const isChosen = (orientation: LineOrientation, index: number) =>
     lines?.orientation === orientation && lines.indices.includes(index)
+  const rows = layout.rows.map((row, index) => ({ row, index })).filter(({ row }) => row.size > 1)
   const columns = layout.columns
     .map((column, index) => ({ column, index }))
     .filter(({ column }) => isVisible(layout, column))
@@ -102,6 +110,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
           style={
             {
               '--table-left': `${layout.visible.start}px`,
+              '--left-side': `${layout.sides.left}px`,
+              '--right-side': `${layout.sides.right}px`,
               '--table-width': `${layout.visible.size}px`,
               '--table-height': `${endOf(layout.rows.at(-1)!)}px`,
             } as CSSProperties
@@ -117,9 +127,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
             startLineDrag(event, orientation as LineOrientation, Number(index))
           }}
         >
-          {layout.rows.map((row, index) => (
+          {rows.map(({ row, index }) => (
             <LineHandle
-              // biome-ignore lint/suspicious/noArrayIndexKey: a handle belongs to a place
               key={index}
               orientation="row"
               index={index}
@@ -213,41 +222,42 @@ const LineHandle = memo(({ orientation, index, start, size, isSelected, isDragga
 })
 
 const InsertDots = memo(({ layout }: { layout: TableLayout }) => {
-  const { rows, columns, hasHeaderRow, hasHeaderColumn } = layout
+  const { rows, columns, hasHeaderRow, hasHeaderColumn, isHeaderPinned } = layout
   const ends = (spans: readonly Span[], hasHeader: boolean) => {
     const places = spans.map(({ start, size }, index) => ({ index, place: start + size }))
     return hasHeader ? places : [{ index: -1, place: spans[0].start }, ...places]
   }
+  const shownRows = ends(rows, hasHeaderRow).filter(
+    ({ index }) => !isHeaderPinned || (index > 0 && rows[index].size > 0),
+  )
   const shownColumns = ends(columns, hasHeaderColumn).filter(({ place }) =>
     isVisible(layout, { start: place - 2, size: 4 }),
   )
-  return (
-    <>
-      {ends(rows, hasHeaderRow).map(({ index, place }) => (
-        <InsertDot key={`row${index}`} orientation="row" index={index} place={place} />
-      ))}
-      {shownColumns.map(({ index, place }) => (
-        <InsertDot key={`column${index}`} orientation="column" index={index} place={place} />
-      ))}
-    </>
-  )
+  return (['near', 'far'] as const).flatMap(side => [
+    ...shownRows.map(end => (
+      <InsertDot key={`row${side}${end.index}`} orientation="row" side={side} {...end} />
+    )),
+    ...shownColumns.map(end => (
+      <InsertDot key={`column${side}${end.index}`} orientation="column" side={side} {...end} />
+    )),
+  ])
 })
 
-function InsertDot({
-  orientation,
-  index,
-  place,
-}: {
+interface InsertDotProps {
   orientation: LineOrientation
+  /** Beside the handles, or at the other end of the line. */
+  side: 'near' | 'far'
   index: number
   place: number
-}) {
+}
+
+function InsertDot({ orientation, side, index, place }: InsertDotProps) {
   const translate = useTranslate()
   const label = translate(orientation === 'row' ? 'memo.table.insert.row' : 'memo.table.insert.column')
   return (
     <button
       type="button"
-      className={`richkit-insert-dot ${orientation}`}
+      className={`richkit-insert-dot ${orientation} ${side}`}
       style={orientation === 'row' ? { top: place } : { left: place }}
       data-insert=""
       data-orientation={orientation}

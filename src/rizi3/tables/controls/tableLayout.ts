@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useEffect, useState } from 'react'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { hasHeaderLine, type TableInfo, tableAt } from '../operations/resolveTable.ts'
+import { listenToScrolls, pinnedHeaderBand, visibleBox } from '../view/stickyHeader.ts'
 
 /** One dimension of a line, relative to the table's frame, in px. */
 export interface Span {
@@ -11,15 +12,21 @@ export interface Span {
 
 /** Where a table's lines stand. */
 export interface TableLayout {
+  /** As much of them as a pinned header doesn't cover. */
   rows: Span[]
   columns: Span[]
   /** The part of the table's width that isn't scrolled out of its box. */
   visible: Span
+  /** Where the handles of rows begin and the insert buttons behind them end: beside the table, as far as the page reaches. */
+  sides: { left: number; right: number }
   /** The right borders of columns, without the parts inside merged cells. */
   borders: { column: number; from: number; to: number }[]
   hasHeaderRow: boolean
+  isHeaderPinned: boolean
   hasHeaderColumn: boolean
 }
+
+const HANDLE_SIZE = 16
 
 /** The table that a frame shows. */
 export function tableOfFrame({ view, state }: Editor, frame: HTMLElement): TableInfo | null {
@@ -35,9 +42,11 @@ export function measureTable(editor: Editor, frame: HTMLElement): TableLayout | 
   const origin = frame.getBoundingClientRect()
   const box = element.getBoundingClientRect()
   const clip = wrapper.getBoundingClientRect()
-  const rows = [...element.querySelector('tbody')!.children].map(row => {
-    const { top, height } = row.getBoundingClientRect()
-    return { start: top - origin.top, size: height }
+  const header = pinnedHeaderBand(element)
+  const rows = [...element.querySelector('tbody')!.children].map((row, index) => {
+    const { top, bottom } = index === 0 && header ? header : row.getBoundingClientRect()
+    const start = index > 0 && header ? Math.max(top, header.bottom) : top
+    return { start: start - origin.top, size: Math.max(0, bottom - start) }
   })
   let start = box.left - origin.left
   const columns = columnWidths(element, box.width).map(size => {
@@ -46,11 +55,18 @@ export function measureTable(editor: Editor, frame: HTMLElement): TableLayout | 
     return column
   })
   const left = Math.max(box.left, clip.left)
+  const right = Math.min(box.right, clip.right)
+  const page = visibleBox(frame)
   return {
     rows,
     columns,
-    visible: { start: left - origin.left, size: Math.min(box.right, clip.right) - left },
+    visible: { start: left - origin.left, size: right - left },
+    sides: {
+      left: Math.max(left - HANDLE_SIZE, page.left) - origin.left,
+      right: Math.min(right + HANDLE_SIZE, page.right) - origin.left,
+    },
     borders: bordersOf(table),
+    isHeaderPinned: header !== null,
     hasHeaderRow: hasHeaderLine(table, 'row'),
     hasHeaderColumn: hasHeaderLine(table, 'column'),
   }
@@ -82,7 +98,7 @@ function bordersOf({ map }: TableInfo) {
   return borders
 }
 
-/** The layout of a table, measured again when it changes its size or structure, or scrolls in its box. */
+/** The layout of a table, measured again when it changes its size or structure, or something scrolls. */
 export function useTableLayout(editor: Editor, frame: HTMLElement): TableLayout | null {
   const [layout, setLayout] = useState(() => measureTable(editor, frame))
   useEffect(() => {
@@ -102,16 +118,16 @@ export function useTableLayout(editor: Editor, frame: HTMLElement): TableLayout 
       shown = now
     }
     const resizes = new ResizeObserver(measure)
-    const wrapper = frame.querySelector('.tableWrapper')
     const table = frame.querySelector('table')
     if (table) resizes.observe(table)
-    wrapper?.addEventListener('scroll', measure, { passive: true })
+    // In its box, or under a pinned header.
+    const endScrolls = listenToScrolls(frame, measure)
     editor.on('update', follow)
     measure()
     return () => {
       cancelAnimationFrame(pending)
       resizes.disconnect()
-      wrapper?.removeEventListener('scroll', measure)
+      endScrolls()
       editor.off('update', follow)
     }
   }, [editor, frame])

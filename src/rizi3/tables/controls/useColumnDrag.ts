@@ -25,7 +25,8 @@ export function useColumnDrag(editor: Editor, frame: HTMLElement) {
     const { signal } = listening
     border.setPointerCapture(event.pointerId)
     border.classList.add('is-dragging')
-    wrapper.style.overflowX = 'hidden'
+    // The pinned header of a table that fits would stick to a box that scrolls.
+    if (!frame.matches('.is-fitting')) wrapper.style.overflowX = 'hidden'
 
     function move({ clientX }: PointerEvent) {
       const place = clientX - offset

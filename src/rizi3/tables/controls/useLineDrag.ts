@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { type DragEvent as ReactDragEvent, useEffect, useRef, useState } from 'react'
+import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { captureLineIdentity, resolveLineIdentity } from '../operations/lineIdentity.ts'
 import { expandLines, moveLinesTo, moveLineTo } from '../operations/moveLines.ts'
@@ -28,7 +29,7 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
     if (!table || !grabbed) return event.preventDefault()
     const chosen = selectedLines(editor.state)
     const isAmongChosen = chosen?.orientation === orientation && chosen.indices.includes(index)
-    const indices = isAmongChosen ? chosen.indices : [index]
+    const indices = isAmongChosen ? chosen.indices : expandLines(table, orientation, [index])
 
     const ghost = createDragCountGhost(orientation, indices.length)
     dataTransfer.setDragImage(ghost, 0, 0)
@@ -93,7 +94,7 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       endDrag.current = undefined
       setDropLine(null)
       showLinesAs(editor, 'selected')
-      if (!editor.isDestroyed) editor.view.focus()
+      dismissEditorFocus()
     }
     window.addEventListener('dragover', over, capture)
     window.addEventListener('drop', drop, capture)

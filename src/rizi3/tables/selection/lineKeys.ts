@@ -1,37 +1,63 @@
 import type { Editor } from '@tiptap/core'
-import { Plugin } from '@tiptap/pm/state'
+import { keydownHandler } from '@tiptap/pm/keymap'
+import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { writeSliceToClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { clearLines } from '../commands/clearLines.ts'
 import { deleteLines } from '../operations/deleteLines.ts'
 import { trackTableLine } from '../operations/lineIdentity.ts'
 import { linesSlice } from '../operations/lineSlices.ts'
-import { selectedLines, selectLines, type TableLineSelection } from './lineSelection.ts'
+import { selectedLines, selectLines, type TableLineSelection, unselectLines } from './lineSelection.ts'
 
-/** Copies, cuts and empties selected rows or columns with the usual keys, while the editor has the focus. */
+/**
+ * Copies, cuts and empties selected rows or columns with the usual keys. The editor has lost the focus to them, so that
+ * nobody writes where the caret was: the keys arrive at the window.
+ */
 export function lineKeys(editor: Editor): Plugin {
+  const onLines = (act: (lines: TableLineSelection) => unknown) => (state: EditorState) => {
+    const lines = selectedLines(state)
+    if (lines) void act(lines)
+    return lines !== null
+  }
+  const clear = onLines(lines => asOneUndoStep(editor, () => clearLines(editor, lines)))
+  const redo = onLines(() => editor.commands.redo())
+  const handleKey = keydownHandler({
+    Escape: onLines(() => unselectLines(editor)),
+    Backspace: clear,
+    Delete: clear,
+    'Mod-c': onLines(lines => copyLines(editor, lines)),
+    'Mod-x': onLines(lines => editor.isEditable && cutLines(editor, lines)),
+    'Mod-z': onLines(() => editor.commands.undo()),
+    'Mod-Shift-z': redo,
+    'Mod-y': redo,
+    // It would scroll the page.
+    Space: onLines(() => {}),
+  })
   return new Plugin({
     props: {
-      handleKeyDown(view, event) {
-        const lines = selectedLines(view.state)
-        if (!lines || !view.state.selection.empty || event.isComposing) return false
-        if (event.key === 'Escape') selectLines(editor, null)
-        else if (event.key === 'Backspace' || event.key === 'Delete') clearLines(editor, lines)
-        else if (isCommand(event, 'c')) void copyLines(editor, lines)
-        else if (isCommand(event, 'x') && view.editable) void cutLines(editor, lines)
-        else return false
-        return true
+      handleDOMEvents: {
+        // A click at the caret's place changes no selection.
+        mousedown: ({ state }) => void (selectedLines(state) && selectLines(editor, null)),
       },
+    },
+    view(view) {
+      const press = (event: KeyboardEvent) => {
+        if (!needsKeys(event) && handleKey(view, event)) event.preventDefault()
+      }
+      window.addEventListener('keydown', press)
+      return { destroy: () => window.removeEventListener('keydown', press) }
     },
   })
 }
 
-function isCommand(event: KeyboardEvent, key: string): boolean {
-  const isMac = /Mac|iP(hone|ad|od)/.test(navigator.platform)
+/** Whether the focus is on something that has a use for the keys itself. */
+function needsKeys(event: KeyboardEvent): boolean {
+  const [target] = event.composedPath()
   return (
-    event.key.toLowerCase() === key &&
-    (isMac ? event.metaKey : event.ctrlKey) &&
-    !event.altKey &&
-    !event.shiftKey
+    target instanceof HTMLElement &&
+    (target.isContentEditable ||
+      target.closest('input, textarea, [role=dialog], [role=menu]') !== null ||
+      (event.key === ' ' && target.closest('button') !== null))
   )
 }
 
@@ -57,5 +83,6 @@ async function cutLines(editor: Editor, lines: TableLineSelection) {
   const places = new Set(found.map(place => place?.tablePos))
   const now = new Set(found.map(place => place?.index))
   if (places.size !== 1 || now.size !== indices.length || found.some(place => !place)) return
-  deleteLines(editor, found[0]!.tablePos, orientation, [...now] as number[])
+  asOneUndoStep(editor, () => deleteLines(editor, found[0]!.tablePos, orientation, [...now] as number[]))
+  editor.view.focus()
 }

@@ -99,9 +99,15 @@ export function selectLines({ state, view }: Editor, lines: TableLineSelection |
   if (table && identity) {
     const [cell] = cellsOfLines(table, lines!.orientation, lines!.indices)
     const caret = Selection.findFrom(tr.doc.resolve(table.start + (cell ?? table.map.map[0]) + 1), 1, true)
-    if (caret && !tr.selection.empty) tr.setSelection(Selection.near(caret.$from))
+    if (caret) tr.setSelection(Selection.near(caret.$from))
   }
   view.dispatch(setMeta(tr, { identity, look: 'selected' }))
+}
+
+/** Clears the selection of lines, and lets the user write on where the caret is. */
+export function unselectLines(editor: Editor) {
+  selectLines(editor, null)
+  editor.view.focus()
 }
 
 export function showLinesAs({ state, view, isDestroyed }: Editor, look: Look) {

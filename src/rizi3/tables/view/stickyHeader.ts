@@ -5,7 +5,7 @@ import { getHostProps } from '../../shell/config/hostConfiguration.ts'
  * Narrower tables need only CSS. Returns what ends it.
  */
 export function followStickyHeader(frame: HTMLElement, wrapper: HTMLElement, table: HTMLElement): () => void {
-  let root: Node | undefined
+  let endListening: (() => void) | undefined
   let pending = 0
 
   const schedule = () => {
@@ -22,35 +22,57 @@ export function followStickyHeader(frame: HTMLElement, wrapper: HTMLElement, tab
     if (canStick && header) {
       const { top, bottom } = wrapper.getBoundingClientRect()
       // The cells begin below the table's collapsed border, and text would show in that gap.
-      const hidden = visibleTop(frame) - top - 1
+      const hidden = visibleBox(frame).top - top - 1
       distance = Math.min(Math.max(0, hidden), bottom - top - header.offsetHeight)
     }
     frame.classList.toggle('table-sticky-shifted', distance > 0)
     frame.style.setProperty('--sticky-shift', `${distance}px`)
   }
 
-  // Scroll events don't leave a shadow root, and those of the page around it don't enter one.
   const start = requestAnimationFrame(() => {
-    root = frame.getRootNode()
-    root.addEventListener('scroll', schedule, { capture: true, passive: true })
+    endListening = listenToScrolls(frame, schedule)
   })
-  window.addEventListener('scroll', schedule, { capture: true, passive: true })
+  // A table that is widened past its box begins to scroll in it.
+  const resizes = new ResizeObserver(schedule)
+  resizes.observe(table)
   return () => {
     cancelAnimationFrame(start)
     cancelAnimationFrame(pending)
-    root?.removeEventListener('scroll', schedule, { capture: true })
-    window.removeEventListener('scroll', schedule, { capture: true })
+    resizes.disconnect()
+    endListening?.()
   }
 }
 
-/** The lowest upper edge of all that scrolls the table. */
-function visibleTop(element: HTMLElement): number {
-  let top = 0
-  for (let node: Node | null = element; node; ) {
+/** Where the header row stands while it sticks to the top of the page, and covers other rows. */
+export function pinnedHeaderBand(table: HTMLElement): { top: number; bottom: number } | null {
+  const row = table.querySelector('tr')
+  const cell = row?.firstElementChild?.getBoundingClientRect()
+  // The cells stick, and their row stays where it is.
+  return cell && cell.top > row!.getBoundingClientRect().top + 1
+    ? { top: cell.top, bottom: cell.bottom }
+    : null
+}
+
+/** Calls back on all scrolling around an element. Scroll events don't leave a shadow root, and those of the page around it don't enter one. */
+export function listenToScrolls(element: Element, onScroll: () => void): () => void {
+  const listening = new AbortController()
+  for (const target of [window, element.getRootNode()]) {
+    target.addEventListener('scroll', onScroll, { capture: true, passive: true, signal: listening.signal })
+  }
+  return () => listening.abort()
+}
+
+/** The part of the window in which an element can be seen: all that scrolls it cuts something off. */
+export function visibleBox(element: Element): { top: number; left: number; right: number } {
+  const box = { top: 0, left: 0, right: innerWidth }
+  for (let node: Node | null = element.parentNode; node; ) {
     if (node instanceof Element && /auto|scroll/.test(getComputedStyle(node).overflowY)) {
-      top = Math.max(top, node.getBoundingClientRect().top)
+      const { top, left } = node.getBoundingClientRect()
+      box.top = Math.max(box.top, top)
+      box.left = Math.max(box.left, left)
+      box.right = Math.min(box.right, left + node.clientWidth)
     }
     node = node instanceof ShadowRoot ? node.host : node.parentNode
   }
-  return top
+  return box
 }

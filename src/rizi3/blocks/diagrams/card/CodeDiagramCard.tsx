@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { CircleAlert, Download, Maximize2, Pencil, Workflow } from 'lucide-react'
 import { lazy, type RefObject, Suspense, useEffect, useRef, useState } from 'react'
 import { formatCommentTime } from '../../../collab/anchors/formatCommentTime.ts'
-import { dismissSoftKeyboard, suppressFocusEffects } from '../../../editing/focus/focusGuards.ts'
+import { dismissEditorFocus, suppressFocusEffects } from '../../../editing/focus/focusGuards.ts'
 import { hostBus } from '../../../shell/bus/hostBus.ts'
 import { showsInlineCardActions, useIsQuickMode } from '../../../shell/config/modes.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
@@ -141,7 +141,7 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
         if (isApp) {
           event.stopPropagation()
           event.preventDefault()
-          if (mayAct) dismissSoftKeyboard()
+          if (mayAct) dismissEditorFocus()
         }
         suppressFocusEffects(400)
       }}

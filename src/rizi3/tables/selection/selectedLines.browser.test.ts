@@ -1,0 +1,49 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { drawTable } from '../../testing/drawTable.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+import { selectedLines, selectLines } from './lineSelection.ts'
+import { tableNodeHighlightKey } from './tableNodeHighlight.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const TABLE = '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>'
+
+function select(editor: Editor, row: number) {
+  const tablePos = editor.state.doc.firstChild!.nodeSize
+  selectLines(editor, { tablePos, orientation: 'row', indices: [row] })
+  editor.view.dom.blur()
+}
+
+test('keys act on selected lines and write nothing where the caret was', async () => {
+  const editor = openMemo(`<p>above</p>${TABLE}`)
+  const draw = () => `${editor.state.doc.firstChild!.textContent} ${drawTable(editor.state.doc)}`
+  editor.view.focus()
+  ensureBlockIds(editor)
+  select(editor, 1)
+  await userEvent.keyboard('typed')
+  expect(draw()).toBe('above ab/cd')
+  await userEvent.keyboard('{Delete}')
+  expect(draw()).toBe('above ab/..')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(draw()).toBe('above ab/cd')
+  await userEvent.keyboard('{Control>}x{/Control}')
+  await expect.poll(draw).toBe('above ab')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(draw()).toBe('above ab/cd')
+
+  select(editor, 0)
+  await userEvent.keyboard('{Escape}x')
+  expect(selectedLines(editor.state)).toBeNull()
+  expect(draw()).toBe('above xab/cd')
+})
+
+test('a highlighted table stays so while text is written above', () => {
+  const editor = openMemo(`<p>above</p>${TABLE}`)
+  const pos = editor.state.doc.firstChild!.nodeSize
+  editor.view.dispatch(editor.state.tr.setMeta(tableNodeHighlightKey, { pos }))
+  editor.commands.insertContentAt(1, 'far ')
+  expect(editor.view.dom.querySelector('.table-node-highlight td')?.textContent).toBe('a')
+})
