@@ -1,5 +1,6 @@
-import { defaultDeleteFilter, defaultProtectedNodes, ySyncPluginKey } from '@tiptap/y-tiptap'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { insertionsToUndo, type UndoStep } from './insertionsToUndo.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 
@@ -7,13 +8,58 @@ const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
   let history = histories.get(yDoc)
   if (!history) {
-    history = new Y.UndoManager(yDoc.getXmlFragment('default'), {
+    history = new MemoUndoManager(yDoc.getXmlFragment('default'), {
       trackedOrigins: new Set([ySyncPluginKey]),
-      deleteFilter: item => defaultDeleteFilter(item, defaultProtectedNodes),
       // Without it, the transaction meta "addToHistory" has no effect.
       captureTransaction: transaction => transaction.meta.get('addToHistory') !== false,
     })
     histories.set(yDoc, history)
   }
   return history
+}
+
+/**
+ * Takes back one's own work only: elements in which others have written since stay. One call takes one step, and returns
+ * null where nothing was left of it.
+ */
+class MemoUndoManager extends Y.UndoManager {
+  override undo() {
+    return this.takeStep(this.undoStack, () => super.undo())
+  }
+
+  override redo() {
+    return this.takeStep(this.redoStack, () => super.redo())
+  }
+
+  private takeStep(stack: UndoStep[], take: () => UndoStep | null): UndoStep | null {
+    const step = stack.at(-1)
+    if (!step) return null
+    const own = this.doc.transact(transaction => insertionsToUndo(transaction, step))
+    if (!own) return stack.pop()!
+    step.insertions = own.insertions
+    const release = stopAfterOne(stack)
+    try {
+      return take() ?? (own.isPartial ? step : null)
+    } finally {
+      release()
+    }
+  }
+}
+
+/**
+ * Where Y.UndoManager changes nothing, it goes on to the next step by itself. Until the returned function is called, it
+ * finds nothing behind the top step, which others still see there.
+ */
+function stopAfterOne(stack: UndoStep[]): () => void {
+  const rest: UndoStep[] = []
+  let pops = 0
+  stack.pop = () => {
+    if (pops++ === 0) return Array.prototype.pop.call(stack)
+    rest.push(...stack.splice(0))
+    return { insertions: Y.createDeleteSet(), deletions: Y.createDeleteSet(), meta: new Map() }
+  }
+  return () => {
+    Reflect.deleteProperty(stack, 'pop')
+    stack.unshift(...rest)
+  }
 }

@@ -18,8 +18,9 @@ interface ChangedRow {
 
 /**
  * When somebody adds or deletes a column while this user adds a row, that row lacks the change. This client repeats it
- * there. It touches only rows that the remote transaction left alone, that had as many cells as the changed ones, and
- * that this client wrote: otherwise clients answer each other's changes for ever.
+ * there. It touches only rows that the remote transaction left alone, that had as many cells as the changed ones, and that
+ * this client wrote: otherwise clients answer each other's changes for ever. It does the same after its own undo, which
+ * knows nothing of a later row that stays because a colleague has written in it.
  */
 export function repeatCellChanges(): Plugin {
   return new Plugin({
@@ -31,7 +32,8 @@ export function repeatCellChanges(): Plugin {
 
       // A delta can only be read while Yjs calls the observers.
       const collect = (events: Y.YEvent<Y.AbstractType<unknown>>[], transaction: Y.Transaction) => {
-        if (!transaction.local && view.editable) changed.push(...events.flatMap(changedRow))
+        const isUndo = transaction.origin instanceof Y.UndoManager
+        if ((!transaction.local || isUndo) && view.editable) changed.push(...events.flatMap(changedRow))
       }
       const repeat = () => {
         const tables = new Map<Y.XmlElement, ChangedRow[]>()

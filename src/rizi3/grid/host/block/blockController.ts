@@ -168,26 +168,25 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
     }
   }
 
-  /** Takes one step of the history back or does it again. False when nothing was left of it. */
-  function travelOneStep(manager: UndoManager, direction: HistoryDirection, action?: TableAction): boolean {
-    const [from, to] = stacksOf(manager, direction)
-    const release = stopAfterOne(from)
-    try {
-      const isDone = manager[direction]() !== null
-      if (isDone && action) to.at(-1)?.meta.set(TABLE_ACTION, action)
-      return isDone
-    } finally {
-      release()
-    }
-  }
-
   function travel(manager: UndoManager, direction: HistoryDirection) {
     const [stack] = stacksOf(manager, direction)
     while (stack.length) {
       const action: TableAction | undefined = stack.at(-1)!.meta.get(TABLE_ACTION)
       if (action) return void travelWithTables(manager, direction, action)
-      if (travelOneStep(manager, direction)) return
+      // Where nothing was left of a step, the one before follows.
+      if (manager[direction]()) return
     }
+  }
+
+  /** False when nothing was changed. */
+  function travelOneStep(manager: UndoManager, direction: HistoryDirection, action: TableAction): boolean {
+    const [, opposite] = stacksOf(manager, direction)
+    const last = opposite.at(-1)
+    manager[direction]()
+    const step = opposite.at(-1)
+    if (step === last) return false
+    step!.meta.set(TABLE_ACTION, action)
+    return true
   }
 
   async function travelWithTables(manager: UndoManager, direction: HistoryDirection, action: TableAction) {
@@ -241,24 +240,4 @@ function inBackground(telling: Promise<void> | undefined) {
 /** The stack that a direction takes from, and the one that it fills. */
 function stacksOf({ undoStack, redoStack }: UndoManager, direction: HistoryDirection) {
   return direction === 'undo' ? [undoStack, redoStack] : [redoStack, undoStack]
-}
-
-/**
- * Where nothing is left of a step, Y.UndoManager goes on to the next by itself, and that may be one that the server has to
- * hear of first. Until the returned function is called it finds nothing behind the top step, which others still see there.
- */
-function stopAfterOne(stack: UndoManager['undoStack']): () => void {
-  if (!stack.slice(0, -1).some(({ meta }) => meta.has(TABLE_ACTION))) return () => {}
-  const rest: typeof stack = []
-  let pops = 0
-  stack.pop = () => {
-    if (pops++ === 0) return Array.prototype.pop.call(stack)
-    rest.push(...stack.splice(0))
-    const nothing = { clients: new Map() }
-    return { insertions: nothing, deletions: nothing, meta: new Map() } as unknown as (typeof stack)[number]
-  }
-  return () => {
-    Reflect.deleteProperty(stack, 'pop')
-    stack.unshift(...rest)
-  }
 }

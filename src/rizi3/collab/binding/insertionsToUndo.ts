@@ -1,0 +1,121 @@
+import * as Y from 'yjs'
+
+export type UndoStep = Y.UndoManager['undoStack'][number]
+type DeleteSet = UndoStep['insertions']
+
+interface OwnInsertions {
+  insertions: DeleteSet
+  /** Whether others have written in the rest. */
+  isPartial: boolean
+}
+
+/**
+ * What undoing a step may delete of its insertions: not the elements in which somebody else has written since. Null when
+ * the whole step must stay, because undoing it would lose text or tear a line apart.
+ */
+export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): OwnInsertions | null {
+  const own = currentItems(transaction, step.insertions)
+  const living = [...own].filter(item => !item.deleted)
+  const elements = living.filter(typeOf)
+  const written = elements.filter(holdsOthers)
+
+  // y-tiptap moves text by deleting it and inserting a copy.
+  const removed = removedText(transaction, step)
+  if (living.length && ![...removed].every(item => canRestore(item, step))) return null
+  if (written.some(holdsMovedText)) return null
+
+  // Without the empty cells of a row or column, the table would be uneven.
+  const kept = new Set(written.some(isInTable) ? [...written, ...elements.filter(isInTable)] : written)
+  const isAttributeOfKept = ({ parent, parentSub }: Y.Item) =>
+    parentSub !== null && kept.has((parent as Y.XmlElement)._item!)
+  const insertions = deleteSetOf([...own].filter(item => !kept.has(item) && !isAttributeOfKept(item)))
+  return { insertions, isPartial: kept.size > 0 }
+
+  /** Whether others have written the item or in it. Empty paragraphs don't count. */
+  function holdsOthers(item: Y.Item): boolean {
+    const type = typeOf(item)
+    if (!type) return !own.has(item)
+    if (type.length) return childrenOf(type).some(holdsOthers)
+    const isBlock = type.nodeName !== undefined && type.nodeName !== 'paragraph'
+    return isBlock && (!own.has(item) || [...type._map.values()].some(isOfOthers))
+  }
+
+  function isOfOthers({ id }: Y.Item): boolean {
+    return id.client !== transaction.doc.clientID
+  }
+
+  function holdsMovedText(item: Y.Item): boolean {
+    const text = textOf(childrenOf(typeOf(item)!).filter(child => own.has(child)))
+    const lines = new Set([...removed].map(({ parent }) => parent as Y.XmlElement))
+    return [...lines].some(line => text.startsWith(textOf(itemsOf(line).filter(each => removed.has(each)))))
+  }
+}
+
+/** The items that hold this content now: undo and redo restore deleted content as new items. */
+function currentItems(transaction: Y.Transaction, content: DeleteSet): ReadonlySet<Y.Item> {
+  const items = new Set<Y.Item>()
+  const restored: Pick<Y.Item, 'id' | 'length'>[] = []
+  Y.iterateDeletedStructs(transaction, content, item => {
+    if (!(item instanceof Y.Item)) return
+    if (item.redone) restored.push({ id: item.redone, length: item.length })
+    else items.add(item)
+  })
+  if (!restored.length) return items
+  return new Set([...items, ...currentItems(transaction, deleteSetOf(restored))])
+}
+
+/** The text that a step deleted, without what it had inserted itself. */
+function removedText(transaction: Y.Transaction, { insertions, deletions }: UndoStep): ReadonlySet<Y.Item> {
+  const text = new Set<Y.Item>()
+  Y.iterateDeletedStructs(transaction, deletions, item => {
+    if (
+      item instanceof Y.Item &&
+      item.content instanceof Y.ContentString &&
+      !Y.isDeleted(insertions, item.id)
+    )
+      text.add(item)
+  })
+  return text
+}
+
+/** Whether Yjs can put a deleted item back: its element still exists, or the step restores that, too. */
+function canRestore({ parent }: Y.Item, step: UndoStep): boolean {
+  const element = (parent as Y.XmlElement)._item
+  if (!element?.deleted || element.redone) return true
+  const isRestored = Y.isDeleted(step.deletions, element.id) && !Y.isDeleted(step.insertions, element.id)
+  return isRestored && canRestore(element, step)
+}
+
+function deleteSetOf(items: readonly Pick<Y.Item, 'id' | 'length'>[]): DeleteSet {
+  const sets = items.map(({ id, length }) => {
+    const set = Y.createDeleteSet()
+    set.clients.set(id.client, [{ clock: id.clock, len: length }])
+    return set
+  })
+  return Y.mergeDeleteSets(sets)
+}
+
+/** The item's element, or its Y.XmlText, which has no `nodeName`. */
+function typeOf({ content }: Y.Item): Y.XmlElement | undefined {
+  return content instanceof Y.ContentType ? (content.type as Y.XmlElement) : undefined
+}
+
+function itemsOf(type: Y.XmlElement): Y.Item[] {
+  const items: Y.Item[] = []
+  for (let item = type._start; item; item = item.right) items.push(item)
+  return items
+}
+
+function childrenOf(type: Y.XmlElement): Y.Item[] {
+  return itemsOf(type).filter(item => !item.deleted && item.countable)
+}
+
+function textOf(items: readonly Y.Item[]): string {
+  return items.map(({ content }) => (content instanceof Y.ContentString ? content.str : '')).join('')
+}
+
+function isInTable(item: Y.Item): boolean {
+  for (let at: Y.Item | null = item; at; at = (at.parent as Y.XmlElement)._item)
+    if (typeOf(at)?.nodeName === 'table') return true
+  return false
+}

@@ -1,0 +1,220 @@
+import type { Editor } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
+import { TableMap } from '@tiptap/pm/tables'
+import fc from 'fast-check'
+import { afterEach, expect, test } from 'vitest'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { type ActionName, runAction } from '../../editing/actions.ts'
+import { isUneven } from '../../tables/operations/resolveTable.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import { undoManagerOf } from './undoManager.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const PLAIN = '<p>one</p><p>two</p>'
+const TABLE = '<table><tr><td>a</td><td>b</td></tr></table>'
+
+function putCaretBehind(memo: Editor, word: string) {
+  memo.state.doc.descendants((node, position) => {
+    if (node.text?.includes(word))
+      memo.commands.setTextSelection(position + node.text.indexOf(word) + word.length)
+  })
+}
+
+/** Two people who hear of each other after every act. Each act is an undo step, or goes on with the last one. */
+function openForTurns(content: string) {
+  const { editors, copies, synchronise } = openSharedMemo(2, content)
+  for (const copy of copies) undoManagerOf(copy).captureTimeout = Infinity
+  function act(person: number, change: (memo: Editor) => unknown, isNewStep = true) {
+    if (isNewStep) undoManagerOf(copies[person]).stopCapturing()
+    change(editors[person])
+    synchronise()
+  }
+  return { editors, copies, act }
+}
+
+test.each<[what: string, content: string, change: (anna: Editor) => unknown, result: string]>([
+  [
+    'a new item of a list',
+    '<ul><li><p>one</p></li></ul>',
+    anna => anna.commands.splitListItem('listItem'),
+    'bulletList(listItem(paragraph("one")), listItem(paragraph("MEI")))',
+  ],
+  [
+    'a new task',
+    '<ul data-type="taskList"><li data-type="taskItem"><p>one</p></li></ul>',
+    anna => anna.commands.splitListItem('taskItem'),
+    'taskList(taskItem(paragraph("one")), taskItem(paragraph("MEI")))',
+  ],
+  [
+    'a new paragraph',
+    PLAIN,
+    anna => anna.commands.splitBlock(),
+    'paragraph("one"), paragraph("MEI"), paragraph("two")',
+  ],
+  [
+    'a new quote, of which it takes back the rest',
+    PLAIN,
+    anna => anna.commands.insertContent('<blockquote><p>new</p><p>words</p></blockquote>'),
+    'paragraph("one"), blockquote(paragraph("MEI")), paragraph("two")',
+  ],
+  [
+    'a line that became a heading',
+    PLAIN,
+    anna => runAction(anna, 'heading1'),
+    'heading("oneMEI"), paragraph("two")',
+  ],
+  [
+    'a line that became a list',
+    PLAIN,
+    anna => runAction(anna, 'bulletList'),
+    'bulletList(listItem(paragraph("oneMEI"))), paragraph("two")',
+  ],
+])('undo leaves what a colleague has written in %s', (_what, content, change, result) => {
+  const { editors, act } = openForTurns(content)
+  const [anna, mei] = editors
+  putCaretBehind(anna, 'one')
+  act(0, change)
+  act(1, () => {
+    mei.commands.setTextSelection(anna.state.selection.from)
+    mei.commands.insertContent('MEI')
+  })
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.toString()).toBe(`doc(${result})`)
+  expect(anna.getJSON()).toEqual(mei.getJSON())
+})
+
+test('undo leaves a new mind map that a colleague has filled', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  const mindMap = () => anna.state.doc.children.findIndex(({ type }) => type.name === 'mindMap')
+  act(0, () => runAction(anna, 'mindMap'))
+  act(1, () => {
+    const position = mei.state.doc.children
+      .slice(0, mindMap())
+      .reduce((sum, { nodeSize }) => sum + nodeSize, 0)
+    mei.view.dispatch(mei.state.tr.setNodeAttribute(position, 'nodeCount', 2))
+  })
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.child(mindMap()).attrs).toMatchObject({ nodeCount: 2, data: expect.anything() })
+})
+
+test('undo leaves a row in which a colleague has written whole, goes no further, and keeps all values in their columns', () => {
+  const { editors, act } = openForTurns(TABLE)
+  const [anna, mei] = editors
+  const cells = () =>
+    mei.state.doc.firstChild!.children.map(row => row.children.map(cell => cell.textContent))
+  putCaretBehind(anna, 'a')
+  act(0, () => anna.commands.addColumnAfter())
+  act(0, () => anna.commands.addRowAfter())
+  act(1, () => mei.commands.insertContentAt(mei.state.doc.content.size - 4, 'MEI'))
+  act(0, () => anna.commands.undo())
+  expect(cells()).toEqual([
+    ['a', '', 'b'],
+    ['', '', 'MEI'],
+  ])
+  act(0, () => anna.commands.undo())
+  expect(cells()).toEqual([
+    ['a', 'b'],
+    ['', 'MEI'],
+  ])
+})
+
+test('undo leaves the letters of a colleague that Yjs has merged with one’s own', () => {
+  const { editors, act } = openForTurns('<p></p>')
+  const [anna, mei] = editors
+  act(0, () => anna.commands.insertContentAt(1, 'a'))
+  act(1, () => mei.commands.insertContentAt(2, 'b'))
+  act(0, () => runAction(anna, 'heading1'))
+  act(0, () => anna.commands.undo())
+  act(0, () => anna.commands.undo())
+  expect(mei.getText()).toBe('b')
+})
+
+test('undo leaves text that Yjs can’t restore in its old line, which a colleague has made a list', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  putCaretBehind(anna, 'o')
+  act(0, () => anna.commands.splitBlock())
+  putCaretBehind(mei, 'o')
+  act(1, () => runAction(mei, 'bulletList'))
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.textContent).toBe('onetwo')
+})
+
+const LINES: ActionName[] = [
+  'heading1',
+  'heading2',
+  'bulletList',
+  'orderedList',
+  'taskList',
+  'blockquote',
+  'codeBlock',
+  'text',
+]
+
+const CHANGES: Record<string, (memo: Editor) => unknown> = {
+  enter: memo => memo.commands.enter(),
+  table: memo => memo.commands.insertTable({ rows: 2, cols: 2 }),
+  addRowAfter: memo => memo.commands.addRowAfter(),
+  addRowBefore: memo => memo.commands.addRowBefore(),
+  addColumnAfter: memo => memo.commands.addColumnAfter(),
+  addColumnBefore: memo => memo.commands.addColumnBefore(),
+  ...Object.fromEntries(LINES.map(name => [name, (memo: Editor) => runAction(memo, name)])),
+}
+
+const turn = fc.record({
+  person: fc.nat(1),
+  what: fc.oneof(
+    { weight: 3, arbitrary: fc.constantFrom('undo' as const, 'undo' as const, 'redo' as const) },
+    { weight: 4, arbitrary: fc.constant('type') },
+    { weight: 3, arbitrary: fc.constantFrom(...Object.keys(CHANGES)) },
+  ),
+  place: fc.noBias(fc.nat(999)),
+  isNewStep: fc.boolean(),
+})
+
+test('whatever two people do in turns, undo and redo leave the other’s letters, and take back one’s own work whole', () => {
+  const turns = fc.property(fc.array(turn, { maxLength: 40, size: 'max' }), turns => {
+    const { editors, copies, act } = openForTurns(`<p>one</p>${TABLE}<p>two</p>`)
+    const writers = new Map<string, number>()
+    /** The memo before the last step, while its author can still undo just that. */
+    let last: { person: number; before: unknown } | undefined
+    for (const { person, what, place, isNewStep } of turns) {
+      const memo = editors[person]
+      const before = memo.getJSON()
+      const { undoStack } = undoManagerOf(copies[person])
+      const steps = undoStack.length
+      if (what === 'undo' || what === 'redo') {
+        const letters = [...memo.state.doc.textContent].filter(letter => writers.get(letter) === 1 - person)
+        act(person, () => memo.commands[what]())
+        expect([...memo.state.doc.textContent]).toEqual(expect.arrayContaining(letters))
+        if (what === 'undo' && last?.person === person) expect(memo.getJSON()).toEqual(last.before)
+        last = undefined
+      } else {
+        act(
+          person,
+          ({ state, view }) => {
+            const at = state.doc.resolve(place % (state.doc.content.size + 1))
+            view.dispatch(state.tr.setSelection(Selection.near(at)))
+            if (CHANGES[what]) return CHANGES[what](memo)
+            const letter = String.fromCharCode(0x4e00 + writers.size)
+            writers.set(letter, person)
+            memo.commands.insertContent(letter)
+          },
+          isNewStep,
+        )
+        const changed = undoStack.length - steps
+        if (changed === 1) last = { person, before }
+        else if (changed || last?.person !== person) last = undefined
+      }
+      expect(editors[1 - person].getJSON()).toEqual(memo.getJSON())
+      memo.state.doc.descendants(node => {
+        if (node.type.name === 'table') expect(isUneven(TableMap.get(node))).toBe(false)
+      })
+    }
+    for (const editor of editors) editor.destroy()
+    document.body.replaceChildren()
+  })
+  fc.assert(turns, randomRuns(40))
+})
