@@ -22,6 +22,7 @@ import { insertRowAt } from './operations/insertLine.ts'
 import { resolveTable } from './operations/resolveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
+import { publishLineSelection } from './selection/publishLineSelection.ts'
 import { TableWrapperView } from './view/TableWrapperView.ts'
 
 export interface TableKitOptions {
@@ -95,6 +96,7 @@ const DocumentTable = Table.extend({
     return [
       lineKeys(this.editor),
       lineSelection(),
+      publishLineSelection(),
       pasteCells(),
       tableLineCutPlugin(this.editor),
       ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),

@@ -8,8 +8,8 @@ import documentStyles from '../../editing/document.css?inline'
 import editorStyles from '../../editing/editor.css?inline'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
+import { selectLines } from '../../tables/selection/lineSelection.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
-import { buildTableLineSelection } from './tableSelections.ts'
 
 beforeEach(() => {
   useEditorStore.setState(createInitialEditorState())
@@ -167,20 +167,25 @@ test('a merged cell that reaches into selected cells is shown with them', async 
   expect(seen('table-cell-selection').map(text => text!.replace('Anna', ''))).toEqual(['a', 'c', 'd', 'e'])
 })
 
-test.each([
+test.each<['row' | 'column', number[], string[]]>([
   ['row', [0], ['b']],
   ['row', [1, 0], ['a', 'b', 'c']],
   ['column', [0], ['a', 'd']],
-  ['column', [2], null],
-])('of a selected %s %o, a merged cell belongs to it only whole', async (orientation, indices, cells) => {
-  const { anna, presence, tell, seen } = open(TABLE)
-  const lines = buildTableLineSelection(anna.state.doc, 0, orientation, indices)
-  expect(lines === null).toBe(cells === null)
-  presence.setLocalStateField('tableLineSelection', lines)
-  await tell()
-  const shown = seen('table-line-selection').map(text => text!.replace('Anna', ''))
-  expect(shown).toEqual(cells ?? [])
-})
+])(
+  'others see a selected %s %o, and of merged cells those that belong to it whole',
+  async (orientation, indices, cells) => {
+    const { anna, mei, tell, seen } = open(TABLE.replace(/<t[rd]/g, (tag, at) => `${tag} data-id="${at}"`))
+    const shown = () => seen('table-line-selection').map(text => text!.replace('Anna', ''))
+    mei.commands.insertContentAt(0, '<p>new</p>')
+    selectLines(anna, { tablePos: 0, orientation, indices })
+    expect(anna.isFocused).toBe(false)
+    await tell()
+    expect(shown()).toEqual(cells)
+    selectLines(anna, null)
+    await tell()
+    expect(shown()).toEqual([])
+  },
+)
 
 test('a selection that makes no sense draws nothing', async () => {
   const { presence, tell, seen } = open(TABLE)
