@@ -25,7 +25,7 @@ export function answerAnchorRequests(editor: Editor): () => void {
     // The container's bus brings the page its own answers, too.
     if (request && 'anchor' in request) return
     const { anchor, anchorText } = anchorOfSelection(editor)
-    if (anchor) beginPendingComment({ anchor, anchorText })
+    beginPendingComment(anchor && { anchor, anchorText })
     const requestId = request?.requestId ?? messageId
     hostBus.emit('editor.comment.anchor.get', { requestId, anchor, anchorText })
   })

@@ -19,10 +19,11 @@ export const getPendingComments = () => usePendingComments.getState().pending
 
 export const isPending = (id: string) => getPendingComments().some(pending => pending.id === id)
 
-/** Begins a comment. Of the others, those stay in which something is written. */
-export function beginPendingComment(comment: Omit<PendingComment, 'id'>) {
+/** Begins a comment, or none. Of the others, those stay in which something is written. */
+export function beginPendingComment(comment: Omit<PendingComment, 'id'> | null) {
   const kept = getPendingComments().filter(({ id }) => commentDrafts.has(id))
-  usePendingComments.setState({ pending: [...kept, { id: `pending-${randomId()}`, ...comment }] })
+  const begun = comment ? [{ id: `pending-${randomId()}`, ...comment }] : []
+  usePendingComments.setState({ pending: [...kept, ...begun] })
 }
 
 export function changePendingComments(change: (pending: PendingComment) => PendingComment) {
