@@ -49,10 +49,6 @@ export class ContentDraftController {
     this.localId = localId
   }
 
-  isBoundTo(yDoc: Y.Doc): boolean {
-    return this.boundYDoc === yDoc
-  }
-
   attach(yDoc: Y.Doc, provider: HocuspocusProvider | null) {
     this.stopListening()
     if (yDoc !== this.boundYDoc) this.encodedState = null

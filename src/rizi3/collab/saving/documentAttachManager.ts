@@ -10,10 +10,16 @@ interface ConnectionEvents {
   subscribe(listener: (event: ConnectionEvent) => void): () => void
 }
 
+interface Reports {
+  localId: string
+  yDoc: Y.Doc
+  draft: ContentDraftController
+  saveState: SaveStateController
+}
+
 /** Keeps the reports of content and save state on the memo that is open. */
 export class DocumentAttachManager {
-  private readonly controllers = new Map<string, ContentDraftController>()
-  private readonly saveStateControllers = new Map<string, SaveStateController>()
+  private current: Reports | null = null
   private isViewOnly = () => false
   private initialized = false
 
@@ -27,18 +33,15 @@ export class DocumentAttachManager {
 
   /** Moves the reports to a document. Without a provider nothing ever acknowledges its edits. */
   attach(localId: string, yDoc: Y.Doc, provider: HocuspocusProvider | null) {
-    const draft = this.controllers.get(localId)
-    const saveState = this.saveStateControllers.get(localId)
-    dropOthers(this.controllers, draft?.isBoundTo(yDoc) ? draft : undefined)
-    dropOthers(this.saveStateControllers, saveState?.isBoundTo(yDoc) ? saveState : undefined)
-
-    if (!this.controllers.has(localId)) this.controllers.set(localId, new ContentDraftController(localId))
-    if (!this.saveStateControllers.has(localId)) {
-      const onEdit = () => this.controllers.get(localId)?.onLocalUserEdit()
-      this.saveStateControllers.set(localId, new SaveStateController(localId, onEdit, this.isViewOnly))
+    if (!this.reportsOf(localId, yDoc)) {
+      this.current?.draft.dispose()
+      this.current?.saveState.dispose()
+      const draft = new ContentDraftController(localId)
+      const saveState = new SaveStateController(localId, () => draft.onLocalUserEdit(), this.isViewOnly)
+      this.current = { localId, yDoc, draft, saveState }
     }
-    this.controllers.get(localId)!.attach(yDoc, provider)
-    this.saveStateControllers.get(localId)!.attach(yDoc)
+    this.current!.draft.attach(yDoc, provider)
+    this.current!.saveState.attach(yDoc)
   }
 
   /** Ends the reports of a document that has no connection, whose end would do it. Sends what is still due. */
@@ -49,23 +52,26 @@ export class DocumentAttachManager {
 
   /** Sends the host at once what it doesn't know yet and the server has not acknowledged. */
   flush() {
-    for (const controller of this.controllers.values()) controller.flushBeforeDestroy()
+    this.current?.draft.flushBeforeDestroy()
   }
 
   /** To be called whenever the person may have lost the right to edit. */
   syncViewOnly() {
-    for (const controller of this.saveStateControllers.values()) controller.syncViewOnly()
+    this.current?.saveState.syncViewOnly()
   }
 
   /** Whether the document holds edits that only this page knows; undefined when it isn't attached. */
   hasPendingLocalDraft(localId: string, yDoc: Y.Doc): boolean | undefined {
-    const controller = this.controllers.get(localId)
-    return controller?.isBoundTo(yDoc) ? controller.hasPendingLocalDraft() : undefined
+    return this.reportsOf(localId, yDoc)?.draft.hasPendingLocalDraft()
+  }
+
+  private reportsOf(localId: string, yDoc = this.current?.yDoc): Reports | null {
+    const { current } = this
+    return current?.localId === localId && current.yDoc === yDoc ? current : null
   }
 
   private handleWsEvent(event: ConnectionEvent) {
-    const draft = this.controllers.get(event.localId)
-    const saveState = this.saveStateControllers.get(event.localId)
+    const { draft, saveState } = this.reportsOf(event.localId) ?? {}
     switch (event.type) {
       case 'document:attached':
         return this.attach(event.localId, event.yDoc, event.provider)
@@ -92,15 +98,4 @@ export function startSaveReports() {
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) documentAttachManager.flush()
   })
-}
-
-function dropOthers<Controller extends { dispose(): void }>(
-  controllers: Map<string, Controller>,
-  kept: Controller | undefined,
-) {
-  for (const [localId, controller] of controllers) {
-    if (controller === kept) continue
-    controllers.delete(localId)
-    controller.dispose()
-  }
 }

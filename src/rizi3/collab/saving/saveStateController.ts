@@ -38,10 +38,6 @@ export class SaveStateController {
     this.isViewOnly = isViewOnly
   }
 
-  isBoundTo(yDoc: Y.Doc): boolean {
-    return this.boundYDoc === yDoc
-  }
-
   attach(yDoc: Y.Doc) {
     this.unbindYDoc()
     this.boundYDoc = yDoc
