@@ -33,7 +33,7 @@ declare module '../../shell/bus/hostEvents.ts' {
 /** Exports the memo when the host asks for it, until the returned function is called. */
 export function listenForExports(): () => void {
   return hostBus.on('editor.export.request', async (request, messageId) => {
-    const { requestId = messageId, format: asked, ...options } = request ?? {}
+    const { requestId = messageId, format: asked, ...options } = withoutNulls(request ?? {})
     const format = asked === 'html' ? 'html' : 'image'
     const answer = (result: object & { ok: boolean }) =>
       hostBus.emit('editor.export.response', { requestId, format, ...result })
@@ -50,13 +50,25 @@ export function listenForExports(): () => void {
   })
 }
 
+/** Hosts send null for what they leave out. */
+function withoutNulls(request: HostExport): HostExport {
+  return Object.fromEntries(Object.entries(request).filter(([, value]) => value !== null))
+}
+
 async function exportHtml(options: MemoExportOptions) {
   const { exportEditorHtml } = await import('./exportHtml.ts')
   return exportEditorHtml(options)
 }
 
+/** One promise for all requests: they go on in their order, and the last one's options win. */
+let imageExport: Promise<typeof import('./exportImage.ts')> | undefined
+
 async function exportImage(options: MemoExportOptions) {
-  const { exportEditorPngDebounced } = await import('./exportImage.ts')
+  imageExport ??= import('./exportImage.ts').catch(error => {
+    imageExport = undefined
+    throw error
+  })
+  const { exportEditorPngDebounced } = await imageExport
   const result = await exportEditorPngDebounced(options)
   // A canvas can't be sent.
   return result.ok ? { ...result, canvas: undefined } : result
