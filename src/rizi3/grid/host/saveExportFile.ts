@@ -1,3 +1,4 @@
+import { saveFile } from '../../../common/saveFile.ts'
 import { getSubAppName } from '../../shell/container.ts'
 import type { ExportFile } from '../ui/runtimeHooks.ts'
 import { GRID_OUT_EVENTS } from './gridCommands.ts'
@@ -38,12 +39,7 @@ export function deliverExportFile({ name, mime, content }: ExportFile): void {
     emitGridEvent(GRID_OUT_EVENTS.exportFile, { name, mime, content })
     return
   }
-  const url = URL.createObjectURL(new Blob([content], { type: mime }))
-  const link = Object.assign(document.createElement('a'), { href: url, download: name })
-  document.body.append(link)
-  link.click()
-  link.remove()
-  setTimeout(() => URL.revokeObjectURL(url))
+  saveFile(new Blob([content], { type: mime }), name)
 }
 
 const kilobytes = ({ content }: Pick<ExportFile, 'content'>) => Math.round(content.length / 1024)

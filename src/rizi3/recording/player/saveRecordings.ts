@@ -1,3 +1,4 @@
+import { saveFile } from '../../../common/saveFile.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getContainer } from '../../shell/container.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
@@ -26,9 +27,7 @@ export async function saveRecordings(cardId: string, files: readonly MeetingAudi
     try {
       const sound = await readSound(file, 'download')
       const name = `meeting-${cardId.slice(0, 8)}-${index + 1}.${await detectDownloadExtension(sound, file.url)}`
-      const url = URL.createObjectURL(sound)
-      follow(url + mark, { download: name })
-      setTimeout(() => URL.revokeObjectURL(url), 60_000)
+      saveFile(sound, name, mark)
     } catch (error) {
       failures.push(error)
       if (file.local) {
@@ -37,7 +36,8 @@ export async function saveRecordings(cardId: string, files: readonly MeetingAudi
       }
       console.warn('[AIMeetingNote] 录音取流失败，退回直接下载', error)
       // Browsers don't save files of other origins: the click would leave the memo.
-      follow(file.url, { target: '_blank', rel: 'noopener noreferrer' })
+      const link = { href: file.url, target: '_blank', rel: 'noopener noreferrer' }
+      Object.assign(document.createElement('a'), link).click()
     }
   }
   report(cardId, files, {
@@ -72,8 +72,4 @@ async function chooseFolder(cardId: string, files: readonly MeetingAudioFile[]):
 function report(cardId: string, files: readonly MeetingAudioFile[], fields: object) {
   if (files.some(({ local }) => local))
     emitRecordingDiagnostic('local_audio_download', cardId, { source: 'opfs', ...fields })
-}
-
-function follow(href: string, options: Partial<HTMLAnchorElement>) {
-  Object.assign(document.createElement('a'), { href, ...options }).click()
 }

@@ -1,4 +1,5 @@
 import { snapdom } from '@zumer/snapdom'
+import { saveFile } from '../../../common/saveFile.ts'
 import { Platform } from '../../shell/platform.ts'
 import { canvasFit, exceedsCanvasLimit, exportCaptureSize } from './canvasLimits.ts'
 import { canvasToPng } from './canvasToPng.ts'
@@ -10,7 +11,6 @@ import {
   paperFormatWidth,
 } from './exportOptions.ts'
 import { closeExportPage, openExportPage } from './exportPage.ts'
-import { saveExportBlob } from './saveExportBlob.ts'
 import { sliceExportToZip } from './sliceExportToZip.ts'
 
 type PngExportResult =
@@ -74,9 +74,10 @@ async function run(record: PendingExport) {
 }
 
 async function exportEditorPng(options: MemoExportOptions): Promise<PngExportResult> {
-  const fileName = normalizeExportFileName(options.fileName)
+  let fileName = ''
   const release = await acquireExportLock()
   try {
+    fileName = normalizeExportFileName(options.fileName)
     return { ok: true, ...(await captureMemo(options, fileName)) }
   } catch (error) {
     return { ok: false, fileName, error }
@@ -111,7 +112,7 @@ async function captureMemo(options: MemoExportOptions, fileName: string) {
   if (!png)
     throw new Error(`浏览器无法生成 ${canvas.width} × ${canvas.height}px 的 PNG，请缩小表格或改用 PDF 导出`)
   if (Platform.isApp()) return { fileName, failedImageCount, dataUrl: await toDataUrl(png) }
-  saveExportBlob(png, fileName)
+  saveFile(png, fileName)
   return { fileName, failedImageCount, canvas }
 }
 

@@ -1,8 +1,8 @@
 import type { CaptureResult } from '@zumer/snapdom'
 import { Zip, ZipPassThrough } from 'fflate'
+import { saveFile } from '../../../common/saveFile.ts'
 import type { PixelSize } from './canvasLimits.ts'
 import { canvasToPng } from './canvasToPng.ts'
-import { saveExportBlob } from './saveExportBlob.ts'
 
 /** Every browser draws a canvas of this size. */
 const EXPORT_SLICE_MAX_HEIGHT = 8192
@@ -39,6 +39,6 @@ export async function sliceExportToZip(
     entry.push(new Uint8Array(await png.arrayBuffer()), true)
   }
   zip.end()
-  saveExportBlob(new Blob(chunks, { type: 'application/zip' }), `${baseName}.zip`)
+  saveFile(new Blob(chunks, { type: 'application/zip' }), `${baseName}.zip`)
   return { fileName: `${baseName}.zip`, partCount }
 }

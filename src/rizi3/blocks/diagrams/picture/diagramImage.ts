@@ -1,3 +1,5 @@
+import { saveFile } from '../../../../common/saveFile.ts'
+
 /** The size of a picture as it stands in an element that is wider or higher. Null while it has none. */
 export function measureFittedSvgSize(svg: SVGSVGElement | null | undefined): Size | null {
   const box = svg?.getBoundingClientRect()
@@ -56,10 +58,5 @@ export async function downloadDiagramImage(svg: SVGSVGElement, options?: { fallb
   const canvas = await diagramPng(svg, options)
   const blob = await new Promise<Blob | null>(done => canvas.toBlob(done, 'image/png'))
   if (!blob) throw new Error('The picture is too large')
-  const link = Object.assign(document.createElement('a'), {
-    href: URL.createObjectURL(blob),
-    download: 'diagram.png',
-  })
-  link.click()
-  setTimeout(() => URL.revokeObjectURL(link.href), 10_000)
+  saveFile(blob, 'diagram.png')
 }
