@@ -26,6 +26,7 @@ export function openRecordingRoom(room: HTMLElement): () => void {
   let isDraft = false
   let endRecorder = () => {}
   let closePage = () => {}
+  let rename = () => {}
   let bridge: ReturnType<typeof createRemoteBridge>
   const states: Record<string, unknown> = { recordingState: 'idle', transcriptLanguage: 'en' }
 
@@ -40,25 +41,26 @@ export function openRecordingRoom(room: HTMLElement): () => void {
     states.recordingState = 'idle'
     const event = scopedEvent(REMOTE_BRIDGE_EVENT, SUB_APP)
     const listeners = new Set<(message: RemoteMessage) => void>()
+    const props = {
+      _name: SUB_APP,
+      route: '/recording-note',
+      docLocalId: memo,
+      documentId: `server-${memo}`,
+      device: 'PC',
+      accountId: `account-${anna.userId}`,
+      userId: anna.userId,
+      userName: anna.name,
+      orgId: 'orvik',
+      token: newToken(anna),
+      wsUrl: `${socket}/collaboration`,
+      wsUrlAIMeetingNote: `${socket}/meetings`,
+      recordingDraft: isDraft,
+      recordingTitle: 'Weekly meeting',
+    }
     const page = openContainerFrame(stage, {
       page: 'index.html',
       inShadowRoot: false,
-      props: {
-        _name: SUB_APP,
-        route: '/recording-note',
-        docLocalId: memo,
-        documentId: `server-${memo}`,
-        device: 'PC',
-        accountId: `account-${anna.userId}`,
-        userId: anna.userId,
-        userName: anna.name,
-        orgId: 'orvik',
-        token: newToken(anna),
-        wsUrl: `${socket}/collaboration`,
-        wsUrlAIMeetingNote: `${socket}/meetings`,
-        recordingDraft: isDraft,
-        recordingTitle: 'Weekly meeting',
-      },
+      props,
       request: request => requestServer(anna, request as ServerRequest),
       answers: {
         ...usualAnswers(anna),
@@ -81,6 +83,10 @@ export function openRecordingRoom(room: HTMLElement): () => void {
       requestRecordingState: (state: RecordingState) => publish('recordingState', state),
       onNotes: (notes: object) => log.add('to app', { cmdId: 'onNotes', params: { ...notes } }),
     })
+    rename = () => {
+      props.recordingTitle += ' (2)'
+      page.send(`props:update:${SUB_APP}`, { ...props })
+    }
     closePage = () => {
       bridge.destroy()
       page.close()
@@ -125,6 +131,7 @@ export function openRecordingRoom(room: HTMLElement): () => void {
           show()
         },
       },
+      { label: 'Change its title', run: () => rename() },
       { label: 'Open the memo', run: () => void open(`#memo/${memo}/web/haruto`, '_blank') },
     ],
   })

@@ -17,9 +17,11 @@ interface RecordingDiagnostic {
   [field: string]: unknown
 }
 
+type Diagnostic = RecordingDiagnostic | { stage: string; [field: string]: unknown }
+
 declare module '../shell/bus/hostEvents.ts' {
   interface ToHost {
-    'editor.recording.diagnostic': RecordingDiagnostic | { stage: string; [field: string]: unknown }
+    'editor.recording.diagnostic': Diagnostic
   }
 }
 
@@ -54,17 +56,22 @@ export function emitRecordingDiagnostic(
 ): void {
   if (Platform.isApp() || isRepeated(stage, cardId, fields)) return
   const { docLocalId, orgId, userId } = getHostProps() ?? {}
+  emitDiagnostic({
+    stage,
+    cardId,
+    docLocalId,
+    orgId,
+    userId,
+    recordingSource: 'meeting_note_card',
+    online: globalThis.navigator?.onLine,
+    ...fields,
+  })
+}
+
+/** The same for what isn't recorded by a card. */
+export function emitDiagnostic(diagnostic: Diagnostic): void {
   try {
-    hostBus.emit('editor.recording.diagnostic', {
-      stage,
-      cardId,
-      docLocalId,
-      orgId,
-      userId,
-      recordingSource: 'meeting_note_card',
-      online: globalThis.navigator?.onLine,
-      ...fields,
-    })
+    hostBus.emit('editor.recording.diagnostic', diagnostic)
   } catch {
     // Nobody waits for it.
   }

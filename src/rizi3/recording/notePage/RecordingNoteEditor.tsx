@@ -172,7 +172,8 @@ function useRecordingHost() {
 }
 
 function useSession(props: HostProps, cardId: string, isDraft: boolean, memo: MeetingMemo | null) {
-  const { docLocalId, recordingTitle } = props
+  const { docLocalId } = props
+  const title = isDraft && typeof props.recordingTitle === 'string' ? props.recordingTitle : undefined
   const session = useMemo(
     () =>
       new TranscriptSession({
@@ -180,13 +181,14 @@ function useSession(props: HostProps, cardId: string, isDraft: boolean, memo: Me
         docLocalId,
         lang: '',
         target: isDraft
-          ? { recordingDraft: true, title: recordingTitle as string | undefined, targetId: docLocalId }
+          ? { recordingDraft: true, targetId: docLocalId }
           : { standalone: true, targetType: 'ONLINE_MEETING', targetId: docLocalId },
         onSentence: sentence => memo?.addSentence(sentence),
       }),
-    [cardId, docLocalId, isDraft, recordingTitle, memo],
+    [cardId, docLocalId, isDraft, memo],
   )
   useEffect(() => () => session.dispose(), [session])
+  useEffect(() => session.setTitle(title), [session, title])
   return session
 }
 

@@ -34,6 +34,7 @@ test.each([
       return frame.getByText('One.').count()
     })
     .toBeGreaterThan(0)
+  if (isDraft) await page.getByRole('button', { name: 'Change its title' }).click()
   // A click would take the focus from the notes, and deliver them.
   await frame.getByRole('textbox', { name: 'Notes' }).fill('Bring a key')
   await page.getByRole('button', { name: 'Stop' }).dispatchEvent('click')

@@ -1,5 +1,5 @@
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
-import { emitRecordingDiagnostic } from '../diagnostics.ts'
+import { emitDiagnostic } from '../diagnostics.ts'
 import { SETTINGS } from '../settings.ts'
 import { createLanguageSync } from '../transcript/languageSync.ts'
 import {
@@ -28,9 +28,6 @@ interface SessionOptions {
   onSentence?(sentence: TranscriptMessage): void
 }
 
-/** A short gap is not worth a notice. */
-const NOTICE_DELAY = 2000
-
 /** The live transcript of a meeting that the host records. */
 export class TranscriptSession {
   view: SessionView = { messages: [], state: 'connecting' }
@@ -39,19 +36,27 @@ export class TranscriptSession {
   private readonly language: ReturnType<typeof createLanguageSync>
   private readonly watchdog: ReturnType<typeof createTranscriptWatchdog>
   private readonly endListening: () => void
-  private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private opening: Promise<unknown> | null = null
   private isActive = true
   private socketError: string | undefined
-  private readonly createdAt = performance.now()
   private wasLive = false
+  /** Connections that were lost or came to nothing since the last good one. */
+  private failures = 0
   private heard = 0
+  private readonly target: Partial<MeetingSocketOptions>
 
   constructor(private readonly options: SessionOptions) {
     const { cardId, docLocalId, lang, target } = options
+    const record = (stage: string, fields: object) => emitDiagnostic({ stage, cardId, docLocalId, ...fields })
+    this.target = {
+      ...target,
+      onConnectionError: error => {
+        this.socketError = (error as Partial<Event>).type
+      },
+    }
     const tell = (outcome: string) => (_: string, details: object) => {
       if (outcome === 'applied') this.show({ messages: this.view.messages.filter(isSentence) })
-      emitRecordingDiagnostic('language_switch', cardId, { outcome, ...details })
+      record('language_switch', { outcome, ...details })
     }
     this.language = createLanguageSync({
       initialLang: lang,
@@ -61,12 +66,7 @@ export class TranscriptSession {
     this.connection = new TranscriptConnection({
       cardId,
       docLocalId,
-      target: {
-        ...target,
-        onConnectionError: error => {
-          this.socketError = (error as Partial<Event>).type
-        },
-      },
+      target: this.target,
       reports: { scene: 'recording-note', prefix: 'TranscriptSession' },
       handshakeLimit: 15_000,
       elapsedSeconds: () => this.heard,
@@ -75,22 +75,29 @@ export class TranscriptSession {
       onConnected: () => {
         this.language.onConnected()
         this.watchdog.onConnected()
-        this.setState('live')
+        // One that is closed again at once mustn't take the notice away.
+        if (this.view.state !== 'interrupted') this.setState('live')
         if (this.wasLive) return
         this.wasLive = true
-        const aliveSeconds = Math.floor((performance.now() - this.createdAt) / 1000)
-        emitRecordingDiagnostic('socket_connected', cardId, { aliveSeconds })
+        const { attempts, aliveSeconds } = this.connection.situation
+        record('socket_connected', { attempts, aliveSeconds })
       },
       setConnectionLost: isLost => this.setConnectionLost(isLost),
-      record: (stage, fields) => emitRecordingDiagnostic(stage, cardId, fields),
+      record,
     })
     this.watchdog = createTranscriptWatchdog({
       isRecording: () => this.isActive,
       isConnected: isMeetingSocketOpen,
       isPaused: () => false,
-      emit: (event, extra) => {
+      emit: (event, { paused: _, ...extra }) => {
+        const { businessCode, online, attempts } = this.connection.situation
         if (event === 'transcript_no_result')
-          this.report('NoResult', 'transcript session has no result', extra)
+          this.report('NoResult', 'transcript session has no result', {
+            ...extra,
+            businessCode,
+            online,
+            attempts,
+          })
       },
     })
     this.watchdog.reset()
@@ -116,6 +123,13 @@ export class TranscriptSession {
     })
   }
 
+  /** Drafts have a title, which may change while they are recorded. */
+  setTitle(title: string | undefined) {
+    if (title === this.target.title) return
+    this.target.title = title
+    void this.connection.renew()
+  }
+
   setLanguage(lang: string) {
     this.language.request(lang)
   }
@@ -138,7 +152,6 @@ export class TranscriptSession {
   dispose() {
     if (this.opening) endMeetingSocket()
     this.isActive = false
-    clearTimeout(this.noticeTimer)
     this.endListening()
     this.watchdog.stop()
     this.language.dispose()
@@ -164,15 +177,15 @@ export class TranscriptSession {
   }
 
   private setConnectionLost(isLost: boolean) {
+    this.failures = isLost ? this.failures + 1 : 0
     if (!isLost) return this.setState('live')
-    this.setState(this.connection.isDegraded ? 'degraded' : 'connecting')
-    this.noticeTimer = setTimeout(() => {
-      this.setState(this.connection.isDegraded ? 'degraded' : 'interrupted')
-    }, NOTICE_DELAY)
+    if (this.connection.isDegraded) return this.setState('degraded')
+    // Most gaps end with the first attempt, and are not worth a notice.
+    const isLong = this.failures > 1 || navigator.onLine === false
+    this.setState(this.wasLive && isLong ? 'interrupted' : 'connecting')
   }
 
   private setState(state: SessionState) {
-    clearTimeout(this.noticeTimer)
     if (state !== this.view.state) this.show({ state })
   }
 

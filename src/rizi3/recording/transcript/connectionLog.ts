@@ -23,6 +23,14 @@ export interface LoggedRecording {
   record(stage: string, fields: Record<string, unknown>): void
 }
 
+/** Why the live transcript of a recording was given up. */
+export type DegradeReason =
+  | 'socket-4400-no-retry'
+  | 'socket-4401-after-token-refresh'
+  | 'socket-4401-token-refresh-failed'
+  | 'socket-4500-retries-exhausted'
+  | 'socket-4503-retry-timeout'
+
 const MOST_OUTAGES = 5
 const MOST_SERVER_ERRORS = 5
 
@@ -46,18 +54,38 @@ export class ConnectionLog {
   private lastClose: { code?: number; reason?: string; socketLifetime?: number; wasClean?: boolean } = {}
   private lastServer: { code?: number; message?: string } = {}
   private readonly reported = new Set<string>()
+  private readonly createdAt = performance.now()
+  /** Connections that were tried, with or without success. */
+  attempts = 0
 
   constructor(private readonly recording: LoggedRecording) {}
+
+  private get isOfCard() {
+    return this.recording.reports.prefix === 'Transcript'
+  }
+
+  /** How things stand, for any report. */
+  get situation() {
+    return {
+      businessCode: this.lastServer.code,
+      online: globalThis.navigator?.onLine ?? null,
+      attempts: this.attempts,
+      aliveSeconds: Math.floor((performance.now() - this.createdAt) / 1000),
+    }
+  }
 
   noteClose(code?: number, reason?: string, socketLifetime?: number, wasClean?: boolean) {
     this.lastClose = { code, reason: maskTokenInText(reason), socketLifetime, wasClean }
     if (code === undefined) return
     const { statistics } = this
-    this.report('SocketClosed', 'transcript socket closed', { errcode: code, extra: statistics })
+    this.report('SocketClosed', 'transcript socket closed', {
+      errcode: code,
+      extra: { reason: 'socket-closed', ...statistics },
+    })
     if (code === 4503)
       this.report('ServerRetryRequested', 'transcript server requested retry', {
         errcode: code,
-        extra: statistics,
+        extra: { reason: 'server-close-4503', ...statistics },
       })
   }
 
@@ -117,6 +145,9 @@ export class ConnectionLog {
     if (outage.entry) outage.entry[1] = outage.recoveredAt ?? null
     this.outage = null
     this.consecutiveFailures = 0
+    if (this.isOfCard) return
+    const extra = { reason: 'connection-restored', ...this.statistics }
+    this.report('Recovered', 'transcript connection recovered', { extra })
   }
 
   noteFailure() {
@@ -128,11 +159,14 @@ export class ConnectionLog {
     })
   }
 
-  noteDegraded(code?: number) {
-    this.report('Degraded', 'transcript connection degraded, no further retry', {
+  noteDegraded(reason: DegradeReason, code?: number) {
+    const message = this.isOfCard
+      ? 'transcript connection degraded, no further retry'
+      : `transcript session degraded: ${reason}`
+    this.report('Degraded', message, {
       severity: 'degraded',
       errcode: code,
-      extra: { ...this.statistics, closeCode: code },
+      extra: { ...this.statistics, reason, closeCode: code },
     })
   }
 
@@ -184,10 +218,10 @@ export class ConnectionLog {
       reconnectTotal: reconnectAttempts,
     })
     if (!lostSeconds && !reconnectAttempts && !isDegraded && finishedNormally && !outageCount) return
-    const message = finishedNormally
+    const ofCard = finishedNormally
       ? 'transcript session finished with reconnects'
       : 'transcript session fell back to upload'
-    this.report('Summary', message, {
+    this.report('Summary', this.isOfCard ? ofCard : 'transcript session summary', {
       severity: finishedNormally ? 'warning' : 'degraded',
       extra: {
         totalSeconds,
@@ -217,7 +251,12 @@ export class ConnectionLog {
       lostSeconds: this.lostSeconds,
       reconnectAttempts: this.reconnectAttempts,
       outageCount: this.outageCount,
-      lastClose: this.lastClose,
+      closeCode: this.lastClose.code,
+      socketCloseReason: this.lastClose.reason,
+      socketLifetime: this.lastClose.socketLifetime,
+      wasClean: this.lastClose.wasClean,
+      socketServerMessage: this.lastServer.message,
+      ...this.situation,
     }
   }
 }

@@ -10,7 +10,7 @@ import {
   TRANSCRIPT_RETRY_LIMITED_MAX,
   TRANSCRIPT_SERVER_RETRY_WINDOW_MS,
 } from './closeCodes.ts'
-import { ConnectionLog, type LoggedRecording } from './connectionLog.ts'
+import { ConnectionLog, type DegradeReason, type LoggedRecording } from './connectionLog.ts'
 import {
   connectMeetingSocket,
   dropMeetingSocket,
@@ -112,6 +112,16 @@ export class TranscriptConnection {
       return false
     }
     if (isMeetingSocketOpen() || this.isDegraded || this.isBusy) return isMeetingSocketOpen()
+    return this.connect(reason)
+  }
+
+  /** Connects anew, because the address says something else of the recording. The next connection would say it anyway. */
+  async renew(): Promise<void> {
+    await this.connecting
+    if (!this.isEnded && isMeetingSocketOpen()) await this.connect('renewal-failed')
+  }
+
+  private async connect(reason: string): Promise<boolean> {
     const hadOutage = this.log.outage !== null
     const result = await this.connectTranscript()
     if (this.isEnded) return false
@@ -123,6 +133,11 @@ export class TranscriptConnection {
     this.recording.setConnectionLost(true)
     this.scheduleTranscriptReconnect(reason)
     return false
+  }
+
+  /** For reports of whoever records. */
+  get situation() {
+    return this.log.situation
   }
 
   /** Relays a frame of 16-bit samples. What doesn't get through counts as lost. */
@@ -162,6 +177,7 @@ export class TranscriptConnection {
   private connectTranscript(): Promise<ConnectResult> {
     if (this.connecting) return this.connecting
     const { outage } = this.log
+    this.log.attempts++
     this.connecting = this.attempt()
     void this.connecting.then(result => {
       this.connecting = null
@@ -225,7 +241,10 @@ export class TranscriptConnection {
     if (policy === 'stop' || (policy === 'refresh-token' && this.tokenRefreshes)) {
       this.settleVerdict(false)
       this.connectedAt = null
-      this.degradeTranscript(code)
+      this.degradeTranscript(
+        policy === 'stop' ? 'socket-4400-no-retry' : 'socket-4401-after-token-refresh',
+        code,
+      )
     } else if (policy === 'refresh-token') {
       void this.refreshToken(code!)
     } else {
@@ -256,7 +275,7 @@ export class TranscriptConnection {
     const token = await tokenRefresh({ joinInFlight: true, forceRefresh: true })
     if (this.isEnded) return
     this.isRefreshing = false
-    if (!token) return this.degradeTranscript(4401)
+    if (!token) return this.degradeTranscript('socket-4401-token-refresh-failed', 4401)
     this.tokenRefreshes++
     this.scheduleTranscriptReconnect('socket-4401-token-refreshed')
   }
@@ -265,9 +284,9 @@ export class TranscriptConnection {
     if (this.isEnded || this.isDegraded || this.isBusy || !isOnline() || isMeetingSocketOpen()) return
     const { limitedRetries, serverRetrySince } = this
     if (limitedRetries !== null && limitedRetries >= TRANSCRIPT_RETRY_LIMITED_MAX)
-      return this.degradeTranscript(4500)
+      return this.degradeTranscript('socket-4500-retries-exhausted', 4500)
     if (serverRetrySince !== null && Date.now() - serverRetrySince >= TRANSCRIPT_SERVER_RETRY_WINDOW_MS)
-      return this.degradeTranscript(4503)
+      return this.degradeTranscript('socket-4503-retry-timeout', 4503)
     const delay = backOffDelay(this.backOff++)
     if (limitedRetries !== null) this.limitedRetries = limitedRetries + 1
     console.warn(`[AIMeetingNote] 转录连接不可用（${reason}），${delay}ms 后重试`)
@@ -344,11 +363,11 @@ export class TranscriptConnection {
     this.stableTimer = undefined
   }
 
-  private degradeTranscript(code?: number) {
-    this.markTranscriptInterrupted('connection-lost', code)
+  private degradeTranscript(reason: DegradeReason, code?: number) {
     this.isDegraded = true
+    this.markTranscriptInterrupted('connection-lost', code)
     this.cancelRetry()
-    this.log.noteDegraded(code)
+    this.log.noteDegraded(reason, code)
   }
 
   private cancelRetry() {
