@@ -23,6 +23,8 @@ interface FrameOptions extends Pick<Container, 'props' | 'request'> {
   /** What the host does when the page emits an event; what it returns becomes the reply, when the page wants one. */
   answers?: Answers
   onTraffic?: TrafficLog['add']
+  /** Gets the page's window before any of its scripts runs. */
+  prepare?(page: Window): void
 }
 
 /** Opens a page the way the web and desktop hosts do: as a sub-application of a container, on its bus. */
@@ -38,6 +40,7 @@ export function openContainerFrame(parent: HTMLElement, options: FrameOptions): 
   })
 
   const { frame, close } = openFrame(parent, options.page, page => {
+    options.prepare?.(page)
     const shadowRoot = options.inShadowRoot ? shadowRootIn(page.document) : undefined
     const container: Container = { props, bus: bus.ofPage, rawWindow: window, shadowRoot, request }
     Object.assign(page, { [CONTAINER_GLOBAL]: container })

@@ -5,6 +5,7 @@ import type { Send } from '../feature.ts'
 import { features } from '../features/index.ts'
 import { avatarOf, deviceOf, guest, newToken, type Person } from '../people.ts'
 import { openContainerFrame } from './containerFrame.ts'
+import { isDesktop, prepareDesktopPage } from './desktopPage.ts'
 import { hostSearch } from './hostSearch.ts'
 import { hostToolbar } from './hostToolbar.ts'
 import { make } from './make.ts'
@@ -98,6 +99,7 @@ export function openMemoFrame(
       request: request => requestServer(person, request as ServerRequest),
       answers,
       onTraffic,
+      prepare: isDesktop ? prepareDesktopPage : undefined,
     })
     /** As the container does before it closes the page. */
     function askForUnsentEdits() {

@@ -1,11 +1,9 @@
 import type { DesktopApi } from '../../src/rizi3/shell/desktopShell.ts'
+import { isDesktop } from '../client/desktopPage.ts'
 import { openHostPanel } from '../client/hostPanel.ts'
 import type { HostFeature } from '../feature.ts'
 
 type Listener = (event: unknown) => void
-
-/** Whether a desktop shell stands around this host. It has to be there before a memo opens, so it is part of the address. */
-const isDesktop = new URLSearchParams(location.search).has('desktop')
 
 const listeners: Record<'available' | 'progress' | 'downloaded' | 'error', Listener[]> = {
   available: [],
@@ -38,6 +36,7 @@ const fire = (name: keyof typeof listeners, event: unknown) => () => {
 export const desktopApp: HostFeature = {
   title: 'Desktop app',
   configuration: () => (isDesktop ? { appVersion: '1.6.0' } : {}),
+  answers: () => ({ 'memo:system-audio:invoke': () => ({ ok: true }) }),
   buttons: () => [
     {
       label: 'Desktop shell',

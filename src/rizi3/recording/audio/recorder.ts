@@ -117,8 +117,6 @@ export class AudioRecorder {
       const capture = await this.open('start', () => generation !== this.generation)
       if (!capture) return { ok: false, errorName: 'AbortError' }
       this.begin(capture)
-      navigator.mediaDevices.addEventListener('devicechange', this.handleDeviceChange)
-      void this.handleDeviceChange()
       return { ok: true, hasSystemAudio: this.hasSystemAudio }
     } catch (error) {
       console.error('[useAudioRecorder]', error)
@@ -140,9 +138,12 @@ export class AudioRecorder {
   resume(): boolean {
     if (this.status !== RecordingStatus.PAUSED) return false
     const { capture } = this
-    if (capture?.run.media.state !== 'paused') return false
+    // A mix goes on without its microphone.
+    const isThere = capture?.microphone.getTracks().every(({ readyState }) => readyState === 'live')
+    if (capture?.run.media.state !== 'paused' || !isThere) return false
     capture.run.media.resume()
-    void capture.context.resume()
+    // A stop may come first.
+    capture.context.resume().catch(() => {})
     this.autoPause = new AutoPause()
     this.setStatus(RecordingStatus.RECORDING)
     return true
@@ -227,6 +228,9 @@ export class AudioRecorder {
     this.hasSystemAudio = capture.system !== null
     if (this.status !== RecordingStatus.RECORDING) this.setStatus(RecordingStatus.RECORDING)
     else this.options.onChange()
+    navigator.mediaDevices.addEventListener('devicechange', this.handleDeviceChange)
+    // The devices may have changed while these were opened.
+    void this.handleDeviceChange()
   }
 
   private startRun(stream: MediaStream): Run {
@@ -326,7 +330,6 @@ export class AudioRecorder {
       const capture = isCancelled() ? null : await this.open('rebuild', isCancelled)
       if (!capture) return
       this.begin(capture)
-      navigator.mediaDevices.addEventListener('devicechange', this.handleDeviceChange)
       if (capture.system)
         this.options.onCaptureEvent?.({ kind: 'system_audio', phase: 'rebuild', status: 'captured' })
       console.log('[useAudioRecorder] 设备切换重建完成')
