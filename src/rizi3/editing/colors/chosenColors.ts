@@ -9,9 +9,14 @@ export const ColoredText = TextStyle.extend({
   parseHTML: () => [{ tag: 'span', consuming: false, getAttrs: span => Boolean(span.style.color) && null }],
 })
 
-export const ColoredHighlight = Highlight.extend({ addMarkView: () => nameColor }).configure({
-  multicolor: true,
-})
+/** Highlighted text. Office programs and mails write it as a background. */
+export const ColoredHighlight = Highlight.extend({
+  addMarkView: () => nameColor,
+  parseHTML: () => [
+    { tag: 'mark' },
+    { tag: 'span', consuming: false, getAttrs: span => Boolean(span.style.backgroundColor) && null },
+  ],
+}).configure({ multicolor: true })
 
 /** Names the chosen colour for the style sheet, which makes it fit the dark theme. What is copied or stored lacks the name. */
 const nameColor: MarkViewRenderer = ({ mark, inline }) => {

@@ -23,6 +23,9 @@ const note = (text: string, size: number, weight = 400, font = 'Helvetica') =>
 const wordItem = (text: string, level: number, marker: string) =>
   `<p class=MsoListParagraph style='text-indent:-18pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span><span style='mso-list:Ignore'>${marker}<span>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
 
+const officeTask = (text: string, isDone: boolean) =>
+  `<li dir="ltr" role="checkbox" aria-checked="${isDone}" style="list-style-type:none;"><img src="data:image/png;base64,iVBORw0KGgo=" width="17.6px" height="17.6px" alt="${isDone ? '' : 'un'}checked" aria-roledescription="checkbox" style="margin-right:3px;" /><p dir="ltr" style="display:inline-block;" role="presentation"><span style="font-size:11pt;background-color:transparent;">${text}</span></p></li>`
+
 test.each([
   [
     'lists of Word are lists',
@@ -49,6 +52,27 @@ test.each([
     'p("a ", katex, ", ", katex, ", $5 and $6 ", code("$z$"))',
   ],
   [
+    'a checklist of an online office program is a task list',
+    `<meta charset='utf-8'><b style="font-weight:normal;" id="docs-internal-guid-1"><ul style="margin-top:0;padding-inline-start:28px;">${officeTask('one', true)}<ul>${officeTask('sub', false)}</ul>${officeTask('two', false)}</ul></b><br class="Apple-interchange-newline">`,
+    'taskList(taskItem(p("one"), taskList(taskItem(p("sub")))), taskItem(p("two")))',
+  ],
+  [
+    'checklists of code hosts and note apps are task lists',
+    `<ul class="contains-task-list"><li class="task-list-item"><input type="checkbox" checked disabled> one</li></ul><p>a</p>
+    <ul><li>[ ] two</li><li>[x] <b>three</b></li><li>four</li></ul><p>b</p><ul style="--en-todo:true"><li style="--en-checked:true"><div>five</div></li></ul>`,
+    'taskList(taskItem(p("one"))) p("a") taskList(taskItem(p("two")), taskItem(p(bold("three"))), taskItem(p("four"))) p("b") taskList(taskItem(p("five")))',
+  ],
+  [
+    'an empty line stays one line',
+    `<b style="font-weight:normal"><p>a</p><br><p>b</p><br><br><p>c<br>d</p></b><div>e</div><div><br></div><div>f</div>`,
+    'p("a") p p("b") p p p("c", hardBreak, "d") p("e") p p("f")',
+  ],
+  [
+    'highlighted text, but not the page behind it',
+    `<p><span style='background:yellow;mso-highlight:yellow'>a</span> <span style="color: rgb(0, 0, 0); background-color: rgb(253, 246, 227); display: inline !important; float: none;">b</span> <span style="background-color:transparent">c</span></p>`,
+    'p(highlight("a"), " b c")',
+  ],
+  [
     'a page of plain text is read as the Markdown that it shows',
     '<meta charset="utf-8"><span style="color: rgb(1, 2, 3)"># Title</span><br><span>- one</span>',
     'heading("Title") bulletList(listItem(p("one")))',
@@ -69,6 +93,14 @@ test.each([
   pasteInto(memo, { 'text/html': `<p><b>a</b> <span style="color: ${color}">b</span></p>` })
   const [mark] = memo.state.doc.firstChild!.lastChild!.marks
   expect(mark ? parsePastedColor(mark.attrs.color) : null).toEqual(expected && parsePastedColor(expected))
+})
+
+test('pictures that only the copying program can open are left out, with a notice', async () => {
+  const html = `<p class=MsoNormal>a<img width=5 src="file:///C:/Users/NAME/AppData/Local/Temp/clip_image001.png"></p>
+    <p>b<img src="cid:part1@mail"></p>`
+  pasteInto(memo, { 'text/html': html, 'text/plain': 'a\nb' })
+  expect(outline()).toBe('p("a") p("b")')
+  await expect.poll(() => document.querySelector('.richkit-toast')?.textContent).toMatch(/^Some pictures/)
 })
 
 test('hostile HTML runs nothing and loads nothing but its pictures', async () => {

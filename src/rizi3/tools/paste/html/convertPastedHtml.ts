@@ -1,15 +1,21 @@
 import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
+import { convertChecklists } from './convertChecklists.ts'
+import { convertEmptyLines } from './convertEmptyLines.ts'
 import { convertTexInHtml } from './convertTexInHtml.ts'
 import { convertWordLists } from './convertWordLists.ts'
 import { normalizePastedColor } from './normalizePastedColor.ts'
+import { removeLocalPictures } from './removeLocalPictures.ts'
 
 /** Makes HTML of web pages, notes and office programs say what a memo can hold. What a memo wrote stays as it is. */
 export function convertPastedHtml(html: string): string {
   if (html.includes('data-pm-slice')) return html
   // An inert document: it runs nothing and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  removeLocalPictures(body)
   convertAppleRichHtml(html, body)
   convertWordLists(body)
+  convertChecklists(body)
+  convertEmptyLines(body)
   convertTexInHtml(body)
   normalizePastedColor(body)
   return body.innerHTML

@@ -27,6 +27,8 @@ const STYLES = [
 export function normalizePastedColor(body: HTMLElement) {
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     const { style } = element
+    // Chromium writes the color of the page behind a line to the words that are copied out of it.
+    if (style.cssFloat === 'none') style.removeProperty('background-color')
     for (const [property, palette, isPlain] of STYLES) {
       const color = parsePastedColor(style.getPropertyValue(property))
       if (!color) continue

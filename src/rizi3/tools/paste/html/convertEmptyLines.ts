@@ -1,0 +1,25 @@
+const BLOCK = /^(P|DIV|H\d|UL|OL|TABLE|PRE|BLOCKQUOTE|HR)$/
+
+/**
+ * Makes paragraphs of empty lines. Online office programs write a line break between two blocks, which would show two
+ * lines in a paragraph of its own; mails write it alone in a block, where ProseMirror's parser ignores it.
+ */
+export function convertEmptyLines(body: HTMLElement) {
+  for (const lineBreak of body.querySelectorAll('br')) {
+    const neighbors = [besides(lineBreak, 'previousSibling'), besides(lineBreak, 'nextSibling')]
+    const isAlone = neighbors.every(node => !node) && lineBreak.parentNode!.nodeName === 'DIV'
+    const isBetweenBlocks = neighbors.some(isBlock) && neighbors.every(node => !node || isBlock(node))
+    // Browsers end what was copied with one.
+    if (lineBreak.className === 'Apple-interchange-newline') lineBreak.remove()
+    else if (isAlone || isBetweenBlocks) lineBreak.replaceWith(body.ownerDocument.createElement('p'))
+  }
+}
+
+const isBlock = (node: Node | null) => node !== null && BLOCK.test(node.nodeName)
+
+/** The next node on a side that is more than blanks and line breaks. */
+function besides(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
+  let next = node[side]
+  while (next && (next.nodeName === 'BR' || (next instanceof Text && !next.data.trim()))) next = next[side]
+  return next
+}
