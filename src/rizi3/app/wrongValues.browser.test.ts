@@ -1,8 +1,9 @@
 import './features.ts'
 import { getSchema } from '@tiptap/core'
-import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { samples } from '../../../devhost/content/samples.ts'
+import { guardUnknownTypes } from '../collab/compat/guardUnknownTypes.ts'
 import { contentAs, loadMarkdown } from '../editing/content/contentAs.ts'
 import type { ContentNode } from '../editing/content/sample.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
@@ -74,3 +75,95 @@ test.each(Object.keys(schema.nodes).filter(name => attributesOf(name).length))(
     expect(errors).not.toHaveBeenCalled()
   },
 )
+
+test('a memo whose marks have values of the wrong kind opens, and keeps what is written', () => {
+  vi.useFakeTimers()
+  const errors = vi.spyOn(console, 'error')
+  const { editors, copies, synchronise } = openSharedMemo(2)
+  const [faulty, editor] = editors
+  // Formatting can't hold Y types.
+  const { 'a Y.Map': _, ...values } = VALUES
+  const wrong = Object.entries(schema.marks).flatMap(([mark, { spec }]) =>
+    Object.values(values).flatMap(value => [
+      { [mark]: value() },
+      ...Object.keys(spec.attrs ?? {}).map(attribute => ({ [mark]: { [attribute]: value() } })),
+    ]),
+  )
+  faulty.destroy()
+  const memo = copies[0].getXmlFragment('default')
+  for (const marks of wrong) {
+    const [line, text] = [new Y.XmlElement('paragraph'), new Y.XmlText()]
+    memo.push([line])
+    line.push([text])
+    text.insert(0, 'marked', marks)
+  }
+  synchronise()
+  editor.commands.focus('end')
+  editor.commands.insertContent('a word')
+  vi.advanceTimersByTime(2000)
+  expect(editor.state.doc.textContent).toBe(`${'marked'.repeat(wrong.length)}a word`)
+  expect(copies[1].getXmlFragment('default').toString()).toContain('a word')
+  for (const output of [editor.getHTML(), contentAs(editor, 'markdown')]) expect(output).toContain('a word')
+  expect(errors).not.toHaveBeenCalled()
+})
+
+const CHILDREN: Record<string, () => unknown> = {
+  text: () => new Y.XmlText('loose'),
+  'a Y.Map': () => new Y.Map([['a', 1]]),
+  'an element called "text"': () => new Y.XmlElement('text'),
+  'a cell': () => new Y.XmlElement('tableCell'),
+}
+
+test.each(['doc', 'paragraph', 'blockquote', 'listItem', 'bulletList', 'tableCell', 'tableRow', 'column'])(
+  'a memo in whose %s something stands that is no content there keeps all words, also what is written next',
+  name => {
+    vi.useFakeTimers()
+    for (const [kind, child] of Object.entries(CHILDREN)) {
+      const { editors, copies, synchronise } = openSharedMemo(2)
+      const [faulty, editor] = editors
+      const block = content.find(each => holds(each, name)) ?? { type: 'paragraph' }
+      faulty.commands.setContent({ type: 'doc', content: [{ type: 'paragraph' }, block] } as never)
+      vi.runOnlyPendingTimers()
+      synchronise()
+      const words = editor.state.doc.textContent
+      const memo = copies[0].getXmlFragment('default')
+      const isWanted = (type: unknown) => type instanceof Y.XmlElement && type.nodeName === name
+      const [parent] = name === 'doc' ? [memo] : [...memo.createTreeWalker(isWanted)]
+      faulty.destroy()
+      ;(parent as Y.XmlFragment).insert((parent as Y.XmlFragment).length, [child() as Y.XmlText])
+      synchronise()
+      editor.chain().setTextSelection(1).insertContent('a word ').run()
+      vi.advanceTimersByTime(2000)
+
+      const loose = kind === 'text' ? 'loose' : ''
+      expect(editor.state.doc.textContent.replace('loose', ''), kind).toBe(`a word ${words}`)
+      if (name !== 'tableRow') expect(editor.state.doc.textContent, kind).toContain(loose)
+      const shared = copies[1].getXmlFragment('default').toString()
+      for (const word of ['a word', loose]) expect(shared, kind).toContain(word)
+      editor.state.doc.check()
+      editor.destroy()
+      document.body.replaceChildren()
+    }
+  },
+)
+
+test('a memo that cannot be drawn takes no text and stays as it is', () => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p>one</p>')
+  const [faulty, editor] = editors
+  faulty.destroy()
+  onTestFinished(guardUnknownTypes({ editor, yDoc: copies[1] }))
+  copies[0].transact(() => {
+    let parent = copies[0].getXmlFragment('default')
+    for (let depth = 0; depth < 2500; depth++) {
+      const quote = new Y.XmlElement('blockquote')
+      parent.insert(0, [quote])
+      parent = quote
+    }
+  })
+  const written = Y.encodeStateVector(copies[0])
+  synchronise()
+  editor.commands.insertContent('lost')
+  expect(editor.state.doc.textContent).not.toContain('lost')
+  expect(editor.isEditable).toBe(false)
+  expect(Y.encodeStateVector(copies[1])).toEqual(written)
+})

@@ -1,6 +1,7 @@
 import { Editor, type EditorOptions } from '@tiptap/core'
 import { createContentComponent } from '@tiptap/react'
 import { plainText } from '../../editing/content/leafText.ts'
+import { guardNodeViews } from '../../editing/view/guardNodeViews.ts'
 
 /** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root. */
 export function createPageEditor(options: Partial<EditorOptions>): Editor {
@@ -26,6 +27,8 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
       // Tiptap's getter collects the attributes of all extensions, once for each node view.
       const { extensionManager } = editor
       Object.defineProperty(extensionManager, 'attributes', { value: extensionManager.attributes })
+      const { nodeViews } = extensionManager
+      Object.defineProperty(extensionManager, 'nodeViews', { value: guardNodeViews(nodeViews) })
     },
   })
 }

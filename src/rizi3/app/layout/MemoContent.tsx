@@ -2,6 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { type createContentComponent, EditorContext } from '@tiptap/react'
 import { type ComponentProps, type RefObject, useLayoutEffect, useMemo, useSyncExternalStore } from 'react'
 
+import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+
 type WithBlockViews = Editor & { contentComponent: ReturnType<typeof createContentComponent> }
 
 type MemoContentProps = ComponentProps<'div'> & { editor: Editor; ref: RefObject<HTMLDivElement | null> }
@@ -25,7 +27,11 @@ export function MemoContent({ editor, ref, ...props }: MemoContentProps) {
   return (
     <EditorContext value={context}>
       <div ref={ref} {...props} />
-      {Object.values(blockViews)}
+      {Object.entries(blockViews).map(([key, blockView]) => (
+        <ErrorBoundary key={key} fallback={null} reportType="MemoBlockFailed">
+          {blockView}
+        </ErrorBoundary>
+      ))}
     </EditorContext>
   )
 }

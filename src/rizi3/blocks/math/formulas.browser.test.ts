@@ -56,3 +56,13 @@ test('a formula runs nothing and leads nowhere', async () => {
   await expect.poll(() => memo.view.dom.querySelector('.katex, .katex-error')).not.toBeNull()
   expect(memo.view.dom.querySelector('.formula :is(a, img, [onerror], [data-a])')).toBeNull()
 })
+
+test.each([
+  `\\def\\a{${'x^2'.repeat(60)}}\\def\\b{${'\\a'.repeat(30)}}${'\\b'.repeat(30)}`,
+  `\\begin{matrix}${'&'.repeat(50_000)}\\end{matrix}`,
+])('a formula that would freeze the page is shown as its source', async text => {
+  const memo = openMemo()
+  memo.commands.setContent({ type: 'katexBlock', attrs: { text } })
+  await expect.poll(() => memo.view.dom.querySelector('.formula-content')?.ariaBusy).toBe(null)
+  expect(memo.view.dom.querySelector('.formula-content')?.textContent).toBe(text)
+})

@@ -4,8 +4,9 @@ import { markName } from './markName.ts'
 import { writeAsEveryone } from './writeAsEveryone.ts'
 
 /**
- * Makes the Y.XmlFragment fit the schema again after concurrent edits: two users who each delete half of a table cell leave
- * it empty, which ProseMirror can't build. Elements get the content that they require; an emptied table is removed.
+ * Makes the Y.XmlFragment fit the schema again. After concurrent edits, elements may lack content that they require: two
+ * users who each delete half of a table cell leave it empty, which ProseMirror can't build. An emptied table is removed.
+ * Faulty clients may write text outside of blocks, which gets a paragraph, and what is no content at all, which goes.
  */
 export function refitSharedContent(content: Y.XmlFragment, schema: Schema) {
   // One Y.Transaction, so that no editor renders a half-repaired memo.
@@ -18,13 +19,21 @@ export function refitSharedContent(content: Y.XmlFragment, schema: Schema) {
 function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
   const children: Node[] = []
   for (const child of shared.toArray()) {
-    if (child instanceof Y.XmlText) {
+    if (child instanceof Y.XmlText && type.inlineContent) {
+      dropEmbeds(child)
       dropMarksRefusedBy(type, child)
       children.push(...textNodes(child, type.schema))
-    } else if (child instanceof Y.XmlElement) {
-      const node = refit(child, type.schema.nodes[child.nodeName])
-      if (node) children.push(node)
+      continue
     }
+    const element = child instanceof Y.XmlText ? wrapWords(shared, child, type) : child
+    const childType = element instanceof Y.XmlElement && type.schema.nodes[element.nodeName]
+    if (!childType || childType.isText) {
+      if (element) remove(element as Y.XmlElement)
+      continue
+    }
+    const node = refit(element, childType)
+    if (node && missingAround(type, [node])) children.push(node)
+    else if (node) remove(element)
   }
 
   const missing = missingAround(type, children)
@@ -69,9 +78,40 @@ export function sharedElement(node: Node): Y.XmlElement {
   return element
 }
 
-function remove(element: Y.XmlElement) {
-  const parent = element.parent as Y.XmlFragment
-  parent.delete(parent.toArray().indexOf(element), 1)
+function remove(child: Y.XmlElement | Y.XmlText) {
+  const parent = child.parent as Y.XmlFragment
+  parent.delete(parent.toArray().indexOf(child), 1)
+}
+
+/** Puts text that stands outside of a textblock into a paragraph. Gives the element that now holds it, if there is one. */
+function wrapWords(shared: Y.XmlFragment, text: Y.XmlText, { contentMatch, schema }: NodeType) {
+  dropEmbeds(text)
+  const wrappers = text.length ? contentMatch.findWrapping(schema.nodes.paragraph) : null
+  const index = shared.toArray().indexOf(text)
+  if (wrappers) {
+    const written = text.toDelta()
+    const words = new Y.XmlText()
+    words.applyDelta(written)
+    const element = [...wrappers, schema.nodes.paragraph].reduceRight<Y.XmlElement | Y.XmlText>(
+      (inner, { name }) => {
+        const outer = new Y.XmlElement(name)
+        outer.insert(0, [inner])
+        return outer
+      },
+      words,
+    )
+    writeAsEveryone(shared, () => shared.insert(index + 1, [element]), JSON.stringify(written))
+  }
+  remove(text)
+  return wrappers ? (shared.get(index) as Y.XmlElement) : null
+}
+
+function dropEmbeds(text: Y.XmlText) {
+  let at = 0
+  for (const { insert } of text.toDelta()) {
+    if (typeof insert === 'string') at += insert.length
+    else text.delete(at, 1)
+  }
 }
 
 function textNodes(text: Y.XmlText, schema: Schema): Node[] {

@@ -11,7 +11,7 @@ import {
 import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
-import { isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
+import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
 import { undoManagerOf } from './undoManager.ts'
@@ -43,7 +43,9 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
     // Before the sync plugin: its observer must have extended the schema when y-tiptap renders a change.
     new Plugin({
       view(view) {
-        blockWriteBack(ySyncPluginKey.getState(view.state)!.binding)
+        const { binding } = ySyncPluginKey.getState(view.state)!
+        guardWriteBack(binding)
+        guardDrawing(binding)
         return { destroy: watchForNewerContent(content, schema) }
       },
       filterTransaction: transaction =>
@@ -72,9 +74,25 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
  * Keeps y-tiptap from writing while the document holds types that this build lacks. It writes the editor's document at
  * every view update, and the first one comes before the editor has rendered what arrived.
  */
-function blockWriteBack(binding: ProsemirrorBinding) {
+function guardWriteBack(binding: ProsemirrorBinding) {
   const write = binding._prosemirrorChanged
   binding._prosemirrorChanged = doc => {
     if (!isWriteBackBlocked(binding.doc)) write.call(binding, doc)
   }
+}
+
+/** Where the shared document can't be drawn, the memo takes no text, which it couldn't save. */
+function guardDrawing(binding: ProsemirrorBinding) {
+  const guarded =
+    <Values extends unknown[]>(draw: (...values: Values) => void) =>
+    (...values: Values) => {
+      try {
+        draw.apply(binding, values)
+      } catch (error) {
+        console.error('[memo] the shared document cannot be drawn', error)
+        blockWriteBack(binding.doc, { name: 'doc', kind: 'node' })
+      }
+    }
+  binding._forceRerender = guarded(binding._forceRerender)
+  Object.assign(binding, { _observeFunction: guarded(binding._observeFunction) })
 }

@@ -2,7 +2,7 @@ import type { HocuspocusProvider } from '@hocuspocus/provider'
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { type UnknownTypeInfo, useEditorStore } from '../../shell/editorStore.ts'
-import { onUnknownType } from '../binding/newerContent.ts'
+import { isWriteBackBlocked, onUnknownType } from '../binding/newerContent.ts'
 import { reportUnknownNodeAttrs } from './compatReports.ts'
 import {
   collectUnknownAttributes,
@@ -58,6 +58,7 @@ export function guardUnknownTypes({ editor, yDoc, provider }: GuardedMemo): () =
   const end = onUnknownType(yDoc, blockFor)
   const found = findFirstUnknownType(content, schema)
   if (found) blockFor(found)
+  else if (isWriteBackBlocked(yDoc)) blockFor({ name: 'doc', kind: 'node' })
   if (!provider || provider.synced) reportAttributes()
   else provider.on('synced', reportAttributes)
   return () => {

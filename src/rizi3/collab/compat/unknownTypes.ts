@@ -2,7 +2,7 @@ import type { Schema } from '@tiptap/pm/model'
 import type * as Y from 'yjs'
 import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
 import { markName } from '../binding/markName.ts'
-import { newerContentIn } from '../binding/newerContent.ts'
+import { type NewerContent, newerContentIn } from '../binding/newerContent.ts'
 
 /** An attribute that a newer build gave to a block or mark that this one knows. */
 export interface UnknownAttribute {
@@ -12,7 +12,7 @@ export interface UnknownAttribute {
 
 /** The first type in a shared document that this build lacks. */
 export function findFirstUnknownType(content: Y.XmlFragment, schema: Schema): UnknownTypeInfo | null {
-  for (const found of newerContentIn(content, schema)) if (found.kind !== 'attribute') return nameType(found)
+  for (const found of newerContentIn(content, schema)) if (isType(found)) return nameType(found)
   return null
 }
 
@@ -20,7 +20,7 @@ export function findFirstUnknownType(content: Y.XmlFragment, schema: Schema): Un
 export function collectUnknownTypes(content: Y.XmlFragment, schema: Schema): UnknownTypeInfo[] {
   const types = new Map<string, UnknownTypeInfo>()
   for (const found of newerContentIn(content, schema)) {
-    if (found.kind === 'attribute') continue
+    if (!isType(found)) continue
     const type = nameType(found)
     if (!types.has(keyOf(type))) types.set(keyOf(type), type)
   }
@@ -36,6 +36,10 @@ export function collectUnknownAttributes(content: Y.XmlFragment, schema: Schema)
     attributes.set(`${owner.name}.${attr}`, { node: owner.name, attr })
   }
   return [...attributes.values()]
+}
+
+function isType(found: NewerContent): found is Extract<NewerContent, UnknownTypeInfo> {
+  return found.kind === 'node' || found.kind === 'mark'
 }
 
 /** A mark is stored under a key that may say more than its name. */

@@ -1,3 +1,4 @@
+import { withoutTokens } from '../../../common/maskedText.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 
 let hasWarned = false
@@ -11,7 +12,7 @@ export function gridSocketUrl(): string {
   if (!hasWarned) {
     hasWarned = true
     console.warn(
-      `[grid] 宿主未提供 hostProps.databaseWsUrl，暂按 wsUrl 换端口推导（memo 446 → grid 447）。端口属于部署配置，推错时只会在 socket 客户端 12 秒连接超时后静默失败，请宿主提供完整地址。wsUrl=${wsUrl || '(空)'}，推导结果=${derived || '(推不出来)'}`,
+      `[grid] 宿主未提供 hostProps.databaseWsUrl，暂按 wsUrl 换端口推导（memo 446 → grid 447）。端口属于部署配置，推错时只会在 socket 客户端 12 秒连接超时后静默失败，请宿主提供完整地址。wsUrl=${withoutTokens(wsUrl) || '(空)'}，推导结果=${withoutTokens(derived) || '(推不出来)'}`,
     )
   }
   return derived
