@@ -3,6 +3,7 @@ import { Download } from 'lucide-react'
 import { formatFileSize } from '../../../common/formatFileSize.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import { inBrackets, markdownLink } from '../../editing/content/markdownLink.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
@@ -124,7 +125,5 @@ export function isSafeUrl(address: unknown): address is string {
 
 /** A file in Markdown, with a sign for its kind. */
 export function fileMarkdown(sign: string, { fileName, url }: Record<string, string | null>): string {
-  const name = (fileName ?? 'file').replace(/[\\[\]]/g, '\\$&')
-  const codes: Record<string, string> = { ' ': '%20', '(': '%28', ')': '%29' }
-  return `[${sign} ${name}](${(url ?? '').replace(/[ ()]/g, letter => codes[letter])})`
+  return markdownLink(`${sign} ${inBrackets(fileName ?? 'file')}`, url)
 }

@@ -1,5 +1,6 @@
 import { Image as TiptapImage } from '@tiptap/extension-image'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
+import { inBrackets, markdownAddress } from '../../editing/content/markdownLink.ts'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
 import { drawImage } from './imageView.ts'
 import { reuploadImages } from './reuploadImages.ts'
@@ -66,7 +67,8 @@ export const MemoImage = TiptapImage.extend<MemoImageOptions>({
 
   renderMarkdown({ attrs = {} }) {
     const { src, alt, title, desc } = attrs
-    return appendMarkdownDescription(`![${alt ?? ''}](${src ?? ''}${title ? ` "${title}"` : ''})`, desc)
+    const name = title ? ` "${String(title).replace(/["\\]/g, '\\$&')}"` : ''
+    return appendMarkdownDescription(`![${inBrackets(alt)}](${markdownAddress(src ?? '')}${name})`, desc)
   },
 
   addNodeView() {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../common/isRecord.ts'
+import { inBrackets, markdownLink } from '../../editing/content/markdownLink.ts'
 import { translate } from '../../shell/i18n.ts'
 
 /** One topic of a map. Whatever else it has belongs to the widget. */
@@ -38,15 +39,12 @@ export function countRows(topic: Topic): number {
 }
 
 export function mapMarkdown(topic: Topic, depth = 0): string {
-  const text = lineOf(topic.topic).replace(/[\\[\]]/g, '\\$&')
+  const text = inBrackets(lineOf(topic.topic))
   const link = typeof topic.hyperLink === 'string' ? topic.hyperLink.trim() : ''
   const written = text || '(untitled)'
-  const line = link ? `[${written}](${encodeLink(link)})` : written
+  const line = link ? markdownLink(written, link) : written
   const children = childrenOf(topic).map(child => mapMarkdown(child, depth + 1))
   return [`${'  '.repeat(depth)}- ${line}`, ...children].join('\n')
 }
 
 const lineOf = (text: unknown) => (typeof text === 'string' ? text.replace(/\s*[\r\n]+\s*/g, ' ').trim() : '')
-
-const encodeLink = (link: string) =>
-  link.replace(/[\s()]/g, sign => (sign === '(' ? '%28' : sign === ')' ? '%29' : encodeURIComponent(sign)))

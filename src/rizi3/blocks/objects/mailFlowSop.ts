@@ -1,7 +1,8 @@
 import { ListChecks, Mail, Workflow } from 'lucide-react'
+import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { translate } from '../../shell/i18n.ts'
 import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
-import { inBrackets, insertCard, objectCard } from './objectCard.ts'
+import { insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

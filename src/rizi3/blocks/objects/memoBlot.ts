@@ -1,9 +1,10 @@
 import { NotebookText } from 'lucide-react'
+import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { isCrossOrgDocument } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { part } from '../cards/cardView.ts'
 import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
-import { drawContent, inBrackets, insertCard, objectCard } from './objectCard.ts'
+import { drawContent, insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

@@ -1,11 +1,12 @@
 import { Link, NotebookText } from 'lucide-react'
+import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { openMemo } from '../../editing/links/openMemo.ts'
 import { isCrossOrgDocument } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { dataAttributes } from '../cards/dataAttributes.ts'
 import { memoLinkTailSelection } from './memoLinkTailSelection.ts'
-import { drawContent, inBrackets, insertCard, objectCard } from './objectCard.ts'
+import { drawContent, insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

@@ -95,8 +95,3 @@ export const insertCard =
   attributes =>
   props =>
     isAllowed() && insertBehindSelection({ type: name, attrs: isRecord(attributes) ? attributes : {} })(props)
-
-/** Text between the brackets of a Markdown link. */
-export function inBrackets(text: unknown): string {
-  return String(text ?? '').replace(/[\\[\]]/g, '\\$&')
-}

@@ -1,10 +1,11 @@
 import type { Attributes } from '@tiptap/core'
 import { ClipboardList, Lock } from 'lucide-react'
+import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { part } from '../cards/cardView.ts'
 import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
-import { drawContent, inBrackets, insertCard, objectCard } from './objectCard.ts'
+import { drawContent, insertCard, objectCard } from './objectCard.ts'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

@@ -1,6 +1,7 @@
 import { Link, type LinkOptions } from '@tiptap/extension-link'
 import { Plugin } from '@tiptap/pm/state'
 import { useEditorStore } from '../../shell/editorStore.ts'
+import { markdownLink } from '../content/markdownLink.ts'
 import type { EditorContext } from '../editorContext.ts'
 import { comesFromSharedDocument, hasManySteps, repairDocument } from '../yjs/repairDocument.ts'
 import { linkAmidWords } from './linkAmidWords.ts'
@@ -38,6 +39,8 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
       renderHTML: () => ({}),
     },
   }),
+
+  renderMarkdown: (node, helpers) => markdownLink(helpers.renderChildren(node), node.attrs?.href),
 
   addCommands() {
     return {

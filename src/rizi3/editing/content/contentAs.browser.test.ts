@@ -1,0 +1,31 @@
+import { afterEach, expect, test } from 'vitest'
+import { openMemo } from '../../testing/testMemo.ts'
+import { contentAs, loadMarkdown } from './contentAs.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const link = (href: string) => ({
+  type: 'paragraph',
+  content: [{ type: 'text', text: 'a', marks: [{ type: 'link', attrs: { href } }] }],
+})
+
+test.each([
+  ['a link', link('https://a.example/b c(d)'), '[a](https://a.example/b%20c%28d%29)'],
+  ['a link that runs a script', link(' java\nscript:alert(1)'), 'a'],
+  ['a link to a page', link('data:text/html,<script>alert(1)</script>'), 'a'],
+  [
+    'a file that runs a script',
+    { type: 'fileCard', attrs: { url: 'javascript:alert(1)', fileName: 'b' } },
+    '📎 b',
+  ],
+  [
+    'a picture whose name ends in a link',
+    { type: 'image', attrs: { src: 'https://a.example/b (1).png', alt: 'c](javascript:alert(1)) [d' } },
+    '![c\\](javascript:alert(1)) \\[d](https://a.example/b%20%281%29.png)',
+  ],
+])('the Markdown of %s', async (_name, block, expected) => {
+  await loadMarkdown()
+  const memo = openMemo()
+  memo.commands.setContent({ type: 'doc', content: [block, { type: 'paragraph' }] })
+  expect(contentAs(memo, 'markdown').trim()).toBe(expected)
+})
