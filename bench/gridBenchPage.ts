@@ -15,6 +15,7 @@ export interface Times {
 export type BenchTable = Awaited<ReturnType<typeof openBenchTable>>
 
 const FIELDS = 12
+const EARLIER_PASTES = 3
 const PASTED_ROWS = 500
 const PASTED_COLUMNS = 10
 const STRICT = { durability: 'strict' } as const
@@ -61,6 +62,19 @@ export async function openBenchTable(rows: number) {
   const acquire = () => acquireGridSession({ tableId, clientId: 'bench' })
   let table = acquire()
   await openGridTable(table)
+  const saved = () =>
+    new Promise<void>(resolve => {
+      onSaved = resolve
+    })
+  // Edits have to stay fast after many others.
+  for (let round = 0; round < EARLIER_PASTES; round++) {
+    const { actions, store } = table.session
+    const records = store.snapshot().allRecords.slice(0, 1000)
+    await actions.batch('paste', together =>
+      Promise.all(records.map(({ rowId }) => together.updateCells(rowId, textsOf(round, 1)))),
+    )
+    await saved()
+  }
 
   const openBare = () =>
     openDB(`bare-${rows}`, 1, {
@@ -103,9 +117,7 @@ export async function openBenchTable(rows: number) {
       const { allRecords } = store.snapshot()
       const { rowId } = allRecords[(round * 337) % allRecords.length]
       await actions.updateCell({ rowId, fieldId: fieldIds[0], value: `edit ${round}` })
-      await new Promise<void>(resolve => {
-        onSaved = resolve
-      })
+      await saved()
       store.snapshot()
     },
 

@@ -54,7 +54,6 @@ test('a later edit of a cell replaces the earlier one that was never sent', asyn
   await journal.append(cells('c', 'r', { y: 3 }))
   expect(ids(await journal.listAll())).toEqual(['b', 'c'])
   expect(superseded.at(-1)).toEqual({ opId: 'a', next: null })
-  expect(Object.keys(await journal.readSupersededCellWrites())).toEqual(['a'])
 })
 
 test('an edit that may have been sent is repeated as it was, and the later one waits for it', async () => {
@@ -269,6 +268,21 @@ test('the native app takes what it can send without knowing new columns', async 
     { opId: 'unknown', outcome: 'success' },
   ]
   expect(await journal.settleExternal(outcomes)).toEqual({ succeeded: ['before'], failed: ['after'] })
+})
+
+test('an old copy of the queue brings nothing back that has left it, also in the list of an earlier build', async () => {
+  const { journal, persistence, cacheKey } = openJournal()
+  const entries = [await journal.append(cells('a', 'r', { x: 1 })), await journal.append(cells('b', 'r', { x: 2 }))]
+  await journal.settleSuccess(['b'])
+  const superseded = { c: Date.now() }
+  await persistence.commandLog.update('t', 'queue-counter', counter => ({ ...Object(counter), superseded }))
+  const next = openJournal({ cacheKey })
+  for (const journal of [next.journal, openJournal({ cacheKey }).journal]) {
+    await journal.load()
+    expect(await journal.adopt([...entries, { ...entries[0], opId: 'c' }])).toEqual([])
+  }
+  // A list that grows would be copied with every edit.
+  expect(await next.persistence.commandLog.get('t', 'queue-counter')).toEqual({ seq: 2 })
 })
 
 test('adopts the writes of a former key by moving them', async () => {

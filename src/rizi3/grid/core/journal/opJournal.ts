@@ -19,7 +19,7 @@ import {
 } from './cellWrites.ts'
 import { entriesToHandOff } from './handOff.ts'
 import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
-import { lastPlace, QUEUE_COUNTER, readCounter, recentMarks, rememberGone } from './queueCounter.ts'
+import { lastPlace, QUEUE_COUNTER, readCounter, readGone, rememberGone, tidyGone } from './queueCounter.ts'
 import { cellsWithoutColumn, type LateCell, withoutField, withoutRow } from './removals.ts'
 import {
   followRenames,
@@ -149,7 +149,7 @@ export function createOpJournal(options: JournalOptions) {
         late.reduce((left, { fieldId }) => withoutField(left, fieldId, newOpId) ?? left, entry),
       )
       const { ops, changes } = supersedeCells(contents.ops, added)
-      const value = { seq: added.at(-1)!.seq, superseded: recentMarks(counter.superseded, now()) }
+      const value = { ...counter, seq: added.at(-1)!.seq }
       const entries = new Map(writes.map((write, place) => [write, added[place]]))
       return { ops, commands: new Map([[QUEUE_COUNTER, value]]), result: { entries, changes, late } }
     })
@@ -194,8 +194,11 @@ export function createOpJournal(options: JournalOptions) {
         const revived = reviveQueue(ops, { now: now(), newOpId, preserveRecovery, meta })
         const counter = readCounter(commandsBefore)
         const seq = lastPlace(revived.ops, counter)
-        const commands = new Map<string, unknown>(forgottenRenames(commandsBefore, now()))
-        if (seq !== counter.seq) commands.set(QUEUE_COUNTER, { ...counter, seq })
+        const commands = new Map<string, unknown>([
+          ...forgottenRenames(commandsBefore, now()),
+          ...tidyGone(commandsBefore, now()),
+        ])
+        if (seq !== counter.seq) commands.set(QUEUE_COUNTER, { seq })
         return {
           ops: revived.ops,
           commands,
@@ -333,7 +336,7 @@ export function createOpJournal(options: JournalOptions) {
           const known = new Set([
             ...ops.map(entry => entry.opId),
             ...receipts.map(receipt => receipt.writeId),
-            ...(orphans ? [] : Object.keys(counter.superseded)),
+            ...(orphans ? [] : readGone(commands)),
           ])
           const contents = { rows, commands }
           const unknown = entries
@@ -473,11 +476,6 @@ export function createOpJournal(options: JournalOptions) {
       for (let next = newestOpIds.get(newest); next !== undefined; next = newestOpIds.get(newest))
         newest = next
       return newest
-    },
-
-    /** When writes left the queue, by opId. */
-    async readSupersededCellWrites(): Promise<Readonly<Record<string, number>>> {
-      return change(({ commands }) => ({ result: readCounter(commands).superseded }))
     },
   }
 

@@ -4,19 +4,28 @@ import type { JournalEntry } from '../model/journalEntry.ts'
 import type { TableChange, TableContents } from '../storage/persistence.ts'
 import { isPlace } from '../storage/recovery.ts'
 
-/** What a table's queue remembers beside its entries. Never lowered, so that places rise across sessions. */
+type Commands = ReadonlyMap<string, unknown>
+
 interface QueueCounter {
-  /** The highest place ever given. */
+  /** The highest place ever given. Never lowered, so that places rise across sessions. */
   seq: number
-  /** When writes left the queue, by opId. */
-  superseded: Readonly<Record<string, number>>
+  /** When writes left the queue, by opId. Earlier builds kept all of them here. */
+  superseded?: Readonly<Record<string, number>>
+}
+
+/** Writes that left the queue in one step. */
+interface GoneWrites {
+  opIds: readonly string[]
+  /** When they may be forgotten. */
+  until: number
 }
 
 export const QUEUE_COUNTER = 'queue-counter'
+const GONE = 'gone:'
 
-export function readCounter(commands: ReadonlyMap<string, unknown>): QueueCounter {
+export function readCounter(commands: Commands): QueueCounter {
   const stored = commands.get(QUEUE_COUNTER) as Partial<QueueCounter> | undefined
-  return { seq: isPlace(stored?.seq) ? stored!.seq! : 0, superseded: stored?.superseded ?? {} }
+  return { ...stored, seq: isPlace(stored?.seq) ? stored!.seq! : 0 }
 }
 
 /** The highest place that the queue or its counter knows. */
@@ -28,8 +37,8 @@ export function lastPlace(ops: readonly JournalEntry[], counter: QueueCounter): 
 const REMEMBER_SENT_MS = 60 * 60 * 1000
 
 /**
- * The change with marks for the writes that leave the queue with it. A host may hand back an old copy of the queue, and the
- * server doesn't know a write by its own opId when it was merged with others or cancelled.
+ * The change with a record of the writes that leave the queue with it. A host may hand back an old copy of the queue, and
+ * the server doesn't know a write by its own opId when it was merged with others or cancelled.
  */
 export function rememberGone<Result>(
   { ops, commands }: TableContents,
@@ -40,15 +49,38 @@ export function rememberGone<Result>(
   const left = new Set(change.ops.map(entry => entry.opId))
   const gone = ops.filter(entry => !entry.view && !left.has(entry.opId)).map(entry => entry.opId)
   if (!gone.length) return change
-  const { seq, superseded } = readCounter(change.commands?.has(QUEUE_COUNTER) ? change.commands : commands)
-  const marks = gone.map(opId => {
-    const wasSent = commands.has(ledgerKey('data', opId))
-    return [opId, wasSent ? now - MAX_OPERATION_AGE_MS + REMEMBER_SENT_MS : now] as const
-  })
-  const counter = { seq, superseded: { ...recentMarks(superseded, now), ...Object.fromEntries(marks) } }
-  return { ...change, commands: new Map([...(change.commands ?? []), [QUEUE_COUNTER, counter]]) }
+  const wasSent = (opId: string) => commands.has(ledgerKey('data', opId))
+  const records = [
+    ...recordOf(gone.filter(wasSent), now + REMEMBER_SENT_MS),
+    ...recordOf(
+      gone.filter(opId => !wasSent(opId)),
+      now + MAX_OPERATION_AGE_MS,
+    ),
+  ]
+  return { ...change, commands: new Map([...(change.commands ?? []), ...records]) }
 }
 
-export function recentMarks(superseded: QueueCounter['superseded'], now: number): QueueCounter['superseded'] {
-  return Object.fromEntries(Object.entries(superseded).filter(([, at]) => at >= now - MAX_OPERATION_AGE_MS))
+function recordOf(opIds: readonly string[], until: number): [string, GoneWrites][] {
+  return opIds.length ? [[`${GONE}${opIds[0]}`, { opIds, until }]] : []
+}
+
+const goneWrites = (commands: Commands) =>
+  [...commands].filter(([key]) => key.startsWith(GONE)) as [string, GoneWrites][]
+
+/** The opIds of writes that have left the queue. */
+export function readGone(commands: Commands): string[] {
+  const earlier = Object.keys(readCounter(commands).superseded ?? {})
+  return [...earlier, ...goneWrites(commands).flatMap(([, { opIds }]) => opIds)]
+}
+
+/** Forgets what nobody hands back any more, and makes a record of the list of earlier builds; as changes of the commands. */
+export function tidyGone(commands: Commands, now: number): Map<string, unknown> {
+  const old = goneWrites(commands).filter(([, { until }]) => until < now)
+  const changes = new Map<string, unknown>(old.map(([key]) => [key, undefined]))
+  const { superseded, ...counter } = readCounter(commands)
+  if (!superseded) return changes
+  changes.set(QUEUE_COUNTER, counter)
+  for (const [key, record] of recordOf(Object.keys(superseded), now + MAX_OPERATION_AGE_MS))
+    changes.set(key, record)
+  return changes
 }
