@@ -339,7 +339,8 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
           if (!covered.length) return {}
           const isCovered = (entry: JournalEntry) => covered.includes(entry)
           if (end.kind !== 'ok') {
-            const reason = reasonOf(request, end)
+            // Where the answer doesn't say what was stored, reading the table will.
+            const reason = end.kind === 'terminal' ? end.error : CONFIRMED
             return { ops: ops.map(entry => (isCovered(entry) ? blocked(entry, reason) : entry)) }
           }
           const settled = {
@@ -445,9 +446,4 @@ function withEvents(
     // They don't fit the snapshot. Reading what came after it will tell.
     return changed
   }
-}
-
-function reasonOf({ kind }: GridRequest, end: Exclude<WriteEnd, { kind: 'ok' }>): string {
-  if (end.kind === 'terminal') return end.error
-  return kind === 'row/update-cells' && Array.isArray(end.data) ? TARGET_REMOVED : CONFIRMED
 }

@@ -335,3 +335,21 @@ test('undo and redo take what was done before they were asked for', async () => 
   await history.undo()
   expect(shown()).toEqual(['a', 'b', 'c'])
 })
+
+test('an edit is no failure where the server had the value already and says only that it changed nothing', async () => {
+  const world = createWorld()
+  const [ada, ben] = [await open(world, 'ada'), await open(world, 'ben')]
+  const fieldId = fieldOf(ada)
+  const { rowId } = await ada.session.actions.addRow()
+  await world.calmDown()
+  const { request } = world.server
+  world.server.request = (asked, ...others) => {
+    const row = world.server.state.tables.get('table')!.rows.get(rowId)!
+    const isSame = asked.url.endsWith('update-cells') && row.data[fieldId] === 'done'
+    return isSame ? { code: 0, msg: '', debugMsg: null, data: [], extend: null } : request(asked, ...others)
+  }
+  await Promise.all([ada, ben].map(tab => tab.session.actions.updateCell({ rowId, fieldId, value: 'done' })))
+  await world.calmDown()
+  expect([...ada.reports, ...ben.reports]).toEqual([])
+  expect(await ben.session.unsentCount()).toBe(0)
+})

@@ -28,7 +28,8 @@ export function validateAttachmentList(
   if (!deduplicate) checkCount(list.length, limits.maxFiles, text)
   const files = list.map(entry => readFile(entry, limits.maxFileSize, text))
   if (!deduplicate) return files
-  const unique = [...new Map(files.toReversed().map(file => [file.fileId, file])).values()].toReversed()
+  const ids = files.map(file => file.fileId)
+  const unique = files.filter((file, place) => ids.indexOf(file.fileId) === place)
   checkCount(unique.length, limits.maxFiles, text)
   return unique
 }

@@ -14,6 +14,7 @@ import { createTableView } from '../../ui/surface/tableView.ts'
 import { bindTable } from '../bindTable.ts'
 import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from '../gridCommands.ts'
 import { dispatchInboundGridCommand, type GridPayload, gridCommandRecords } from '../gridEvents.ts'
+import { ATTACHMENT_LIMITS, validateAttachmentList } from './attachmentList.ts'
 import { hostPanels } from './hostPanels.ts'
 import { openHostViewMenu } from './viewMenu.ts'
 import { isValidViewChanges } from './viewMenuActions.ts'
@@ -128,6 +129,11 @@ function openFiles(changes: Partial<ValueInputRequest> = {}) {
 
 const file = (fileId: string) => ({
   ...{ fileId, fileName: `${fileId}.png`, fileSize: 5, type: 'Image', url: `https://files.test/${fileId}` },
+})
+
+test('a whole list of files keeps the first of those that it names twice', () => {
+  const list = validateAttachmentList([file('a'), file('b'), file('a')], ATTACHMENT_LIMITS, true)
+  expect(list.map(each => each.fileId)).toEqual(['a', 'b'])
 })
 
 test('an operation on files that the host repeats happens once, and is answered each time', async () => {
