@@ -272,7 +272,10 @@ test('the native app takes what it can send without knowing new columns', async 
 
 test('an old copy of the queue brings nothing back that has left it, also in the list of an earlier build', async () => {
   const { journal, persistence, cacheKey } = openJournal()
-  const entries = [await journal.append(cells('a', 'r', { x: 1 })), await journal.append(cells('b', 'r', { x: 2 }))]
+  const entries = [
+    await journal.append(cells('a', 'r', { x: 1 })),
+    await journal.append(cells('b', 'r', { x: 2 })),
+  ]
   await journal.settleSuccess(['b'])
   const superseded = { c: Date.now() }
   await persistence.commandLog.update('t', 'queue-counter', counter => ({ ...Object(counter), superseded }))

@@ -182,8 +182,14 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
         return chosen.map(operation => operation.writeId)
       }),
 
-    retry: (): Promise<ViewWorkState> =>
+    /** Lets operations be sent at once that wait for their next attempt, or that were refused for a view. */
+    retry: (refusedOf?: ViewTarget): Promise<ViewWorkState> =>
       change(writer, work => {
+        const key = refusedOf && viewKey(work, refusedOf)
+        for (const operation of work.operations.filter(isRefused)) {
+          if (viewKey(work, operation.target) === key)
+            operation.error = { ...operation.error!, retryable: true }
+        }
         makeRetriesDue(work)
         return work
       }),

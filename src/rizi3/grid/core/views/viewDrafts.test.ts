@@ -164,7 +164,7 @@ test('a refused change stays visible as failed, and holds up nothing else', asyn
   const changed = new Promise<void>(resolve => {
     drafts.subscribe(() => drafts.hasPending() && resolve())
   })
-  drafts.retry(true)
+  await drafts.retry(main)
   await changed
   await drafts.ready()
   await run()
@@ -215,6 +215,7 @@ test('a refused new view can be deleted with everything that waits for it', asyn
   await run()
   await admit({ kind: 'rename', target, name: 'Goals' })
   expect(drafts.hasPending()).toBe(false)
+  expect((await drafts.list())[1]).toMatchObject({ name: 'Goals', isRefused: true })
   await admit({ kind: 'delete', target })
   expect(await shown()).toEqual(['Grid view synced'])
   expect((await drafts.read())!.operations.map(operation => operation.state)).toEqual([
@@ -222,6 +223,19 @@ test('a refused new view can be deleted with everything that waits for it', asyn
     'cancelled',
     'confirmed',
   ])
+})
+
+test('a refused new view gets there once it is tried again, with what waits for it', async () => {
+  const { drafts, admit, run, link, shown } = await openPage()
+  const { target } = await admit(create('Plans'))
+  link.refuse = CODE.forbidden
+  await run()
+  await admit({ kind: 'rename', target, name: 'Goals' })
+  link.refuse = 0
+  await drafts.retry(target)
+  await run()
+  expect(serverViews()).toEqual(['Grid view', 'Goals'])
+  expect(await shown()).toEqual(['Grid view synced', 'Goals synced'])
 })
 
 test('a grouping that the server cannot form stays here, unless somebody else may take over', async () => {

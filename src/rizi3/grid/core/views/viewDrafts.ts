@@ -24,7 +24,7 @@ export type ViewDrafts = ReturnType<typeof createViewDrafts>
  * It does nothing until somebody who shows the table says that writing is allowed.
  */
 export function createViewDrafts(options: ViewDraftsOptions) {
-  const { session, newId, isActive, requestFlush, onError } = options
+  const { session, isActive, requestFlush, onError } = options
   const checks = new Set<() => boolean>()
   const listeners = new Set<() => void>()
   const admissions = createSerialQueue()
@@ -99,20 +99,6 @@ export function createViewDrafts(options: ViewDraftsOptions) {
     }
   }
 
-  /** Configurations that the server couldn't save then may be fine by now. */
-  async function readmitUnsaved(): Promise<void> {
-    const isUnsaved = ({ state, intent, error }: ViewWorkState['operations'][number]) =>
-      state === 'failed' &&
-      intent.kind === 'saveConfig' &&
-      !error?.retryable &&
-      error?.code === 'CONFIG_UNSAVED'
-    for (const { operationId } of (await refresh()).operations.filter(isUnsaved)) {
-      const operation = (await refresh()).operations.find(each => each.operationId === operationId)
-      if (operation && isUnsaved(operation))
-        await admit(newId(), operation.intent, canWrite, undefined, false)
-    }
-  }
-
   return {
     available,
 
@@ -162,12 +148,11 @@ export function createViewDrafts(options: ViewDraftsOptions) {
     async settleExternal(outcomes: readonly NativeOutcome[]): Promise<void> {
       if (available) await settleNativeOutcomes(context, outcomes)
     },
-    /** Sends what waits for its next attempt. */
-    async retry(unsavedToo = false): Promise<void> {
+    /** Sends what waits for its next attempt, and what the server has refused of one view. */
+    async retry(refusedOf?: ViewTarget): Promise<void> {
       try {
         if (available && canWrite()) {
-          if (unsavedToo) await readmitUnsaved()
-          await workspace.retry()
+          await workspace.retry(refusedOf)
           await changed()
         }
         requestFlush()

@@ -9,7 +9,7 @@ import { liveOperations } from './admitOperation.ts'
 import { columnsOfTable, type DraftContext } from './draftContext.ts'
 import { offlineDeleteRefusal, type ViewBase } from './draftViews.ts'
 import { ViewDraftError } from './viewErrors.ts'
-import { findDraft, isLive, makesView, resolveTarget, viewKey } from './viewWork.ts'
+import { findDraft, isLive, isRefused, makesView, resolveTarget, viewKey } from './viewWork.ts'
 
 /** One view as people see it, with what they changed here. */
 export interface ViewEntry {
@@ -20,6 +20,8 @@ export interface ViewEntry {
   /** A configuration of the view is known here. */
   configLoaded: boolean
   syncState: 'synced' | 'pending' | 'failed'
+  /** The server has refused the view, or a change of it, for good. */
+  isRefused: boolean
   /** Every table keeps its default view. */
   isDefault: boolean
   canDeleteOffline: boolean
@@ -106,6 +108,7 @@ export async function readViewEntry(
       : live.length || isConfigQueued
         ? 'pending'
         : 'synced',
+    isRefused: live.some(isRefused),
     isDefault:
       listed !== undefined &&
       (listed.isDefault === true || viewId === defaultViewId(meta!.views, meta!.defaultViewId)),

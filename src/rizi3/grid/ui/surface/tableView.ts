@@ -50,6 +50,8 @@ export interface TableView {
   select(target: ViewTarget): Promise<void>
   /** Creates, renames, copies, deletes or reorders views; gives the view that it was done to. */
   manage(intent: ViewIntent): Promise<ViewTarget>
+  /** Sends again what the server has refused of a view. */
+  retry(target: ViewTarget): Promise<void>
   dispose(): void
 }
 
@@ -174,6 +176,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
       const { operation } = await drafts.admit(generateObjectId(), intent)
       return operation.target
     },
+    retry: drafts.retry,
     read: tryToRead,
     dispose() {
       isDisposed = true

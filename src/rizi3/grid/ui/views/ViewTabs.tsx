@@ -2,10 +2,12 @@ import {
   ArrowLeft,
   ArrowRight,
   ChevronDown,
+  CircleAlert,
   Copy,
   Ellipsis,
   Pencil,
   Plus,
+  RotateCw,
   Table2,
   Trash2,
 } from 'lucide-react'
@@ -94,8 +96,18 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
     void run({ kind: 'reorder', targets }).catch(() => {})
   }
 
+  const unsaved = translate('memo.database.view.unsaved')
+  const iconOf = ({ isRefused }: ViewEntry) => (
+    <Icon icon={isRefused ? CircleAlert : Table2} size={16} data-unsaved={isRefused} />
+  )
   const actionsOn = (entry: ViewEntry) => (
     <>
+      {entry.isRefused && (
+        <MenuEntry onClick={() => void view.retry(entry.target)}>
+          <Icon icon={RotateCw} />
+          {translate('memo.database.retry')}
+        </MenuEntry>
+      )}
       <MenuEntry onClick={() => setDialog({ kind: 'rename', entry })}>
         <Icon icon={Pencil} />
         {translate('common.rename.label')}
@@ -137,6 +149,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
       onClick={() => select(entry)}
     >
       {entry.name}
+      {entry.isRefused && iconOf(entry)}
     </MenuItemRadio>
   ))
   const dialogs = (
@@ -166,7 +179,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
           <Menu
             trigger={
               <Button data-size="small" data-style="ghost" className="grid-view-choice">
-                <Icon icon={Table2} size={16} />
+                {iconOf(shown)}
                 <span>{shown.name}</span>
                 <Icon icon={ChevronDown} size={16} />
               </Button>
@@ -222,11 +235,11 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
           >
             <button
               type="button"
-              title={entry.name}
+              title={entry.isRefused ? `${entry.name}: ${unsaved}` : entry.name}
               aria-current={isActive ? 'page' : undefined}
               onClick={() => select(entry)}
             >
-              <Icon icon={Table2} size={16} />
+              {iconOf(entry)}
               {entry.name}
             </button>
             {isActive && !readonly && (
