@@ -1,9 +1,12 @@
 import { afterEach, expect, test } from 'vitest'
 import type { GridField } from '../../core/index.ts'
+import { buildColumns } from '../canvas/columns.ts'
+import { createWidget } from '../canvas/createWidget.ts'
 import { SIZE } from '../tokens.ts'
 import type { GridExportSnapshot } from './captureGridSnapshot.ts'
 import { splitExportColumns } from './exportColumns.ts'
 import { renderGridExportImages } from './renderGridImages.ts'
+import { planSnapshotFit, snapshotGridImage } from './snapshotGridImage.ts'
 
 const field = (fieldId: string, uidt = 'SINGLE_LINE_TEXT') =>
   ({ fieldId, uidt, name: fieldId, tableId: 't' }) as GridField
@@ -105,4 +108,36 @@ test('fails whole and leaves nothing behind', async () => {
     'Database 附件图片无法加载',
   )
   expect(document.body.childElementCount).toBe(before)
+})
+
+test('a table on screen is drawn whole, and stays as it was', async () => {
+  const container = document.body.appendChild(document.createElement('div'))
+  container.style.cssText = 'width: 300px; height: 200px'
+  const fields = [field('a'), field('b'), field('c')]
+  const widget = createWidget(container, {
+    columns: buildColumns(fields, { isEditable: false, hideAddColumn: true }),
+    fieldCount: () => fields.length,
+    isStatic: false,
+    mayMoveColumn: () => false,
+    mayResizeRow: () => false,
+  })
+  widget.setRecords(Array.from({ length: 50 }, (_, row) => ({ rowId: `r${row}`, a: `row ${row}` })))
+  widget.scrollTop = 400
+  const full = { width: widget.getAllColsWidth(), height: widget.getAllRowsHeight() }
+  const picture = await look(snapshotGridImage(widget)!)
+  expect(picture).toMatchObject({ width: 2 * full.width, height: 2 * full.height })
+  expect(widget.scrollTop).toBe(400)
+  expect([container.clientWidth, container.clientHeight]).toEqual([300, 200])
+  widget.release()
+  expect(snapshotGridImage(null)).toBeNull()
+
+  const planFor = (width: number, height: number) =>
+    planSnapshotFit({
+      full: { width, height },
+      shown: { width: 300, height: 200 },
+      columnWidths: Array(width / 100).fill(100),
+      ratio: 2,
+    })
+  expect(planFor(1000, 6000)).toEqual({ width: 1000, height: 6000, ratio: 1 })
+  expect(planFor(9000, 9000)).toEqual({ width: 8100, height: 2071, ratio: 1 })
 })
