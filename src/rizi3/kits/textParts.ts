@@ -1,4 +1,4 @@
-import type { Extensions } from '@tiptap/core'
+import { type Extensions, Mark } from '@tiptap/core'
 import { TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { Color } from '@tiptap/extension-text-style'
@@ -7,15 +7,21 @@ import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts
 import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
 import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
-import { ExtraInputRules } from '../editing/keyboard/inputRules.ts'
+import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
 import { MemoTaskItem } from './taskItem.ts'
+
+const TextKit = StarterKit.extend({
+  addExtensions() {
+    return this.parent!().map(part => (part instanceof Mark ? withSignsBehindBreaks(part) : part))
+  },
+})
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
   return [
     CleanPaste,
     CorrectAttributes,
-    StarterKit.configure({
+    TextKit.configure({
       link: false,
       trailingNode: false,
       codeBlock: { enableTabIndentation: true, tabSize: 2, defaultLanguage: 'plaintext' },
@@ -31,7 +37,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
 export const TEXT_LOOKS: Extensions = [
   ColoredText,
   Color,
-  ColoredHighlight,
+  withSignsBehindBreaks(ColoredHighlight),
   TextAlign.configure({ types: ['paragraph', 'heading'] }),
   Indent,
   ExtraInputRules,

@@ -1,5 +1,6 @@
-import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
+import { editorAnchor } from '../../editing/view/editorAnchor.ts'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { Popover } from '../../ui/overlays/Popover.tsx'
@@ -14,6 +15,14 @@ export default function FormulaForm() {
   const [text, setText] = useState(formula.text)
   const [error, setError] = useState<TextKey | null>(null)
   const isCancelled = useRef(false)
+  const anchor = useMemo(() => {
+    const { editor } = formula
+    return editorAnchor(editor, () => {
+      const found = find(formula)
+      const element = found && editor.view.nodeDOM(found.position)
+      return (element instanceof Element ? element : formula.anchor).getBoundingClientRect()
+    })
+  }, [formula])
 
   // Not before the form takes the keys: they would replace a selected formula.
   useLayoutEffect(() => {
@@ -60,7 +69,7 @@ export default function FormulaForm() {
       onOpenChange={open => {
         if (!open) leave()
       }}
-      anchor={formula.anchor}
+      anchor={anchor}
       placement={formula.type === 'katexBlock' ? 'bottom' : 'bottom-start'}
       label={translate('msg.type.formula.label')}
     >
@@ -98,11 +107,10 @@ export default function FormulaForm() {
   )
 }
 
-/** Others may have moved the formula, or drawn it anew. */
+/** The formula is known by its id: its element may show another one by now. Only copies share an id. */
 function find({ editor, id, type, anchor }: EditedFormula) {
   const formulas = editor.isDestroyed ? [] : formulasIn(editor.state.doc, type)
-  return (
-    formulas.find(({ position }) => editor.view.nodeDOM(position) === anchor) ??
-    formulas.find(({ node }) => id && node.attrs.id === id)
-  )
+  const named = formulas.filter(({ node }) => node.attrs.id === id)
+  const drawn = named.find(({ position }) => editor.view.nodeDOM(position) === anchor)
+  return drawn ?? (id ? named[0] : undefined)
 }

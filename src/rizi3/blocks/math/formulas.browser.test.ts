@@ -1,6 +1,11 @@
+import { createElement, Suspense } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { openMemo } from '../../testing/testMemo.ts'
+import { render } from 'vitest-browser-react'
+import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { FormulaEditor } from './FormulaEditor.tsx'
+import { editFormula } from './formulaEditing.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -28,8 +33,7 @@ test.each([
 test('Backspace gives back what was typed, and code stays code', async () => {
   const memo = openMemo('<p></p><pre><code>x</code></pre><p></p>')
   memo.commands.focus('start')
-  await userEvent.keyboard('$100-$')
-  await userEvent.keyboard('{Backspace}200')
+  await userEvent.keyboard('$100-$[Backspace]200')
   expect(written(memo)[0]).toBe('$100-$200')
   memo.commands.focus(memo.state.doc.child(0).nodeSize + 1)
   await userEvent.keyboard('$a$')
@@ -46,6 +50,22 @@ test('the answer of the host finds its formula, and a broken formula is kept as 
   await expect.poll(() => memo.view.dom.querySelector('.katex-error')?.textContent).toBe('\\frac{1}{')
   memo.commands.handleKatex('update', { id: 'gone', text: '3' })
   expect(written(memo)[0]).toBe('<3><\\frac{1}{>')
+})
+
+test('the form of a formula writes into that one, also when a colleague has put another before it', async () => {
+  updateHostProps({ device: 'PC' })
+  const formula = (id: string) => `<span data-type="katex" id="${id}" data-text="${id}"></span>`
+  const { editors, synchronise } = openSharedMemo(2, `<p>${formula('x')} and ${formula('y')}</p>`)
+  const [anna, ben] = editors
+  editFormula(anna, 1, anna.view.nodeDOM(1) as Element)
+  const form = await render(createElement(Suspense, null, createElement(FormulaEditor)))
+  const source = form.getByRole('textbox', { name: 'Formula' })
+  await expect.element(source).toBeVisible()
+  ben.commands.insertContentAt(1, { type: 'katex', attrs: { id: 'new', text: 'new' } })
+  synchronise()
+  await source.fill('x^2')
+  await form.getByRole('button', { name: 'Done' }).click()
+  expect(written(anna)).toEqual(['<new><x^2> and <y>'])
 })
 
 test('a formula runs nothing and leads nowhere', async () => {

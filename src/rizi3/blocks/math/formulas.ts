@@ -1,11 +1,12 @@
 import { type CommandProps, InputRule, Node, type RawCommands } from '@tiptap/core'
-import { Fragment, type Node as ProseMirrorNode, Slice } from '@tiptap/pm/model'
-import { NodeSelection, Plugin } from '@tiptap/pm/state'
+import { NodeSelection } from '@tiptap/pm/state'
 import { Radical } from 'lucide-react'
 import { randomId } from '../../../common/randomId.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
+import { findSigns } from '../../editing/keyboard/inputRules.ts'
+import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { type CardContext, cardView, part } from '../cards/cardView.ts'
@@ -46,15 +47,18 @@ export const Katex = formulaNode('katex', 'memo.editor.katex.inline.placeholder'
 
   addCommands: () => formulaCommands('katex', ['createKatex', 'updateKatex', 'handleKatex']),
 
+  addProseMirrorPlugins() {
+    return [uniqueInlineIds(this.type)]
+  },
+
   // An input rule leaves code alone, and Backspace gives back what was typed.
   addInputRules() {
     const { type } = this
     return [
       new InputRule({
-        find: /(?:^|[^$\\])\$([^\s$](?:[^$\n]*[^\s$])?)\$$/,
-        handler({ state, range, match: [whole, source] }) {
-          const from = range.from + whole.indexOf('$')
-          state.tr.replaceWith(from, range.to, type.create({ text: source, id: randomId() }))
+        find: findSigns(/(?:^|[^$\\])(\$([^\s$](?:[^$\n]*[^\s$])?)\$)$/),
+        handler({ state, range, match: [, source] }) {
+          state.tr.replaceWith(range.from, range.to, type.create({ text: source, id: randomId() }))
         },
       }),
     ]
@@ -129,8 +133,6 @@ function formulaNode(name: 'katex' | 'katexBlock', placeholder: TextKey) {
         draw: ({ text }) => drawFormula(String(text ?? ''), isBlock, placeholder),
       })
     },
-
-    addProseMirrorPlugins: () => [new Plugin({ props: { transformPasted: withNewIds } })],
   })
 }
 
@@ -207,18 +209,4 @@ function formulaCommands(
     },
   }
   return commands as Partial<RawCommands>
-}
-
-/** A pasted formula is another one, for the host's answers. */
-function withNewIds(slice: Slice): Slice {
-  const copy = (fragment: Fragment): Fragment => {
-    const nodes: ProseMirrorNode[] = []
-    fragment.forEach(node => {
-      const isFormula = node.type.name === 'katex' || node.type.name === 'katexBlock'
-      if (isFormula) nodes.push(node.type.create({ ...node.attrs, id: randomId() }, null, node.marks))
-      else nodes.push(node.isText ? node : node.copy(copy(node.content)))
-    })
-    return Fragment.from(nodes)
-  }
-  return new Slice(copy(slice.content), slice.openStart, slice.openEnd)
 }

@@ -1,6 +1,7 @@
 import katex from 'katex'
 import katexStyles from 'katex/dist/katex.min.css?inline'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { NewestEntries } from '../../../common/newestEntries.ts'
 import { addFonts, addStyles } from '../../ui/styleRoot.ts'
 
 const FONT_FACES = /@font-face\s*\{[^}]*\}/g
@@ -8,7 +9,7 @@ const FONT_FACES = /@font-face\s*\{[^}]*\}/g
 addFonts(katexStyles.match(FONT_FACES)?.join('\n') ?? '')
 addStyles(katexStyles.replace(FONT_FACES, ''), 'blocks')
 
-const typeset = new Map<string, string>()
+const typeset = new NewestEntries<string>(1000)
 
 /** A matrix of 50,000 cells freezes the page, and so does a formula whose macros make one. */
 const MAX_SOURCE = 10_000

@@ -18,6 +18,22 @@ test.each([
 })
 
 test.each([
+  ['a line break', 'a<br>|'],
+  ['a mention', '<span data-type="mention" data-mention-label="Ann"></span>|'],
+  ['a formula', '<span data-type="katex" data-text="y"></span>|'],
+])('signs make formulas and code right behind %s, and marks behind a line break', async (_what, line) => {
+  const types = async (keys: string, signs: string) => {
+    const memo = takeCaret(openMemo(`<p>${line}</p>`))
+    await userEvent.keyboard(keys)
+    expect(memo.getText(), keys).not.toContain(signs)
+  }
+  await types('$x^2$', '$')
+  await types('`so`', '`')
+  if (line.includes('<br>'))
+    for (const sign of ['*', '**', '~~', '==', '__']) await types(`${sign}so${sign}`, sign)
+})
+
+test.each([
   ['$ ', 'katex'],
   ['$$ ', 'katexBlock'],
 ])('typing "%s" at the beginning of a line makes a formula of the kind %s', async (keys, type) => {

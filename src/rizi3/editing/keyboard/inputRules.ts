@@ -1,4 +1,4 @@
-import { Extension, InputRule, wrappingInputRule } from '@tiptap/core'
+import { Extension, InputRule, type InputRuleFinder, type Mark, wrappingInputRule } from '@tiptap/core'
 import type { Schema } from '@tiptap/pm/model'
 
 /** Turns what is typed into lists, formulas and strong text, beside what the editing framework knows. */
@@ -42,4 +42,26 @@ function boldItalic(schema: Schema): InputRule {
       for (const look of looks) state.tr.removeStoredMark(look)
     },
   })
+}
+
+/** Lets the signs of a mark, such as "**", stand behind a line break, too. */
+export function withSignsBehindBreaks(mark: Mark): Mark {
+  return mark.extend({
+    addInputRules() {
+      const rules: InputRule[] = this.parent?.() ?? []
+      for (const rule of rules) if (rule.find instanceof RegExp) rule.find = findSigns(rule.find)
+      return rules
+    },
+  })
+}
+
+/**
+ * Leaves out what an expression matches before its first group. Tiptap refuses a match that holds more than text, such as
+ * the line break or the mention before the signs.
+ */
+export function findSigns(expression: RegExp): InputRuleFinder {
+  return text => {
+    const match = expression.exec(text)
+    return match && { index: text.length - match[1].length, text: match[1], replaceWith: match[2] }
+  }
 }
