@@ -12,6 +12,7 @@ import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
+import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
 import { undoManagerOf } from './undoManager.ts'
@@ -60,6 +61,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       view: view => ({ destroy: keepCaretInText(ySyncPluginKey.getState(view.state)!.binding) }),
     }),
     history,
+    plainAtoms(),
     // An input rule is an undo step of its own, as in the published extension.
     new Plugin({
       filterTransaction(transaction, state) {

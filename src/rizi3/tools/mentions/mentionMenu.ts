@@ -30,6 +30,7 @@ export const mentionMenu = createTypedMenu<Contact>({
     )
     if (isInserted) notifyMentionedUser(id, useMentionNotice.getState().notifyEnabled, mentionContext(editor))
   },
+  idOf: ({ id }) => id,
   // The native app has a list of its own. People of another organisation can't be mentioned.
   isOff: () => Platform.isApp() || isCrossOrgDocument(),
 })

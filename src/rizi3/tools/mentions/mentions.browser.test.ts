@@ -1,8 +1,9 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { setContacts } from '../../shell/services/contacts.ts'
+import { runAction } from '../../editing/actions.ts'
+import { getContacts, setContacts } from '../../shell/services/contacts.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { withoutReferences } from './crossOrgInsertGuard.ts'
 import { mentionMenu } from './mentionMenu.ts'
 import { followSpelledContacts } from './spelledContacts.ts'
@@ -43,6 +44,18 @@ test('Enter mentions the chosen person; after Escape the "@" is plain text', asy
   expect(memo.getText({ blockSeparator: '|' })).toBe('@Ben\u00a0x @ann|')
 })
 
+test('the chosen person stays chosen when others join the list', async () => {
+  const memo = takeCaret(openMemo('<p>|</p>'))
+  await userEvent.keyboard('@{ArrowDown}')
+  const people = getContacts()
+  setContacts([{ id: 'aaron', label: 'Aaron', avatar: '' }, ...people])
+  mentionMenu.refresh(memo)
+  setContacts(people)
+  expect(shown()).toHaveLength(3)
+  await userEvent.keyboard('{Enter}')
+  expect(memo.getText()).toContain('@Ben')
+})
+
 test.each([
   ['takes the place of a typed "@"', '<p>a @an|</p>', '<p>a @Cleo\u00a0|</p>'],
   ['stands at the caret behind a mail address', '<p>a@b|</p>', '<p>a@b@Cleo\u00a0|</p>'],
@@ -61,3 +74,21 @@ test('where another organisation reads along, a pasted mention is plain text', (
   )
   expect(withoutReferences(memo.state.doc.content).firstChild!.textContent).toBe('a @Cleo')
 })
+
+test.each(['bold', 'strike', 'highlight', 'textColor'] as const)(
+  '%s over mentions, dates and formulas looks the same to everybody',
+  look => {
+    const atoms = ['mention', 'date', 'katex'].map(
+      type => `<span data-type="${type}" data-mention-label="Ann"></span>`,
+    )
+    const { editors, synchronise } = openSharedMemo(2, `<p>ask ${atoms.join('')} now</p>`)
+    const [anna, ben] = editors
+    anna.commands.selectAll()
+    runAction(anna, look, 'red')
+    synchronise()
+    expect(ben.getHTML()).toBe(anna.getHTML())
+    expect(anna.getText()).toBe(ben.getText())
+    runAction(anna, 'undo')
+    expect(anna.state.doc.firstChild!.children.flatMap(({ marks }) => marks)).toEqual([])
+  },
+)

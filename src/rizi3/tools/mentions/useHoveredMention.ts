@@ -1,5 +1,7 @@
 import type { Editor } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 
 export interface HoveredMention {
   id: string
@@ -42,7 +44,10 @@ export function useHoveredMention(editor: Editor | null, ownId: string | undefin
     const leave = ({ target }: Event) => {
       if (chipIn(target)) later(null, CLOSE_DELAY)
     }
-    const close = () => setMention(null)
+    // A colleague's edit moves the selection, too.
+    const close = ({ transaction }: { transaction: Transaction }) => {
+      if (!comesFromSharedDocument(transaction)) setMention(null)
+    }
     dom.addEventListener('mouseover', enter)
     dom.addEventListener('mouseout', leave)
     editor.on('selectionUpdate', close)

@@ -20,6 +20,7 @@ export const slashMenu = createTypedMenu({
     removeTypedText(editor, range)
     runAction(editor, key as ActionName, value as never)
   },
+  idOf: ({ key }) => key,
   clearsOnEscape: true,
   // On a phone, the app's own toolbar offers the same.
   isOff: isCompactLayout,

@@ -17,6 +17,8 @@ interface TypedMenuOptions<Item> {
   /** What the menu offers for it. */
   itemsFor(editor: Editor, query: string): readonly Item[]
   run(editor: Editor, item: Item, range: Range): void
+  /** Tells an item from the others. */
+  idOf(item: Item): string
   /** Escape takes the typed text away, too. */
   clearsOnEscape?: boolean
   /** Where the host offers the same in its own way. */
@@ -51,17 +53,29 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
     return key.getState(editor.state)?.range
   }
 
-  /** Lists what fits now. */
-  function refresh(editor: Editor) {
+  function list(editor: Editor, chosen?: Item) {
     const typed = key.getState(editor.state)
-    if (typed) useStore.setState({ editor, items: options.itemsFor(editor, typed.query), selectedIndex: 0 })
+    if (!typed) return
+    const items = options.itemsFor(editor, typed.query)
+    const id = chosen && options.idOf(chosen)
+    const selectedIndex = Math.max(
+      0,
+      id === undefined ? 0 : items.findIndex(item => options.idOf(item) === id),
+    )
+    useStore.setState({ editor, items, selectedIndex })
+  }
+
+  /** Lists what fits by now. What is chosen stays so as long as it is listed. */
+  function refresh(editor: Editor) {
+    const { items, selectedIndex } = useStore.getState()
+    list(editor, items[selectedIndex])
   }
 
   function follow(editor: Editor, before: EditorState) {
     const typed = key.getState(editor.state)
     const earlier = key.getState(before)
     if (!typed || typed.isDismissed) close(editor)
-    else if (!isOff() && (typed.query !== earlier?.query || earlier.isDismissed)) refresh(editor)
+    else if (!isOff() && (typed.query !== earlier?.query || earlier.isDismissed)) list(editor)
   }
 
   function runAt(editor: Editor, index: number) {
