@@ -26,6 +26,13 @@ test.each([
     `<p>a ${link('<b>new</b>')}<b>|</b></p>`,
   ],
   [
+    'shows the address where the words were emptied',
+    '<p>a |b|</p>',
+    'example.com',
+    ' ',
+    `<p>a ${link('example.com')}|</p>`,
+  ],
+  [
     'changes the address of a link',
     `<p>${link('|a|', 'https://old.com/')}</p>`,
     'example.com',

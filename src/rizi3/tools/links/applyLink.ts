@@ -6,8 +6,8 @@ import { linkTarget } from '../../editing/links/openLink.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 
 /**
- * Links what is selected. With `text`, that text takes its place: only when the user changed the words, because
- * somebody else may have edited them meanwhile. Answers false when the address leads nowhere.
+ * Links what is selected. With `text`, that text takes its place, or the address when it is blank: only when the user
+ * changed the words, because somebody else may have edited them meanwhile. Answers false when the address leads nowhere.
  */
 export function applyLink(editor: Editor, address: string, text?: string): boolean {
   const href = linkTarget(address)
@@ -16,7 +16,7 @@ export function applyLink(editor: Editor, address: string, text?: string): boole
   const link = state.schema.marks.link.create({ href, linkType: linkTypeOf(href) })
   const { from, to, empty } = state.selection
   const { tr: transaction } = state
-  const words = text?.trim() ? text : empty ? address.trim() : undefined
+  const words = text?.trim() ? text : empty || text !== undefined ? address.trim() : undefined
 
   if (words === undefined) transaction.removeMark(from, to, link.type).addMark(from, to, link)
   else {
