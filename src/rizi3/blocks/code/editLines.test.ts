@@ -19,6 +19,7 @@ test.each([
   ['a\n  |# b\n#c|', 'a\n  b\nc'],
   ['|# a\nb|', '# # a\n# b'],
   ['a||', '# a'],
+  ['||\nb', '# \nb'],
 ])('comments in %j become %j', (marked, expected) => {
   expect(edited(marked, (text, from, to) => toggleComments(text, from, to, '#'))).toBe(expected)
 })

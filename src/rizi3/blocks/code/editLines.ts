@@ -9,7 +9,7 @@ const INDENT = '  '
 
 /** The lines that a selection touches. */
 function selectedLines(text: string, from: number, to: number): { start: number; line: string }[] {
-  const first = text.lastIndexOf('\n', from - 1) + 1
+  const first = text.slice(0, from).lastIndexOf('\n') + 1
   const end = text.indexOf('\n', to)
   const lines: { start: number; line: string }[] = []
   let start = first
