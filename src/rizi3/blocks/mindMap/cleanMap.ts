@@ -29,8 +29,8 @@ export function cleanMap(data: unknown): MindMapData {
 
 function clean(value: unknown, key: string): unknown {
   if (TEXTS.has(key)) return value
-  if (typeof value === 'string') return LOADS.test(value) ? undefined : value
-  if (Array.isArray(value)) return value.map(each => clean(each, '')).filter(each => each !== undefined)
+  if (typeof value === 'string') return key !== 'tags' && LOADS.test(value) ? undefined : value
+  if (Array.isArray(value)) return value.map(each => clean(each, key)).filter(each => each !== undefined)
   if (!isRecord(value)) return value
   const entries = Object.entries(value).flatMap(([name, each]) => {
     const kept = SPECIAL.has(name) ? SPECIAL.get(name)!(each) : clean(each, name)

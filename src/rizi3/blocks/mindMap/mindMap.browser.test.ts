@@ -79,6 +79,13 @@ test('a map loads pictures of topics and nothing else, and runs nothing', async 
   expect(cleanMap(hostile).nodeData?.topic).toBe(hostile.nodeData.topic)
 })
 
+test('tags that look like styles stay, and styles of tags are cleaned', () => {
+  const tags = ['image (new)', 'C:\\dir', { text: 'url(x)', style: { color: 'red', background: 'url(x)' } }]
+  expect(cleanMap({ nodeData: { tags } })).toEqual({
+    nodeData: { tags: [tags[0], tags[1], { text: 'url(x)', style: { color: 'red' } }] },
+  })
+})
+
 test('a saved map finds its block by id, in one step that can be undone', () => {
   const memo = openMemo('<p>a</p>')
   memo.commands.insertMindMap()
