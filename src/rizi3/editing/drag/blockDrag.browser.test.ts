@@ -58,17 +58,11 @@ test.each<[string, (editor: Editor) => unknown]>([
   expect([anna.view.dragging, draggedRange(anna.view)]).toEqual([null, null])
 })
 
-test('the handle decides whether a block moves or is copied, not the keys', () => {
+test('a block dragged by its handle moves, whatever keys are held', () => {
   const { anna } = open()
   dragBlock(anna.view, 5)
   dropAtEndOf(anna, 'four', { ctrlKey: true, altKey: true })
   expect(lines(anna)).toBe('one three four two')
-  const { size } = anna.state.doc.content
-  dragBlock(anna.view, size - 5, { isCopy: true })
-  dropAtEndOf(anna, 'one')
-  expect(lines(anna)).toBe('one two three four two')
-  const ids = anna.state.doc.content.content.map(block => block.attrs.id)
-  expect(ids.filter(id => id === 'two')).toHaveLength(1)
 })
 
 test('an item of a list that is dropped outside of lists becomes a list there, and tears no text apart', () => {

@@ -5,35 +5,27 @@ import type { EditorView } from '@tiptap/pm/view'
 import { holdSection } from '../headings/sectionDrag.ts'
 import { draggedRange, heldBlocks, holdBlocks, sliceOf } from './heldBlocks.ts'
 
-interface BlockDragOptions {
-  /** Leaves the block in its place and drops a copy. Without it the block moves, whatever keys are held at the drop. */
-  isCopy?: boolean
-  /** What to drop in place of the block, for a node view that drags something of its own. */
-  slice?: Slice
-}
-
 /**
  * Call it at the `dragstart` of a handle outside the text. It sets `view.dragging` to the block at a position, with its
  * hidden section when that is a folded heading, and returns the slice for the drag data. The drop moves what the block
- * holds by then. Null without a block there.
+ * holds by then, whatever keys are held. Null without a block there.
  */
-export function dragBlock(view: EditorView, position: number, options: BlockDragOptions = {}): Slice | null {
-  const { isCopy = false, slice: ownSlice } = options
+export function dragBlock(view: EditorView, position: number): Slice | null {
   if (!view.state.doc.nodeAt(position)) return null
-  holdBlock(view, position, { isCopy, hasOwnSlice: ownSlice !== undefined })
-  const slice = ownSlice ?? sliceOf(view.state.doc, draggedRange(view)!)
+  holdBlock(view, position, true)
+  const slice = sliceOf(view.state.doc, draggedRange(view)!)
   const selection = NodeSelection.create(view.state.doc, position)
-  view.dragging = Object.assign({ slice, move: !isCopy }, { node: selection })
+  view.dragging = Object.assign({ slice, move: true }, { node: selection })
   return slice
 }
 
-function holdBlock(view: EditorView, position: number, how: { isCopy?: boolean; hasOwnSlice?: boolean }) {
-  if (holdSection(view, position, how)) return
+function holdBlock(view: EditorView, position: number, alwaysMoves: boolean) {
+  if (holdSection(view, position, alwaysMoves)) return
   const dragged = view.state.doc.nodeAt(position)!
   const idOf = ({ attrs }: Node): unknown => attrs.id || attrs.cardId
   const id = idOf(dragged)
   holdBlocks(view, {
-    ...how,
+    alwaysMoves,
     range({ doc }) {
       let from = -1
       // A block without an id is found for as long as nobody changes it.
@@ -56,7 +48,7 @@ export const BlockDrag = Extension.create({
       new Plugin({
         props: {
           // ProseMirror ignores `dragging.move` at the drop and asks here. Undefined leaves it to the keys.
-          dragCopies: () => heldBlocks(editor.view)?.isCopy as boolean,
+          dragCopies: () => (heldBlocks(editor.view)?.alwaysMoves ? false : undefined) as boolean,
           handleDOMEvents: {
             dragstart(view) {
               // After ProseMirror's own handler, which decides what is dragged.
@@ -74,6 +66,6 @@ function holdSelectedBlock(view: EditorView) {
   if (view.isDestroyed || !view.dragging) return
   const { node = view.state.selection } = view.dragging as { node?: unknown }
   const { dragging } = view
-  if (node instanceof NodeSelection) holdBlock(view, node.from, {})
+  if (node instanceof NodeSelection) holdBlock(view, node.from, false)
   view.dragging = dragging
 }

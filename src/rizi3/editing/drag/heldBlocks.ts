@@ -12,10 +12,8 @@ interface BlockRange {
 export interface HeldBlocks {
   /** Where the dragged blocks are in this state; null when somebody has deleted them. */
   range(state: EditorState): BlockRange | null
-  /** Whether the drop copies them. Without it, the keys held at the drop decide. */
-  isCopy?: boolean
-  /** Whether `view.dragging.slice` is to be dropped as it is, in place of what the range holds at the drop. */
-  hasOwnSlice?: boolean
+  /** Whether the drop moves them in any case. Without it, the keys held at the drop may ask for a copy. */
+  alwaysMoves: boolean
   /** Called once, when the drag is over in whatever way. */
   onEnd?(): void
 }
@@ -75,7 +73,7 @@ function renewDragging(view: EditorView, event: DragEvent) {
     return drag.end()
   }
   const node = selectionOf(view.state.doc, range)
-  const slice = drag.hasOwnSlice ? view.dragging.slice : sliceOf(view.state.doc, range)
+  const slice = sliceOf(view.state.doc, range)
   view.dragging = Object.assign({ slice, move: view.dragging.move }, { node })
   fitSlice(view, event)
 }
@@ -88,7 +86,7 @@ function fitSlice(view: EditorView, { clientX, clientY }: DragEvent) {
   const { dragging, state } = view
   const range = draggedRange(view)
   const item = range && state.doc.nodeAt(range.from)
-  if (!dragging || !item || !isListItem(item.type.name) || drags.get(view)?.hasOwnSlice) return
+  if (!dragging || !item || !isListItem(item.type.name)) return
   const at = view.posAtCoords({ left: clientX, top: clientY })
   if (!at) return
   const open = new Slice(dragging.slice.content, 1, 1)

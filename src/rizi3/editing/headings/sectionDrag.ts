@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { type EditorState, Selection } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
-import { draggedRange, type HeldBlocks, holdBlocks, releaseBlocks } from '../drag/heldBlocks.ts'
+import { draggedRange, holdBlocks, releaseBlocks } from '../drag/heldBlocks.ts'
 import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
 import {
@@ -29,12 +29,12 @@ export function finishSectionDrag(editor: Editor | null | undefined) {
   if (editor && !editor.isDestroyed && getFoldState(editor.state)?.drag) releaseBlocks(editor.view)
 }
 
-/** `startSectionDrag` with the options of `holdBlocks`. */
-export function holdSection(view: EditorView, position: number, how: Partial<HeldBlocks> = {}) {
+/** The same for `holdBlocks`. */
+export function holdSection(view: EditorView, position: number, alwaysMoves = false) {
   const section = foldedSectionAt(view.state, position)
   if (!section) return null
   const act = (action: FoldAction) => view.dispatch(view.state.tr.setMeta(foldPluginKey, action))
-  holdBlocks(view, { ...how, range: draggedSection, onEnd: () => act({ type: 'endSectionDrag' }) })
+  holdBlocks(view, { alwaysMoves, range: draggedSection, onEnd: () => act({ type: 'endSectionDrag' }) })
   act({ type: 'beginSectionDrag', id: section.heading.id })
   return { from: section.from, to: section.to }
 }
