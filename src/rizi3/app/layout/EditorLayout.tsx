@@ -9,8 +9,8 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { useLayoutStore } from '../../shell/layoutStore.ts'
 import { Platform } from '../../shell/platform.ts'
+import { useMeasuredLayout } from '../../tools/outline/measuredLayout.ts'
 import { computeOutlineLayout } from '../../tools/outline/outlineLayout.ts'
-import { useMeasuredLayout } from '../../tools/outline/useOutlineLayout.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { useCreateEditor } from '../editor/useCreateEditor.ts'
@@ -29,7 +29,7 @@ export function EditorLayout() {
   const scroller = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const hasOutline = scene === 'web' || scene === 'modal'
-  const layout = useMeasuredLayout(scroller, hasOutline && editor !== null, { blockTools: true })
+  const layout = useMeasuredLayout(scroller, hasOutline && editor !== null, true)
   const { reservedWidth, paddingLeft, paddingRight } = layout ?? computeOutlineLayout(0, false, false)
   useTableOverhang(column, scene === 'web' && editor !== null)
   const isLoading = useEditorStore(state => state.loading)
@@ -56,7 +56,7 @@ export function EditorLayout() {
         {hasOutline && (
           <ErrorBoundary fallback={null} reportType="MemoOutlineFailed">
             <Suspense>
-              <OutlinePanel editor={editor} scroller={scroller} column={column} />
+              <OutlinePanel editor={editor} scroller={scroller} column={column} layout={layout} />
             </Suspense>
           </ErrorBoundary>
         )}

@@ -1,6 +1,6 @@
 import { type CSSProperties, type ReactNode, type Ref, useRef } from 'react'
 import { type PageWidth, useLayoutStore } from '../../shell/layoutStore.ts'
-import { useLayoutReports, useMeasuredLayout } from '../../tools/outline/useOutlineLayout.ts'
+import { useLayoutReports, useMeasuredLayout } from '../../tools/outline/measuredLayout.ts'
 
 /** The text widths of memos, in px. */
 const WIDTHS: Record<PageWidth, string> = { standard: '760px', wide: '1040px', full: '100%' }
@@ -21,7 +21,7 @@ export function DatabasePageContainer(props: DatabasePageContainerProps) {
   const outer = useRef<HTMLDivElement>(null)
   const isWeb = embedded && scene === 'web'
   const pageWidth = useLayoutStore(state => state.pageWidth)
-  const layout = useMeasuredLayout(outer, isWeb, { blockTools: editable })
+  const layout = useMeasuredLayout(outer, isWeb, editable)
   useLayoutReports(layout, isWeb)
   const { paddingLeft = PADDING, paddingRight = PADDING } = layout ?? {}
   const column: CSSProperties = isWeb

@@ -6,11 +6,11 @@ import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { Popover } from '../../ui/overlays/Popover.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
+import { useLayoutReports } from './measuredLayout.ts'
 import panelStyles from './OutlinePanel.css?inline'
 import { type OutlineHeading, useOutlineHeadings } from './outlineHeadings.ts'
-import { outlineModeForWidth } from './outlineLayout.ts'
+import { type OutlineLayout, outlineModeForWidth } from './outlineLayout.ts'
 import { buildOutlineTree, findOutlineAncestors, flattenOutlineTree } from './outlineTree.ts'
-import { useOutlineLayout } from './useOutlineLayout.ts'
 
 addStyles(panelStyles)
 
@@ -18,15 +18,21 @@ interface OutlinePanelProps {
   editor: Editor
   scroller: RefObject<HTMLElement | null>
   column: RefObject<HTMLElement | null>
+  /** What the page has measured for its paddings. */
+  layout: OutlineLayout | null
 }
 
 /** The headings in the left margin. Where that is too narrow, a button there shows them. */
-export default function OutlinePanel({ editor, scroller, column }: OutlinePanelProps) {
+export default function OutlinePanel({ editor, scroller, column, layout }: OutlinePanelProps) {
   const translate = useTranslate()
   const headings = useOutlineHeadings(editor)
   // The text stays centred: the outline takes what its margin has, and reserves nothing.
   const margin = useMargin(scroller, column)
-  useOutlineLayout(scroller, true, { hasHeadings: headings.length > 0, blockTools: true })
+  const mode = headings.length ? outlineModeForWidth(margin) : 'icon'
+  useLayoutReports(
+    useMemo(() => layout && { ...layout, mode }, [layout, mode]),
+    true,
+  )
   const currentId = useCurrentHeading(headings, scroller)
 
   if (!headings.length) return null
@@ -38,10 +44,9 @@ export default function OutlinePanel({ editor, scroller, column }: OutlinePanelP
     })
     if (pos >= 0) showBlock(editor, { pos, blockPos: pos, flash: true }, 'start')
   }
-  const isNarrow = outlineModeForWidth(margin) === 'icon'
   return (
     <nav className="memo-outline" aria-label={translate('memo.outline.label')}>
-      {isNarrow ? (
+      {mode === 'icon' ? (
         <Popover
           label={translate('memo.outline.label')}
           trigger={

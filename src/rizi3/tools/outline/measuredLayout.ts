@@ -11,31 +11,11 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-interface LayoutFlags {
-  mayReserve?: boolean
-  hasHeadings?: boolean
-  blockTools?: boolean
-}
-
-const START: OutlineLayout = { mode: 'icon', reservedWidth: 0, paddingLeft: 80, paddingRight: 80 }
-
-/** The layout of a page whose host takes part in the outline, and tells the host of each change. */
-export function useOutlineLayout(
-  container: RefObject<HTMLElement | null>,
-  enabled: boolean,
-  flags: LayoutFlags = {},
-): OutlineLayout {
-  const isActive = useLayoutStore(state => state.hostSyncsOutline) && enabled
-  const layout = useMeasuredLayout(container, isActive, flags) ?? START
-  useLayoutReports(layout, enabled)
-  return layout
-}
-
 /** Follows the width of the container while active. */
 export function useMeasuredLayout(
   container: RefObject<HTMLElement | null>,
   isActive: boolean,
-  { mayReserve = false, hasHeadings = false, blockTools = false }: LayoutFlags,
+  blockTools: boolean,
 ): OutlineLayout | null {
   const [layout, setLayout] = useState<OutlineLayout | null>(null)
   const leftDocked = useLayoutStore(state => state.leftInset > 0)
@@ -47,7 +27,7 @@ export function useMeasuredLayout(
       if (!element.isConnected) return
       setLayout(before => {
         const options = { leftDocked, rightDocked, blockTools, previousMode: before?.mode }
-        const next = computeOutlineLayout(element.clientWidth, mayReserve, hasHeadings, options)
+        const next = computeOutlineLayout(element.clientWidth, false, false, options)
         return isEqualJson(before, next) ? before : next
       })
     }
@@ -55,7 +35,7 @@ export function useMeasuredLayout(
     observer.observe(element)
     measure()
     return () => observer.disconnect()
-  }, [container, isActive, mayReserve, hasHeadings, blockTools, leftDocked, rightDocked])
+  }, [container, isActive, blockTools, leftDocked, rightDocked])
   return layout
 }
 
