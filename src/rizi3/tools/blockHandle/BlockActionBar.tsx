@@ -109,7 +109,13 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
           <Icon icon={blockIcon(block.node, list)} />
         </button>
       )}
-      <span className="bab-grip" title={translate('memo.editor.drag.block')}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the button beside it does the same */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button beside it does the same */}
+      <span
+        className="bab-grip"
+        title={translate('memo.editor.drag.block')}
+        onClick={() => kind.current?.click()}
+      >
         <Icon icon={GripVertical} size={14} />
       </span>
       {isMenuOpen && (
@@ -117,7 +123,7 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
           <BlockMenu
             editor={editor}
             block={block}
-            anchor={kind.current!}
+            anchor={handle.current!}
             onClose={() => setMenuOpen(false)}
           />
         </Suspense>

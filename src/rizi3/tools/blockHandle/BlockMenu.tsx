@@ -164,6 +164,7 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
         editor.view.focus()
       }}
       anchor={anchor}
+      isAnchorTrigger
     >
       <MenuContent aria-label={translate('memo.editor.block.actions')} returnFocus={false}>
         {groups.flatMap((group, index) =>

@@ -68,11 +68,13 @@ function Formatting({ editor }: { editor: Editor }) {
     ALIGNMENT_NAMES.find(name => editor.isActive({ textAlign: ALIGNMENTS[name] })) ?? 'alignLeft'
   return (
     <>
+      <MergeTool editor={editor} />
       <ToolbarMenu label={translate('memo.editor.block.type')} icon={memoAction(blockType ?? 'text').icon}>
         {TEXT_BLOCK_TYPES.map(name => (
           <ActionEntry key={name} editor={editor} name={name} checked={name === blockType} />
         ))}
       </ToolbarMenu>
+      <CellColorMenu editor={editor} />
       <Separator decorative />
       <ToolbarMenu label={translate('editor.alignment.indent.title')} icon={memoAction(alignment).icon}>
         {ALIGNMENT_NAMES.map(name => (
@@ -96,7 +98,6 @@ function Formatting({ editor }: { editor: Editor }) {
       <ActionButton editor={editor} name="strike" isOn={editor.isActive('strike')} />
       <ColorMenu editor={editor} />
       <Separator decorative />
-      <CellTools editor={editor} />
     </>
   )
 }
@@ -128,14 +129,25 @@ function ColorMenu({ editor }: { editor: Editor }) {
   )
 }
 
-/** In a table: merging or splitting the selected cells, and their background. */
-function CellTools({ editor }: { editor: Editor }) {
+/** Merges the selected cells of a table, or splits the one at the caret. */
+function MergeTool({ editor }: { editor: Editor }) {
+  const name = ['mergeCells', 'splitCell'].find(each => findAction(each)?.isAllowed?.(editor))
+  if (!name) return null
+  return (
+    <>
+      <ActionButton editor={editor} name={name} isOn={name === 'splitCell'} />
+      <Separator decorative />
+    </>
+  )
+}
+
+/** The background of the selected cells of a table. */
+function CellColorMenu({ editor }: { editor: Editor }) {
   const translate = useTranslate()
   if (!isInTable(editor.state)) return null
   return (
     <>
-      <ActionButton editor={editor} name="mergeCells" />
-      <ActionButton editor={editor} name="splitCell" isOn />
+      <Separator decorative />
       <ToolbarMenu
         label={translate('memo.menu.color.backgroud.color')}
         icon={PaintBucket}
@@ -149,7 +161,6 @@ function CellTools({ editor }: { editor: Editor }) {
           }
         />
       </ToolbarMenu>
-      <Separator decorative />
     </>
   )
 }
