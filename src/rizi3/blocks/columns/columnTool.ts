@@ -13,7 +13,12 @@ const MIN_SHARE = 10
 
 /** Draws the divider behind a column: it changes the widths beside it, and adds a column there. */
 export function drawColumnTool({ editor, getPos }: NodeViewRendererProps): NodeView {
-  const add = part('button', 'column-tool-add', [iconElement(Plus, 14)], { type: 'button' })
+  const label = translate('memo.columns.add')
+  const add = part('button', 'column-tool-add', [iconElement(Plus, 14)], {
+    type: 'button',
+    title: label,
+    'aria-label': label,
+  })
   const dom = part('div', 'column-tool', [add], { contenteditable: 'false', 'data-export-exclude': '' })
 
   /** The container around this divider, and which column stands before it. */
@@ -31,8 +36,6 @@ export function drawColumnTool({ editor, getPos }: NodeViewRendererProps): NodeV
   }
   dom.addEventListener('pointerenter', () => {
     add.hidden = !editor.isEditable || (place()?.columns.length ?? 0) >= MAX_COLUMN_COUNT
-    add.title = translate('memo.columns.add')
-    add.ariaLabel = add.title
   })
   add.addEventListener('pointerdown', event => event.stopPropagation())
   add.addEventListener('mousedown', event => event.preventDefault())

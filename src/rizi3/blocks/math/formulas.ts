@@ -152,7 +152,11 @@ function drawFormula(text: string, isBlock: boolean, placeholder: TextKey): HTML
   const source = text.trim()
   if (!source)
     return [part('span', 'formula-placeholder', [iconElement(Radical, 16), translate(placeholder)])]
-  const formula = part('span', 'formula-content', [source], { 'aria-busy': 'true' })
+  const formula = part('span', 'formula-content', [source], {
+    role: 'math',
+    'aria-label': source,
+    'aria-busy': 'true',
+  })
   void import('./typeset.ts').then(({ typesetFormula }) => {
     formula.ariaBusy = null
     try {

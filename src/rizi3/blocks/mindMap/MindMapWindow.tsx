@@ -2,8 +2,8 @@ import { CornerDownRight, Network, Plus, Redo2, Trash2, Undo2 } from 'lucide-rea
 import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { writeOnBehind } from '../../editing/focus/writeOnBehind.ts'
 import { useTranslate } from '../../shell/i18n.ts'
-import { Platform } from '../../shell/platform.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
@@ -36,6 +36,8 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
       before.current = withoutTheme(opened.widget)
       setWidget(opened.widget)
       opened.widget.container.focus()
+      // The keys act on what is selected.
+      opened.widget.selectNode(opened.widget.findEle(opened.widget.nodeData.id))
     })
     return () => {
       cancelAnimationFrame(frame)
@@ -52,8 +54,7 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
     }
     if (isChanged()) saveMindMap(map, widget!.getData(), await drawPreview(widget!))
     useMindMapEditor.setState({ map: null })
-    // In the app that would bring up the keyboard.
-    if (!Platform.isApp() && !editor.isDestroyed && editor.isEditable) editor.commands.focus()
+    writeOnBehind(editor, map.id)
   }
 
   /** The picture takes longer than a page that closes has: the old one stays. */
@@ -163,6 +164,7 @@ function useSelection(widget: MindMapWidget | null) {
       'unselectArrow',
       'operation',
     ] as const
+    look()
     for (const event of events) widget.bus.addListener(event, later)
     return () => {
       for (const event of events) widget.bus?.removeListener(event, later)

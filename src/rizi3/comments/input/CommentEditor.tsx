@@ -35,7 +35,12 @@ export function CommentEditor(props: CommentEditorProps) {
     immediatelyRender: false,
     injectCSS: false,
     editorProps: {
-      attributes: { class: 'comment-editor-content' },
+      attributes: () => ({
+        class: 'comment-editor-content',
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': latest.current.placeholder ?? translate('memo.comment.input.placeholder'),
+      }),
       ...commentFileDropHandlers(files => latest.current.onAttachmentDrop?.(files)),
     },
     onUpdate: () => latest.current.onChange?.(),

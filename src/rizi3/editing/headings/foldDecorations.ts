@@ -8,13 +8,15 @@ import { outlineIdOf } from './headingOutline.ts'
 /** Hides the blocks of folded sections and gives each heading that can be folded its control. */
 export function showFolds(doc: Node, hidden: HiddenRanges, foldable: ReadonlySet<string>): DecorationSet {
   if (!foldable.size) return DecorationSet.empty
-  const hiddenBlocks: Decoration[] = []
-  if (hidden.size) {
-    doc.forEach((block, from, index) => {
-      if (isInRanges(hidden, index)) hiddenBlocks.push(hide(from, from + block.nodeSize))
-    })
-  }
-  return decorateByBlock(hiddenBlocks, (block, position) => {
+  const onBlocks: Decoration[] = []
+  doc.forEach((block, from, index) => {
+    const to = from + block.nodeSize
+    if (isInRanges(hidden, index)) onBlocks.push(hide(from, to))
+    // Otherwise the control in it would be part of its name.
+    else if (block.type.name === 'heading' && outlineIdOf(block, from, foldable))
+      onBlocks.push(Decoration.node(from, to, { 'aria-label': block.textContent }))
+  })
+  return decorateByBlock(onBlocks, (block, position) => {
     const id = block.type.name === 'heading' && outlineIdOf(block, position, foldable)
     return id ? controlFor(block, hidden.has(id)) : DecorationSet.empty
   })

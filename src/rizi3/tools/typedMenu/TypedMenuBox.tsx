@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { type ReactNode, useMemo } from 'react'
+import { type ReactNode, useEffect, useId, useMemo, useRef } from 'react'
 import { caretRect, editorAnchor, followEditor } from '../../editing/view/editorAnchor.ts'
 import { FloatingBox } from '../../ui/overlays/FloatingBox.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -28,13 +28,25 @@ export function TypedMenuBox({ editor, menu, label, className, footer, children 
     [editor, menu],
   )
   const subscribe = useMemo(() => followEditor(editor), [editor])
+  const list = useRef<HTMLDivElement>(null)
+  const id = useId()
+  // The focus stays in the text: screen readers are told there which entry is active.
+  useEffect(() => {
+    const { dom } = editor.view
+    for (const option of list.current!.querySelectorAll('[role="option"]')) {
+      if (option.getAttribute('aria-selected') === 'true') option.id = id
+      else option.removeAttribute('id')
+    }
+    dom.setAttribute('aria-activedescendant', id)
+    return () => dom.removeAttribute('aria-activedescendant')
+  })
   return (
     <FloatingBox
       anchor={anchor}
       subscribe={subscribe}
       className={`richkit-panel memo-typed-menu ${className}`}
     >
-      <div role="listbox" aria-label={label} className="memo-typed-menu__list">
+      <div ref={list} role="listbox" aria-label={label} className="memo-typed-menu__list">
         {children}
       </div>
       {footer}

@@ -3,6 +3,7 @@ import { CircleAlert, Download, Maximize2, Pencil, Workflow } from 'lucide-react
 import { lazy, type RefObject, Suspense, useEffect, useRef, useState } from 'react'
 import { formatCommentTime } from '../../../collab/anchors/formatCommentTime.ts'
 import { dismissEditorFocus, suppressFocusEffects } from '../../../editing/focus/focusGuards.ts'
+import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { hostBus } from '../../../shell/bus/hostBus.ts'
 import { showsInlineCardActions, useIsQuickMode } from '../../../shell/config/modes.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
@@ -197,7 +198,10 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
           <DiagramFullscreenViewer
             svg={picture.svg}
             cardWidth={viewerWidth.cardWidth}
-            onClose={() => setViewerWidth(null)}
+            onClose={() => {
+              setViewerWidth(null)
+              writeOnBehind(editor, nodeId)
+            }}
           />
         </Suspense>
       )}

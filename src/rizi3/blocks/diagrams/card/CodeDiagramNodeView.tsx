@@ -1,8 +1,9 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import type { ReactNodeViewProps } from '@tiptap/react'
 import { ArrowLeft, Check } from 'lucide-react'
-import { type RefObject, useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
+import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { isFeatureEnabled } from '../../../shell/config/features.ts'
 import { useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
@@ -66,12 +67,20 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   const captionHost = useBlockCaption(editor, getPos, node, root)
   useNotDraggable(isEditing, field)
 
+  // The card is selected: keys that went to the memo would replace it.
+  const isOpening = useRef(false)
+  useLayoutEffect(() => {
+    if (isEditing && isOpening.current) field.current?.querySelector('textarea')?.focus()
+    isOpening.current = false
+  }, [isEditing])
+
   function edit() {
     if (!isEditable || isApp || !isSupported) return
     const position = getPos()
     if (position === undefined) return
     editor.view.dispatch(editor.state.tr.setSelection(NodeSelection.create(editor.state.doc, position)))
     start()
+    isOpening.current = true
     useInlineDiagram.setState({ id })
     editor.once('destroy', () => useInlineDiagram.setState({ id: null }))
   }
@@ -81,6 +90,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
     persistAttrsSnapshot(readData())
     if (draftPicture.svg) svgCache.set(draftPicture.svgSrc, draftPicture.svg)
     useInlineDiagram.setState({ id: null })
+    writeOnBehind(editor, id)
   }
 
   return (

@@ -1,8 +1,10 @@
 import { createRef } from 'react'
 import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { MemoContent } from '../../../app/layout/MemoContent.tsx'
 import { openSharedMemo } from '../../../testing/testMemo.ts'
+import { dispatchCardToolbarAction } from '../../cards/cardElement.ts'
 import { readCodeDiagramSidecar, writeCodeDiagramSidecar } from '../source/sidecar.ts'
 import { useInlineDiagram } from './inlineDiagram.ts'
 
@@ -73,4 +75,23 @@ test('the field stays while the memo can’t be edited', async () => {
   type('!')
   saveAndExit()
   expect(sourceOf(1)).toBe('theirs A mine!')
+})
+
+test('who opens a source writes in it, and goes on behind the diagram afterwards', async () => {
+  const { memo, field, sourceOf, saveAndExit } = await openSource('A')
+  saveAndExit()
+  await expect.poll(field).toBeNull()
+  const card = memo.view.dom.querySelector('.diagram-block')!
+  memo.view.focus()
+  await expect.poll(() => card.getAttribute('data-block-toolbar-actions')).toContain('edit')
+  dispatchCardToolbarAction(card, 'edit')
+  await expect.poll(field).not.toBeNull()
+  await userEvent.keyboard('new ')
+  saveAndExit()
+  await userEvent.keyboard('below')
+  expect(sourceOf(1)).toContain('new ')
+  expect(memo.state.doc.children.map(block => block.textContent || block.type.name)).toEqual([
+    'codeDiagram',
+    'below',
+  ])
 })
