@@ -83,6 +83,7 @@ test.each([
   'def __init__(self, x):\n    self.x = x',
   'if __name__ == "__main__":\n    run(__file__)',
   'rm *.js *.ts',
+  "glob('**/*.ts', '**/*.js') src/**/*.ts **/dist/**",
   'SELECT count(*), sum(*) /*all*/',
   '(a+b)*c*(d+e)',
   'Regards\n-- \nTom',

@@ -29,7 +29,8 @@ export function spanRole(text: string, start: number, end: number): { opens: boo
   const isSingle = end - start === 1
   const isUnderscore = text[start] === '_'
   const amidWord = isSingle || isUnderscore ? WORD : SPACED
-  if (amidWord.test(before) && amidWord.test(after)) return { opens: false, closes: false }
+  const isInPath = text.startsWith('/*', end) || (before === '/' && !WORD.test(after))
+  if (isInPath || (amidWord.test(before) && amidWord.test(after))) return { opens: false, closes: false }
   const opens = /\S/.test(after) && !(SIGN.test(after) && SPACED.test(before))
   const closes = /\S/.test(before) && !(SIGN.test(before) && SPACED.test(after))
   if (isUnderscore && !isSingle)
