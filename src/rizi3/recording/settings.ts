@@ -29,6 +29,9 @@ export const SETTINGS = {
   uploadWait: 1_800_000,
 } as const
 
+/** Uploads that have failed so often wait for the user, the network or the next visit. */
+export const MOST_ATTEMPTS = 4
+
 /** How long to wait before the next attempt, by the number of attempts so far. */
 export function backOffDelay(attempts: number): number {
   const { first, most } = SETTINGS.backOff

@@ -102,7 +102,8 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const { summaryContent, summaryContentJSON, recordEndTime } = attributes
   const isWritten = Boolean(summaryContent || summaryContentJSON)
   const awaitedSince = Math.max(summary?.promisedAt ?? 0, isWritten ? 0 : (recordEndTime ?? 0))
-  const isPromised = () => !summary?.error && Date.now() - awaitedSince < SETTINGS.summaryWait
+  const isPromised = () =>
+    !summary?.error && !summary?.isFinal && Date.now() - awaitedSince < SETTINGS.summaryWait
   const isAwaited = useEverySecond(isPromised, isPromised()) || Boolean(summary?.request)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary is what it looks at
   useEffect(() => control?.summary.handleSummary(), [control, summaryContent, summaryContentJSON])

@@ -311,9 +311,10 @@ test('the app and the browser ask before they close until the sound is stored or
   expect([uploads(), answers()]).toEqual([1, []])
   await answerUpload('failed')
   expect([answers(), isHeld(), asksBeforeLeaving()]).toEqual([[false], true, true])
-  await quit('2')
+  // It is tried again by itself.
+  await vi.advanceTimersByTimeAsync(5000)
   await answerUpload('success')
-  expect([uploads(), answers(), isHeld(), asksBeforeLeaving()]).toEqual([2, [false, true], false, false])
+  expect([uploads(), isHeld(), asksBeforeLeaving()]).toEqual([2, false, false])
 })
 
 test('without a connection the app hears that the sound is not safe, also when its card is closed', async () => {

@@ -11,7 +11,7 @@ import { registerQuitHandshake } from '../coordination/quitHandshake.ts'
 import { SharedStateClaim } from '../coordination/sharedState.ts'
 import { tabRecordingLock } from '../coordination/tabRecordingLock.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
-import { SETTINGS } from '../settings.ts'
+import { backOffDelay, MOST_ATTEMPTS, SETTINGS } from '../settings.ts'
 import { isUnderWay, MicLossKind, RecordingNoticeKind, RecordingStatus } from '../status.ts'
 import { rememberedCards } from '../storage/rememberedCards.ts'
 import { getTranscriptArray, TranscriptWriter } from '../transcript/cardTranscript.ts'
@@ -374,13 +374,18 @@ export class MeetingCardControl {
   }
 
   /** Uploads what the device couldn't keep. What it has whole is uploaded from there, by whichever page gets to it. */
-  private uploadFromMemory(): Promise<void> {
+  private uploadFromMemory(attempt = 1): Promise<void> {
     const atRisk = this.waiting.filter(({ isAtRisk }) => isAtRisk)
     if (!atRisk.length) return Promise.resolve()
     const isWritten = atRisk.every(({ isTranscriptComplete }) => isTranscriptComplete)
     this.uploading ??= (
       isWritten ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false)
-    ).finally(() => (this.uploading = null))
+    ).finally(() => {
+      this.uploading = null
+      // Whoever has the summary won't ask for another attempt.
+      if (isWritten && attempt < MOST_ATTEMPTS)
+        setTimeout(() => void this.uploadFromMemory(attempt + 1), backOffDelay(attempt))
+    })
     return this.uploading
   }
 

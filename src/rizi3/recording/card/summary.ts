@@ -90,10 +90,10 @@ export class CardSummary {
     MeetingCardRegistry.dismissedSummaryRecoveryDir.delete(cardId)
   }
 
-  /** Takes no more notice of what is under way. */
+  /** Takes no more notice of what is under way, and expects no summary. */
   abandon() {
     this.edition++
-    this.show(NOTHING)
+    this.show({ ...NOTHING, isFinal: true })
   }
 
   /** A new meeting doesn't play the old one. */
@@ -112,6 +112,7 @@ export class CardSummary {
       const result = await this.upload(sound, 'archive')
       this.record('archive_response', { status: result.status ?? 'error' })
       if (result.status !== 'success') throw new Error(result.errorMsg)
+      if (edition === this.edition && this.view.error) this.show(NOTHING)
     } catch (error) {
       console.warn('[AIMeetingNote] 存档上传失败，本地文件仍在', error)
       this.skip('archive', 'auto', 'process_failed')

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { addRecordings, cardBlockIn } from '../card/cardBlock.ts'
 import { MeetingCardRegistry } from '../card/registry.ts'
-import { backOffDelay } from '../settings.ts'
+import { backOffDelay, MOST_ATTEMPTS } from '../settings.ts'
 import {
   discardRecording,
   listLocalRecordings,
@@ -13,9 +13,6 @@ import type { RecordingSessionMeta, StoredRecording } from '../storage/recording
 import { onRecoveryMessage, postRecoveryMessage, type RecoveryReport } from '../storage/recoveryChannel.ts'
 import { callOpfsWorker } from '../storage/workerChannel.ts'
 import { type MeetingGenerateResult, uploadMeetingSound } from '../upload/meetingUpload.ts'
-
-/** After so many failures the user, the network or the next visit has to begin again. */
-const MOST_ATTEMPTS = 4
 
 /**
  * Uploads what was recorded for this memo on this device, oldest first: after a regular stop as after a crash. Runs
