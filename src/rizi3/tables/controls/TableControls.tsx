@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
 import { GripHorizontal, GripVertical, Plus } from 'lucide-react'
-import { type CSSProperties, type MouseEvent, memo, type PointerEvent } from 'react'
+import { type CSSProperties, type MouseEvent, memo, type PointerEvent, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
@@ -51,6 +51,7 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
       isDragging: areLinesDragged(state),
     }),
   })
+  const needsTap = !hasPointer && Platform.isApp() && Platform.isAndroid()
   const container = frame.querySelector('.table-controls')
   const table = layout && tableOfFrame(editor, frame)
   if (!layout || !table || !container) return null
@@ -152,13 +153,19 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
             />
           ))}
           {hasPointer && <InsertDots layout={layout} />}
-          {hasPointer
-            ? layout.borders.map(({ column, from, to }) => (
-                <Border key={`${column}-${from}`} layout={layout} column={column} from={from} to={to} />
-              ))
-            : columns.map(({ index }) => (
-                <TableColumnResizeGrip key={index} layout={layout} column={index} />
-              ))}
+          {(hasPointer || needsTap) &&
+            layout.borders.map(({ column, from, to }) => (
+              <Border
+                key={`${column}-${from}`}
+                layout={layout}
+                column={column}
+                from={from}
+                to={to}
+                needsTap={needsTap}
+              />
+            ))}
+          {!hasPointer &&
+            columns.map(({ index }) => <TableColumnResizeGrip key={index} layout={layout} column={index} />)}
           {lines && !isDragging && <ChosenFrames layout={layout} lines={lines} />}
           {dropLine && <DropCursor layout={layout} target={dropLine} />}
         </div>,
@@ -276,19 +283,38 @@ interface BorderProps {
   column: number
   from: number
   to: number
+  /** The first tap selects it, the next touch drags it: fingers that scroll the page cross borders. */
+  needsTap: boolean
 }
 
+/** How long a border stays selected, in ms. */
+const TAP_TIME = 1200
+
 /** The right border of a column, which resizes it. */
-function Border({ layout, column, from, to }: BorderProps) {
+function Border({ layout, column, from, to, needsTap }: BorderProps) {
+  const [isTapped, setIsTapped] = useState(false)
+  useEffect(() => {
+    const timer = isTapped ? setTimeout(() => setIsTapped(false), TAP_TIME) : undefined
+    return () => clearTimeout(timer)
+  }, [isTapped])
   const { columns, rows, visible } = layout
   const place = columns[column].start + columns[column].size
   if (place < visible.start || place > visible.start + visible.size + 2) return null
   const last = rows[to - 1]
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: column widths are no matter of keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same
     <div
-      className="richkit-table-border"
-      style={{ left: place, top: rows[from].start, height: last.start + last.size - rows[from].start }}
+      className={`richkit-table-border ${isTapped ? 'is-tapped' : ''}`}
+      style={{
+        left: place,
+        top: rows[from].start,
+        height: last.start + last.size - rows[from].start,
+        touchAction: needsTap && !isTapped ? 'manipulation' : undefined,
+      }}
       data-resize={column}
+      onPointerDown={event => needsTap && !isTapped && event.stopPropagation()}
+      onClick={() => setIsTapped(needsTap)}
     />
   )
 }

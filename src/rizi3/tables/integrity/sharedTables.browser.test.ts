@@ -35,6 +35,8 @@ function openTables(people: number) {
 function settle({ synchronise }: ReturnType<typeof openSharedMemo>) {
   for (let round = 0; round < 4; round++) {
     synchronise()
+    // What clients answered arrives long before anybody's turn to repair.
+    synchronise()
     vi.advanceTimersByTime(5000)
   }
   synchronise()
