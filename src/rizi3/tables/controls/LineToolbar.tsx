@@ -38,7 +38,7 @@ import {
 } from '../operations/lineMarks.ts'
 import { hasHeaderLine, tableAt } from '../operations/resolveTable.ts'
 import { unmergeCellsInLine } from '../operations/unmergeCellsInLine.ts'
-import { showLinesAs, type TableLineSelection } from '../selection/lineSelection.ts'
+import { showLinesAs, type TableLineSelection, unselectLines } from '../selection/lineSelection.ts'
 import type { TableLayout } from './tableLayout.ts'
 
 interface LineToolbarProps {
@@ -165,7 +165,7 @@ export function LineToolbar({ editor, frame, layout, lines }: LineToolbarProps) 
           onPointerLeave={() => showLinesAs(editor, 'selected')}
           onClick={act(() => {
             deleteLines(editor, tablePos, orientation, indices)
-            editor.view.focus()
+            unselectLines(editor)
           })}
         />
       </Toolbar>

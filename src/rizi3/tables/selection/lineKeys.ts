@@ -84,5 +84,5 @@ async function cutLines(editor: Editor, lines: TableLineSelection) {
   const now = new Set(found.map(place => place?.index))
   if (places.size !== 1 || now.size !== indices.length || found.some(place => !place)) return
   asOneUndoStep(editor, () => deleteLines(editor, found[0]!.tablePos, orientation, [...now] as number[]))
-  editor.view.focus()
+  unselectLines(editor)
 }
