@@ -14,10 +14,12 @@ interface ChangedRow {
   delta: Delta
   /** How many cells it had. */
   countBefore: number
+  /** Inserted cells that stood elsewhere in the row, with their place there: Yjs can't move, so they were written anew. */
+  moved: Map<Y.XmlElement, number>
 }
 
 /**
- * When somebody adds or deletes a column while this user adds a row, that row lacks the change. This client repeats it
+ * When somebody adds, deletes or moves a column while this user adds a row, that row lacks the change. This client repeats it
  * there. It touches only rows that the remote transaction left alone, that had as many cells as the changed ones, and that
  * this client wrote: otherwise clients answer each other's changes for ever. It does the same after its own undo, which
  * knows nothing of a later row that stays because a colleague has written in it.
@@ -29,11 +31,14 @@ export function repeatCellChanges(): Plugin {
       if (!binding) return {}
       const { type: shared, doc: document } = binding
       let changed: ChangedRow[] = []
+      let touched = new Set<unknown>()
 
       // A delta can only be read while Yjs calls the observers.
       const collect = (events: Y.YEvent<Y.AbstractType<unknown>>[], transaction: Y.Transaction) => {
         const isUndo = transaction.origin instanceof Y.UndoManager
-        if ((!transaction.local || isUndo) && view.editable) changed.push(...events.flatMap(changedRow))
+        if ((transaction.local && !isUndo) || !view.editable) return
+        changed.push(...events.flatMap(changedRow))
+        for (const { target } of events) touched.add(rowAround(target))
       }
       const repeat = () => {
         const tables = new Map<Y.XmlElement, ChangedRow[]>()
@@ -41,17 +46,20 @@ export function repeatCellChanges(): Plugin {
         changed = []
         // Without an origin, the change stays out of the undo history.
         if (tables.size) document.transact(() => tables.forEach(repeatInOwnRows))
+        touched = new Set()
       }
       const repeatInOwnRows = (rows: ChangedRow[], table: Y.XmlElement) => {
-        // Merging and splitting change the number of cells too, and leave the table even.
         const shown = binding.mapping.get(table)
-        if (!(shown instanceof Node) || !isUneven(TableMap.get(shown))) return
-        const touched = new Set(rows.map(({ row }) => row))
+        if (!(shown instanceof Node)) return
+        // Merging and splitting change the number of cells too, and leave the table even.
+        const isEven = !isUneven(TableMap.get(shown))
+        const known = isEven ? rows.filter(({ moved }) => moved.size) : rows
+        const followed = new Set(rows.map(({ row }) => row))
         const own = table
           .toArray()
-          .filter((row): row is Y.XmlElement => row instanceof Y.XmlElement && !touched.has(row))
-          .filter(row => row._item?.id.client === document.clientID)
-          .map(row => ({ row, like: rows.findLast(({ countBefore }) => countBefore === row.length) }))
+          .filter((row): row is Y.XmlElement => row instanceof Y.XmlElement && !followed.has(row))
+          .filter(row => row._item?.id.client === document.clientID && !(isEven && touched.has(row)))
+          .map(row => ({ row, like: known.findLast(({ countBefore }) => countBefore === row.length) }))
           .filter((pair): pair is { row: Y.XmlElement; like: ChangedRow } => pair.like !== undefined)
         const emptyCell = (like?: Y.XmlElement) => {
           const types = tableNodeTypes(view.state.schema)
@@ -59,8 +67,9 @@ export function repeatCellChanges(): Plugin {
             (like?.nodeName === types.header_cell.name ? types.header_cell : types.cell).createAndFill()!,
           )
         }
-        const keepsDeleted = own.some(({ row, like }) => deletesText(row, like.delta))
-        for (const { row, like } of own) applyToRow(row, like.delta, keepsDeleted, emptyCell)
+        const keepsDeleted = own.some(({ row, like }) => deletesText(row, like))
+        if (keepsDeleted && own.some(({ like }) => like.moved.size)) return
+        for (const { row, like } of own) applyToRow(row, like, keepsDeleted, emptyCell)
         if (keepsDeleted) for (const { row, delta } of rows) giveBackDeleted(row, delta, emptyCell)
       }
 
@@ -76,23 +85,48 @@ export function repeatCellChanges(): Plugin {
   })
 }
 
-function changedRow({ target, changes }: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
-  if (!(target instanceof Y.XmlElement) || target.nodeName !== 'tableRow') return []
+function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
+  const { target: row, changes } = event
+  if (!(row instanceof Y.XmlElement) || row.nodeName !== 'tableRow') return []
   const delta = changes.delta as Delta
   const growth = delta.reduce((sum, step) => sum + insertedBy(step).length - (step.delete ?? 0), 0)
-  return growth ? [{ row: target, delta, countBefore: target.length - growth }] : []
+  const moved = movedCells(event, delta.flatMap(insertedBy))
+  return growth || moved.size ? [{ row, delta, countBefore: row.length - growth, moved }] : []
+}
+
+/** A cell that is written anew elsewhere keeps its id. */
+function movedCells(event: Y.YEvent<Y.AbstractType<unknown>>, inserted: Y.XmlElement[]) {
+  const before: unknown[] = []
+  for (let item = event.target._start; item; item = item.right) {
+    if (!event.adds(item) && (!item.deleted || event.deletes(item))) before.push(idOf(item))
+  }
+  const after = (event.target as Y.XmlElement).toArray()
+  const places = inserted.map(cell => [cell, before.indexOf(cell.getAttribute('id'))] as const)
+  return new Map(places.filter(([cell, place]) => place >= 0 && after.indexOf(cell) !== place))
+}
+
+/** Also of a cell that was deleted just now, whose attributes can't be read any more. */
+function idOf({ content }: Y.Item): unknown {
+  const cell = content instanceof Y.ContentType ? content.type : null
+  return cell?._map.get('id')?.content.getContent()[0]
+}
+
+function rowAround(type: Y.AbstractType<unknown> | null): Y.XmlElement | null {
+  if (type instanceof Y.XmlElement && type.nodeName === 'tableRow') return type
+  return type && rowAround(type.parent)
 }
 
 function insertedBy({ insert }: Delta[number]): Y.XmlElement[] {
   return Array.isArray(insert) ? (insert as Y.XmlElement[]) : []
 }
 
-function deletesText(row: Y.XmlElement, delta: Delta): boolean {
+function deletesText(row: Y.XmlElement, { delta, moved }: ChangedRow): boolean {
+  const kept = new Set(moved.values())
   let at = 0
   return delta.some(step => {
     const from = at
     at += (step.retain ?? 0) + (step.delete ?? 0)
-    return step.delete && row.slice(from, at).some(cell => hasText(cell))
+    return step.delete && row.slice(from, at).some((cell, index) => !kept.has(from + index) && hasText(cell))
   })
 }
 
@@ -106,11 +140,21 @@ function hasText(shared: unknown): boolean {
 
 type EmptyCell = (like?: Y.XmlElement) => Y.XmlElement
 
-function applyToRow(row: Y.XmlElement, delta: Delta, keepsDeleted: boolean, emptyCell: EmptyCell) {
+function applyToRow(
+  row: Y.XmlElement,
+  { delta, moved }: ChangedRow,
+  keepsDeleted: boolean,
+  emptyCell: EmptyCell,
+) {
+  const copies = new Map([...moved].map(([cell, place]) => [cell, (row.get(place) as Y.XmlElement).clone()]))
   let at = 0
   for (const step of delta) {
     const inserted = insertedBy(step)
-    if (inserted.length) row.insert(at, inserted.map(emptyCell))
+    if (inserted.length)
+      row.insert(
+        at,
+        inserted.map(cell => copies.get(cell) ?? emptyCell(cell)),
+      )
     if (step.delete && !keepsDeleted) row.delete(at, step.delete)
     at += (step.retain ?? 0) + inserted.length + (keepsDeleted ? (step.delete ?? 0) : 0)
   }

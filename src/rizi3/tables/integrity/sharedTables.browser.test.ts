@@ -65,6 +65,15 @@ test.each<[string, (first: Editor) => void, (second: Editor) => void, string]>([
     second => void deleteLines(second, 0, 'column', [1]),
     'a.c/.x./d.f/g.i',
   ],
+  [
+    'a moved column takes along what somebody writes meanwhile in a new row',
+    first => {
+      insertRowAt(first, 0, 1)
+      first.commands.insertContent('x')
+    },
+    second => void moveLineTo(second, 0, 'column', 0, 2),
+    'bca/..x/efd/hig',
+  ],
 ])('%s', (_name, actOfFirst, actOfSecond, expected) => {
   const memo = openTables(3)
   const [first, second] = memo.editors
