@@ -19,10 +19,10 @@ interface ChangedRow {
 }
 
 /**
- * When somebody adds, deletes or moves a column while this user adds a row, that row lacks the change. This client repeats it
- * there. It touches only rows that the remote transaction left alone, that had as many cells as the changed ones, and that
- * this client wrote: otherwise clients answer each other's changes for ever. It does the same after its own undo, which
- * knows nothing of a later row that stays because a colleague has written in it.
+ * When somebody adds, deletes or moves a column while this user adds a row, that row lacks the change. This client
+ * repeats it there. It touches only rows that the remote transaction left alone, that had as many cells as the changed
+ * ones, and that this client wrote: otherwise clients answer each other's changes for ever. It does the same after its own
+ * undo, which knows nothing of a later row that stays because a colleague has written in it.
  */
 export function repeatCellChanges(): Plugin {
   return new Plugin({

@@ -116,7 +116,21 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
-const KINDS = ['insert', 'insert', 'type', 'type', 'type', 'meet', 'send', 'wait', 'delete']
+const KINDS = [
+  'insert',
+  'insert',
+  'delete',
+  'type',
+  'type',
+  'type',
+  'move',
+  'sort',
+  'undo',
+  'redo',
+  'meet',
+  'send',
+  'wait',
+]
 const place = fc.nat(4)
 const step = fc.record({
   person: fc.nat(2),
