@@ -34,11 +34,15 @@ export function useHoveredBlock(
     const { view } = editor
     let frame = 0
     let timer: ReturnType<typeof setTimeout>
+    // Not as an updater: React keeps those until it draws, and with them each transaction and its documents.
+    function set(found: FoundBlock | null) {
+      const { position, node } = shown.current ?? {}
+      if (position === found?.position && node === found?.node) return
+      shown.current = found
+      setBlock(found)
+    }
     const show = (found: FoundBlock | null) => {
-      if (!held.current)
-        setBlock(before =>
-          before?.position === found?.position && before?.node === found?.node ? before : found,
-        )
+      if (!held.current) set(found)
     }
 
     function move({ clientX, clientY, buttons, target }: MouseEvent) {
@@ -65,11 +69,9 @@ export function useHoveredBlock(
     }
     function follow({ transaction }: { transaction: Transaction }) {
       if (!transaction.docChanged) return
-      setBlock(before => {
-        const { id } = before?.node.attrs ?? {}
-        if (!id || !(held.current || comesFromSharedDocument(transaction))) return null
-        return findBlock(editor.state.doc, id)
-      })
+      const { id } = shown.current?.node.attrs ?? {}
+      const stays = id && (held.current || comesFromSharedDocument(transaction))
+      set(stays ? findBlock(editor.state.doc, id) : null)
     }
     area.addEventListener('mousemove', move)
     area.addEventListener('mouseleave', leave)
