@@ -1,4 +1,4 @@
-import { type MouseEventHandler, useState } from 'react'
+import { type MouseEventHandler, useMemo, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { requestMentionGrant } from '../../shell/services/mentions.ts'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -22,9 +22,14 @@ interface HoverCardProps {
 export default function MentionHoverCard({ mention, onClose, ...handlers }: HoverCardProps) {
   const translate = useTranslate()
   const [permission, setPermission] = useState<'view' | 'edit'>('view')
+  // It stays under the pointer while a colleague's edit moves the mention.
+  const anchor = useMemo(() => {
+    const place = mention.chip.getBoundingClientRect()
+    return { getBoundingClientRect: () => place }
+  }, [mention])
   return (
     <FloatingBox
-      anchor={mention.chip}
+      anchor={anchor}
       placement="top-start"
       className="richkit-panel mention-hover-card"
       {...handlers}
