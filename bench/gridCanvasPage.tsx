@@ -58,7 +58,6 @@ export async function openBenchCanvas(rows: number) {
     columns: buildColumns(shown, { isEditable: true }),
     fieldCount: () => shown.length,
     isStatic: false,
-    mayMoveColumn: () => false,
     mayResizeRow: () => false,
   })
   const records = [...allRecords]

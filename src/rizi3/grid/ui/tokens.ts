@@ -32,6 +32,16 @@ export const SIZE = {
   checkbox: 16,
 } as const
 
+/**
+ * The most that a table may take of the page's height: so many rows, or what can be seen at once. Browsers draw nothing on a
+ * canvas that is some ten thousand pixels high.
+ */
+export function mostHeight(maxRows?: number): number {
+  if (maxRows) return SIZE.headerHeight + maxRows * SIZE.rowHeight
+  const visible = Math.min(innerHeight, screen.height)
+  return Math.max(visible - 3 * SIZE.headerHeight, 6 * SIZE.rowHeight)
+}
+
 /** The theme's font, which a canvas can't take from the style sheet. */
 export const FONT_FAMILY =
   'system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Yu Gothic UI", "Noto Sans CJK SC", sans-serif'

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { column, showTable } from '../testing/tableForTests.tsx'
+import { SIZE } from '../tokens.ts'
 
 const people = () =>
   showTable(
@@ -49,4 +50,47 @@ test('what is typed while the host has stopped the table is written once it goes
   canWrite.mockRestore()
   await table.click(0, 3)
   expect(table.values('name')).toEqual(['later', 'b', 'c'])
+})
+
+test('a long table is as high as the page shows, and its last rows can be reached', async () => {
+  const rows = Array.from({ length: 3000 }, (_, row) => ({ name: `row ${row + 1}` }))
+  const { canvas, click, session } = await showTable([column('name')], rows)
+  const { height } = canvas.element().getBoundingClientRect()
+  expect(height).toBeLessThanOrEqual(innerHeight)
+  await click(0, 1)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}last{Enter}')
+  expect(session.store.snapshot().allRecords.at(-1)!.name).toBe('last')
+})
+
+test('a row keeps its height when columns change', async () => {
+  const { view, canvas, session } = await people()
+  view.preferences.patch({ rowHeights: { r1: 120 } })
+  const height = () => canvas.element().getBoundingClientRect().height
+  await expect.poll(height).toBe(SIZE.headerHeight + 120 + 2 * SIZE.rowHeight)
+  await view.change({ columns: [{ fieldId: 'size', width: 90 }] })
+  await session.actions.updateField(session.store.getField('size')!, { name: 'Size' })
+  await new Promise(requestAnimationFrame)
+  await canvas.click({ position: { x: 40, y: SIZE.headerHeight + 100 } })
+  await userEvent.keyboard('high{Enter}low{Enter}')
+  expect(session.store.snapshot().allRecords.map(record => record.name)).toEqual(['high', 'low', 'c'])
+  expect(height()).toBe(SIZE.headerHeight + 120 + 2 * SIZE.rowHeight)
+})
+
+test.each([
+  ['a select', 'SINGLE_SELECT', 'Done'],
+  ['a date', 'DATE', Date.UTC(2026, 4, 5)],
+])('Enter opens the editor of %s, and once more closes it', async (_name, uidt, value) => {
+  const { click, values } = await showTable(
+    [column('name'), column('state', uidt, uidt === 'DATE' ? [] : ['To do', 'Done'])],
+    [{ name: 'a', state: value }, { name: 'b' }],
+  )
+  for (const row of [1, 2]) {
+    await click(1, row)
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('dialog')).toBeVisible()
+    await expect.poll(() => document.activeElement?.closest('[role=dialog]')).not.toBe(null)
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  }
+  expect(values('state')).toEqual([value, null])
 })

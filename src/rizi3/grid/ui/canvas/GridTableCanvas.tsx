@@ -7,7 +7,6 @@ import { addStyles } from '../../../ui/styleRoot.ts'
 import { type GridSession, getRuntime, specOf, toStoredValue } from '../../core/index.ts'
 import { loadPersons } from '../cells/persons.ts'
 import type { TableView } from '../surface/tableView.ts'
-import { SIZE } from '../tokens.ts'
 import { CellTextEditor, CellTextView } from './CellText.tsx'
 import { type CellController, createCellController } from './cellController.ts'
 import { cellAt } from './commitCell.ts'
@@ -27,7 +26,7 @@ export interface GridTableCanvasProps {
   readonly: boolean
   /** Shows others which cell this user has selected, and theirs here. */
   presence?: 'on-selection'
-  /** More rows than this scroll inside the table. */
+  /** More rows than this scroll inside the table; without it, more than can be seen at once. */
   maxRows?: number
   staticView?: boolean
   /** Gets what adds a row and selects it. */
@@ -64,7 +63,7 @@ export function GridTableCanvas({
       view,
       container: container.current!,
       layer: layer.current!,
-      maxHeight: SIZE.headerHeight + (maxRows ?? 1000) * SIZE.rowHeight,
+      maxRows,
       isStatic: staticView,
       sharesSelection: presence !== undefined,
     })

@@ -11,6 +11,8 @@ export interface CellClickInput {
   /** The cell's editor or panel is open. */
   isBusy: boolean
   isTouched: boolean
+  /** Where the box of a checkbox cell is. */
+  isOnBox: boolean
   readOnly: boolean
   /** The cell is edited in a panel. */
   viaPanel: boolean
@@ -27,7 +29,7 @@ export function decideCellClick(input: CellClickInput): CellClickDecision {
   }
   if (readOnly) return 'select'
   if (isBusy) return 'noop'
-  if (kind === 'checkbox') return 'toggle'
+  if (kind === 'checkbox') return input.isOnBox ? 'toggle' : 'select'
   if (isTouched || event === 'dblclick' || isSecondClick) return viaPanel ? 'panel' : 'edit'
   return 'select'
 }

@@ -12,7 +12,7 @@ import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
-import { isCoarsePointer } from '../tokens.ts'
+import { isCoarsePointer, SIZE } from '../tokens.ts'
 import { decideCellClick } from './cellClick.ts'
 import { createCellInput } from './cellInput.ts'
 import { pressedLink } from './cellLinks.ts'
@@ -56,7 +56,7 @@ interface CellControllerOptions {
   container: HTMLElement
   /** Lies over the canvas and holds the text field. */
   layer: HTMLElement
-  maxHeight: number
+  maxRows?: number
   isStatic: boolean
   /** Tells others which cell is selected. */
   sharesSelection: boolean
@@ -148,7 +148,7 @@ export function createCellController(options: CellControllerOptions) {
         layout.raise()
       },
     },
-    { maxHeight: options.maxHeight, isStatic, currentId: store.currentId },
+    { maxRows: options.maxRows, isStatic, currentId: store.currentId },
   )
   const input = createCellInput({
     layer,
@@ -233,6 +233,7 @@ export function createCellController(options: CellControllerOptions) {
       isSecondClick: isSame(lastPressed, place),
       isBusy: [state.chosen, state.linked, input.edited()].some(busy => isSame(busy, place)),
       isTouched: isCoarsePointer(),
+      isOnBox: press.x < 2 * SIZE.paddingL + SIZE.checkbox,
       readOnly: !isCellEditable,
       viaPanel: !isTyped(field),
       textTruncated: typeof value === 'string' && isTextCut(value, press.width, press.height),

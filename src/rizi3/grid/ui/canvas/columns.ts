@@ -73,6 +73,7 @@ function buildColumnDefine(field: GridField, isEditable: boolean) {
     title: name,
     width: SIZE.colWidth,
     minWidth: SIZE.minColWidth,
+    ...((!isEditable || field.isPrimary) && { dragHeader: false }),
     ...(svg && { headerIcon: [headerIcon(svg)] }),
     ...(input === 'number' &&
       display !== 'percent' && {

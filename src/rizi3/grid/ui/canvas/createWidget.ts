@@ -24,7 +24,6 @@ interface WidgetOptions {
   /** So many columns hold fields. */
   fieldCount(): number
   isStatic: boolean
-  mayMoveColumn(source: number, target: number): boolean
   mayResizeRow(col: number, row: number): boolean
 }
 
@@ -33,7 +32,7 @@ interface WidgetOptions {
  * row while rows come and go, so that its text would land in another record.
  */
 export function createWidget(container: HTMLElement, options: WidgetOptions): Widget {
-  const { columns, fieldCount, isStatic, mayMoveColumn, mayResizeRow } = options
+  const { columns, fieldCount, isStatic, mayResizeRow } = options
   const isTouched = isCoarsePointer()
   const widget = new ListTable(container, {
     records: [],
@@ -55,11 +54,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
       disableHeaderSelect: true,
       disableDragSelect: isTouched,
     },
-    dragOrder: {
-      dragHeaderMode: isTouched || isStatic ? 'none' : 'column',
-      validateDragOrderOnEnd: (source: { col: number; row: number }, target: { col: number }) =>
-        source.row !== 0 || mayMoveColumn(source.col, target.col),
-    },
+    dragOrder: { dragHeaderMode: isTouched || isStatic ? 'none' : 'column' },
     // The order of rows and columns belongs to the store.
     customConfig: { notUpdateInColumnRowMove: true },
     rowResizeMode: isStatic ? 'none' : 'body',
@@ -76,9 +71,33 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)
+  steadyClicks(container)
   releaseScrollBars(widget)
   bringStylesAlong()
   return widget
+}
+
+/** From here on a press is a drag, in pixels. */
+const DRAG_START = 4
+
+/** By itself, the widget takes a click that moves by two pixels for a drag, and hands shake. */
+function steadyClicks(container: HTMLElement) {
+  let pressed: PointerEvent | undefined
+  const hold = (event: MouseEvent) => {
+    if (!pressed) return
+    const isDrag = Math.hypot(event.clientX - pressed.clientX, event.clientY - pressed.clientY) >= DRAG_START
+    if (isDrag || !event.buttons) pressed = undefined
+    else event.stopPropagation()
+  }
+  container.addEventListener(
+    'pointerdown',
+    event => {
+      pressed = event
+    },
+    true,
+  )
+  container.addEventListener('pointermove', hold, true)
+  container.addEventListener('mousemove', hold, true)
 }
 
 /** Where a row can be resized, in pixels on both sides of its lower edge. */

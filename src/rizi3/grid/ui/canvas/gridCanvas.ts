@@ -2,7 +2,7 @@ import { watchTheme } from '../../../ui/theme.ts'
 import { findRow, type GridField, type GridRecord, type ViewColumn } from '../../core/index.ts'
 import { subscribeCellImages } from '../cells/imageCache.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
-import { SIZE } from '../tokens.ts'
+import { mostHeight, SIZE } from '../tokens.ts'
 import { buildColumns, wrapsText } from './columns.ts'
 import { createWidget, ROW_EDGE, type Widget } from './createWidget.ts'
 import { diffRecordLists } from './diffRecordLists.ts'
@@ -71,7 +71,7 @@ export function createGridCanvas(
   container: HTMLElement,
   events: CanvasEvents,
   options: {
-    maxHeight: number
+    maxRows?: number
     isStatic: boolean
     /** The id that a row or field has now: the server may name those that were made here. */
     currentId(id: string): string
@@ -92,11 +92,6 @@ export function createGridCanvas(
     ...options,
     columns: buildColumns([], { isEditable: false }),
     fieldCount: () => content.fields.length,
-    mayMoveColumn(source, target) {
-      const { fields, isEditable } = content
-      const isMovable = (place: number) => fields[place] !== undefined && !fields[place].isPrimary
-      return isEditable && isMovable(source) && isMovable(target)
-    },
     mayResizeRow: () => content.isEditable,
   })
 
@@ -176,7 +171,7 @@ export function createGridCanvas(
 
   /** The canvas is as high as its rows, up to a limit. */
   function fitHeight() {
-    const height = `${Math.min(widget.getAllRowsHeight(), options.maxHeight)}px`
+    const height = `${Math.min(widget.getAllRowsHeight(), mostHeight(options.maxRows))}px`
     if (container.style.height === height) return
     container.style.height = height
     widget.resize()
@@ -297,7 +292,8 @@ export function createGridCanvas(
     const moved = dragged
     dragged = null
     if (moved?.kind === 'row' && recordAt(target.row)) events.onMoveRow(moved.id, target.row - 1)
-    if (moved?.kind === 'column' && fieldAt(target.col)) events.onMoveColumn(moved.id, target.col)
+    const replaced = fieldAt(target.col)
+    if (moved?.kind === 'column' && replaced && !replaced.isPrimary) events.onMoveColumn(moved.id, target.col)
   })
 
   // At the end of its columns, the browser would leave the page.
@@ -319,6 +315,11 @@ export function createGridCanvas(
       if (!widget.isReleased) redraw()
     })
   })
+  const onResize = () => {
+    fitHeight()
+    events.onLayout()
+  }
+  addEventListener('resize', onResize)
   const endTheme = watchTheme(() => {
     widget.updateTheme(gridTheme() as never)
     rebuild()
@@ -408,6 +409,7 @@ export function createGridCanvas(
       }
     },
     dispose() {
+      removeEventListener('resize', onResize)
       endImages()
       endTheme()
       widget.release()

@@ -118,7 +118,6 @@ test('a table on screen is drawn whole, and stays as it was', async () => {
     columns: buildColumns(fields, { isEditable: false, hideAddColumn: true }),
     fieldCount: () => fields.length,
     isStatic: false,
-    mayMoveColumn: () => false,
     mayResizeRow: () => false,
   })
   widget.setRecords(Array.from({ length: 50 }, (_, row) => ({ rowId: `r${row}`, a: `row ${row}` })))

@@ -6,7 +6,7 @@ import { addStyles } from '../../../ui/styleRoot.ts'
 import { fieldOptions, type GridField } from '../../core/index.ts'
 import { GridTableCanvas, type GridTableCanvasProps } from '../canvas/GridTableCanvas.tsx'
 import { OptionTag } from '../pickers/OptionTag.tsx'
-import { SIZE } from '../tokens.ts'
+import { mostHeight, SIZE } from '../tokens.ts'
 import groupStyles from './GroupedTable.css?inline'
 import { groupLabel } from './groupLabel.ts'
 import type { RowGroup } from './groupRows.ts'
@@ -85,9 +85,10 @@ interface NearbyTableProps extends GridTableCanvasProps {
 function NearbyTable({ rowCount, ...props }: NearbyTableProps) {
   const box = useRef<HTMLDivElement>(null)
   const isNear = useIsNear(box)
-  const rows = Math.min(rowCount, props.maxRows ?? rowCount) + (props.readonly ? 0 : 1)
+  const tableHeight = Math.min(SIZE.headerHeight + rowCount * SIZE.rowHeight, mostHeight(props.maxRows))
+  const height = tableHeight + (props.readonly ? 0 : SIZE.rowHeight)
   return (
-    <div ref={box} style={isNear ? undefined : { height: SIZE.headerHeight + rows * SIZE.rowHeight }}>
+    <div ref={box} style={isNear ? undefined : { height }}>
       {isNear && <GridTableCanvas {...props} />}
     </div>
   )

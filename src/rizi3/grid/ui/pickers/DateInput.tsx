@@ -1,4 +1,4 @@
-import { lazy, Suspense } from 'react'
+import { lazy, Suspense, useRef } from 'react'
 import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
 
 const Calendar = lazy(() => import('../../../ui/controls/Calendar.tsx'))
@@ -12,8 +12,20 @@ interface DateInputProps {
 
 /** A calendar for one day. Everybody sees the same day, whatever their time zone. */
 export function DateInput({ value, onChange, onDone }: DateInputProps) {
+  const hasMoved = useRef(false)
   return (
-    <div className="grid-date-panel">
+    <div
+      className="grid-date-panel"
+      onKeyDownCapture={event => {
+        // The calendar has the focus on a day that nobody has chosen yet.
+        const isChoice = event.key === 'Enter' || event.key === ' '
+        hasMoved.current ||= !isChoice
+        if (!isChoice || hasMoved.current) return
+        event.preventDefault()
+        event.stopPropagation()
+        onDone()
+      }}
+    >
       <Suspense fallback={<BusyIndicator />}>
         <Calendar
           selected={epochToPickerDate(value)}

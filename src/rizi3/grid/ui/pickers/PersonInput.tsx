@@ -7,6 +7,7 @@ import { addStyles } from '../../../ui/styleRoot.ts'
 import { subscribeFieldRefs } from '../../core/index.ts'
 import { getPerson, listPersons } from '../cells/persons.ts'
 import pickerStyles from './picker.css?inline'
+import { nextRow } from './SelectInput.tsx'
 
 addStyles(pickerStyles)
 
@@ -23,7 +24,8 @@ export function PersonInput({ value, multiple, onChange, onDone }: PersonInputPr
   const translate = useTranslate()
   const persons = useSyncExternalStore(subscribeFieldRefs, listPersons)
   const [search, setSearch] = useState('')
-  const [active, setActive] = useState(0)
+  /** The row that Enter chooses: none until somebody searches, or goes there with the arrows. */
+  const [active, setActive] = useState(-1)
   const wanted = search.trim().toLowerCase()
   const shown = persons.filter(person => person.name.toLowerCase().includes(wanted))
   const current = Math.min(active, shown.length - 1)
@@ -33,6 +35,7 @@ export function PersonInput({ value, multiple, onChange, onDone }: PersonInputPr
     const others = multiple ? value.filter(each => each !== id) : []
     onChange(multiple && value.includes(id) ? others : [...others, id])
     setSearch('')
+    setActive(-1)
     if (!multiple) onDone()
   }
 
@@ -41,10 +44,11 @@ export function PersonInput({ value, multiple, onChange, onDone }: PersonInputPr
     if (event.key === 'Enter') {
       event.preventDefault()
       if (shown[current]) choose(shown[current].id)
+      else if (!wanted) onDone()
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault()
       const { length } = shown
-      if (length) setActive((current + (event.key === 'ArrowDown' ? 1 : length - 1)) % length)
+      if (length) setActive(nextRow(event.key, current, length))
     } else if (event.key === 'Backspace' && !search && multiple && value.length) {
       onChange(value.slice(0, -1))
     }
@@ -74,7 +78,7 @@ export function PersonInput({ value, multiple, onChange, onDone }: PersonInputPr
           aria-label={translate('memo.database.person.search')}
           onChange={event => {
             setSearch(event.target.value)
-            setActive(0)
+            setActive(event.target.value.trim() ? 0 : -1)
           }}
           onKeyDown={onKeyDown}
         />

@@ -13,6 +13,11 @@ import pickerStyles from './picker.css?inline'
 
 addStyles(pickerStyles)
 
+/** The row to which an arrow key goes from another one, or from none. */
+export function nextRow(key: string, current: number, rows: number): number {
+  return key === 'ArrowDown' ? (current + 1) % rows : (Math.max(current, 0) + rows - 1) % rows
+}
+
 interface SelectInputProps {
   options: readonly GridOption[]
   /** The chosen options' ids. */
@@ -31,7 +36,8 @@ export function SelectInput(props: SelectInputProps) {
   const { options, value, multiple, onChange, onDone, onOptionsChange, onCreateOption } = props
   const translate = useTranslate()
   const [search, setSearch] = useState('')
-  const [active, setActive] = useState(0)
+  /** The row that Enter chooses: none until somebody searches, or goes there with the arrows. */
+  const [active, setActive] = useState(-1)
   const [isCreating, setIsCreating] = useState(false)
   const [menu, setMenu] = useState<{ optionId: string; button: HTMLElement } | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
@@ -50,6 +56,7 @@ export function SelectInput(props: SelectInputProps) {
     const others = multiple ? chosen.current.filter(id => id !== optionId) : []
     onChange(isChosen ? others : [...others, optionId])
     setSearch('')
+    setActive(-1)
     if (!multiple) onDone()
   }
 
@@ -72,11 +79,13 @@ export function SelectInput(props: SelectInputProps) {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return
     if (event.key === 'Enter') {
       event.preventDefault()
-      const exact = shown.findIndex(option => option.name === name)
-      if (rows) act(name && exact >= 0 ? exact : name && mayCreate && !active ? shown.length : current)
+      const exact = name ? shown.findIndex(option => option.name === name) : -1
+      if (exact >= 0) act(exact)
+      else if (current >= 0) act(mayCreate && !current ? shown.length : current)
+      else onDone()
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault()
-      if (rows) setActive((current + (event.key === 'ArrowDown' ? 1 : rows - 1)) % rows)
+      if (rows) setActive(nextRow(event.key, current, rows))
     } else if (event.key === 'Backspace' && !name && multiple && value.length) {
       onChange(value.slice(0, -1))
     }
@@ -108,7 +117,7 @@ export function SelectInput(props: SelectInputProps) {
           aria-label={translate('memo.database.option.search')}
           onChange={event => {
             setSearch(event.target.value)
-            setActive(0)
+            setActive(event.target.value.trim() ? 0 : -1)
           }}
           onKeyDown={onKeyDown}
         />

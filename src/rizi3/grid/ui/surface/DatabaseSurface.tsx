@@ -30,7 +30,7 @@ interface DatabaseSurfaceProps extends OpenTableOptions {
   /** Nothing can be done but to look. */
   staticView?: boolean
   chromeless?: boolean
-  /** More rows than this scroll inside the table. */
+  /** More rows than this scroll inside the table; without it, more than can be seen at once. */
   maxRows?: number
   /** Undo and redo belong to the table only while it has the focus, not on the whole page. */
   hotkeyScope?: 'surface'

@@ -72,8 +72,8 @@ export function rowOf({ rect }: DrawnCell) {
           fontSize,
           fontFamily: FONT_FAMILY,
           textBaseline: 'middle',
-          // Rounding would cut the last letter.
-          maxLineWidth: Math.ceil(size) + 1,
+          // The widget measures a little wider, and would cut the last letters.
+          maxLineWidth: Math.max(maxWidth, 0),
           ellipsis: '…',
           pickable: false,
         }),

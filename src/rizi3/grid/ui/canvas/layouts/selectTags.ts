@@ -46,7 +46,8 @@ function drawTag({ group, width, height }: ReturnType<typeof rowOf>, option: Gri
       fontSize: SIZE.fontSizeBody,
       fontFamily: FONT_FAMILY,
       textBaseline: 'middle',
-      maxLineWidth: size - 2 * SIZE.gapNormal + 1,
+      // The widget measures a little wider, and would cut the last letters.
+      maxLineWidth: most - 2 * SIZE.gapNormal,
       ellipsis: '…',
       pickable: false,
     }),
