@@ -2,10 +2,11 @@ import type { Feature } from '../../editing/features.ts'
 import { FilePaste } from './filePaste.ts'
 import { JsonPaste } from './jsonPaste.ts'
 import { MarkdownPaste } from './markdownPaste.ts'
+import { RestOfLine } from './restOfLine.ts'
 
 export const paste: Feature = {
   extensions: {
-    document: ({ isPreview }) => [MarkdownPaste, JsonPaste, ...(isPreview ? [] : [FilePaste])],
+    document: ({ isPreview }) => [MarkdownPaste, JsonPaste, RestOfLine, ...(isPreview ? [] : [FilePaste])],
     meetingNote: () => [MarkdownPaste],
     comment: () => [MarkdownPaste],
   },

@@ -27,34 +27,12 @@ export function pasteSlice(view: EditorView, given: Slice) {
   // Without a clipboard: this is for handlers of slices, not for those that read it in their own way.
   const event = new ClipboardEvent('paste')
   if (view.someProp('handlePaste', handle => handle(view, event, slice))) return
-  slice = withRestOutside(slice)
   const { tr } = view.state
   const isOneNode = !slice.openStart && !slice.openEnd && slice.content.childCount === 1
   if (isOneNode) tr.replaceSelectionWith(slice.content.firstChild!, false)
   else tr.replaceSelection(slice)
   // Not "paste", which would have Tiptap's paste rules look for Markdown in what has been parsed.
   view.dispatch(tr.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'pasteSlice'))
-}
-
-/**
- * Closes a table or columns that the copied text ends in: ProseMirror would move the rest of the line behind the caret
- * into them. Text that was copied within one cell stays open.
- */
-function withRestOutside(slice: Slice): Slice {
-  const { content, openStart, openEnd } = slice
-  let outermost: number | undefined
-  let isWithinOne = true
-  let inner = content
-  for (let depth = 0; depth < openEnd; depth++) {
-    isWithinOne &&= inner.childCount === 1
-    const node = inner.lastChild!
-    if (node.type.spec.isolating) {
-      outermost ??= depth
-      if (!isWithinOne) return new Slice(content, openStart, outermost)
-    }
-    inner = node.content
-  }
-  return slice
 }
 
 /** Leaves only links that `openLink` would open. */
