@@ -16,8 +16,10 @@ export async function openMemoWindow(
   view: string,
   names: string,
   memo: string = crypto.randomUUID(),
+  prepare?: (page: Page) => Promise<void>,
 ): Promise<MemoWindow> {
   const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
+  await prepare?.(page)
   await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/${view}/${names}`)
   const frames: Frame[] = []
   for (const [at, name] of names.split(',').entries()) {
