@@ -142,7 +142,7 @@ test('undo leaves text that Yjs can’t restore in its old line, which a colleag
   expect(mei.state.doc.textContent).toBe('onetwo')
 })
 
-const LINES: ActionName[] = [
+const ACTIONS: ActionName[] = [
   'heading1',
   'heading2',
   'bulletList',
@@ -151,16 +151,19 @@ const LINES: ActionName[] = [
   'blockquote',
   'codeBlock',
   'text',
+  'divider',
+  'column',
 ]
 
 const CHANGES: Record<string, (memo: Editor) => unknown> = {
   enter: memo => memo.commands.enter(),
+  paste: memo => memo.view.pasteHTML('<p>p</p><h2>q</h2><ul><li><p>r</p></li></ul>'),
   table: memo => memo.commands.insertTable({ rows: 2, cols: 2 }),
   addRowAfter: memo => memo.commands.addRowAfter(),
   addRowBefore: memo => memo.commands.addRowBefore(),
   addColumnAfter: memo => memo.commands.addColumnAfter(),
   addColumnBefore: memo => memo.commands.addColumnBefore(),
-  ...Object.fromEntries(LINES.map(name => [name, (memo: Editor) => runAction(memo, name)])),
+  ...Object.fromEntries(ACTIONS.map(name => [name, (memo: Editor) => runAction(memo, name)])),
 }
 
 const turn = fc.record({
