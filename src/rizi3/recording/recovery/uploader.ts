@@ -38,7 +38,7 @@ export function startRecoveryUploader(editor: Editor): () => void {
     const release = await holdLock(recordingLock(dir), { signal }).catch(() => null)
     try {
       if (!release) return
-      await endBrokenRecording(dir)
+      await endBrokenRecording(dir).catch(error => console.warn('[recording-storage]', error))
       const turn = queue.then(() => upload(dir))
       queue = turn.catch(error => console.warn('[recording-storage] 补传失败', error))
       await queue

@@ -53,6 +53,11 @@ test('a sentence that was corrected alone keeps its person, and its name changes
   expect(meeting.result()).toEqual(['Ann Carl Ann Bob', 'Ann asks, Bob answers'])
 })
 
+test('a voice has no name because one of its sentences was corrected by an older build', () => {
+  const sentences = [{}, { userId: 'ann' }].map(person => ({ code: 102, speaker: 'A', ...person }))
+  expect(knownSpeakers([{ speaker: 'A' }], sentences)).toEqual([{ speaker: 'A' }])
+})
+
 test('only one sentence is corrected where a recording that went on repeats its id', () => {
   const meeting = open(
     '',

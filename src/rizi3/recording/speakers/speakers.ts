@@ -59,8 +59,9 @@ export function knownSpeakers(
   const rows = Array.isArray(list) ? (list as (SpeakerMatch | null)[]) : []
   return rows.flatMap(row => {
     if (typeof row?.speaker !== 'string') return []
-    const named = messages.find(message => message.userId && voiceOf(message) === row.speaker)
-    return named ? { ...row, userId: named.userId, userName: named.userName } : row
+    // The first sentence counts: older builds didn't mark those that were corrected alone.
+    const first = messages.find(message => voiceOf(message) === row.speaker)
+    return first?.userId ? { ...row, userId: first.userId, userName: first.userName } : row
   })
 }
 

@@ -37,7 +37,9 @@ const operations = {
     const root = await rootDirectory(true)
     const names: string[] = []
     for await (const name of (root as IterableDirectory).keys()) if (isRecordingDir(name)) names.push(name)
-    return Promise.all(names.sort(byNumber).map(describe))
+    // Another tab may be deleting one of them.
+    const found = await Promise.all(names.sort(byNumber).map(name => describe(name).catch(() => null)))
+    return found.filter(recording => recording !== null)
   },
 
   async readFile({ dir, name }: { dir: string; name: string }) {
