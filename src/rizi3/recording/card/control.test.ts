@@ -295,6 +295,10 @@ async function recordWithoutStorage() {
     answers: () => emitted('memo:recording:quit-complete').map(answer => (answer as { ok: boolean }).ok),
     isHeld: () => (emitted('memo:recording:quit-register').at(-1) as { enabled: boolean }).enabled,
     asksBeforeLeaving: () => !page.dispatchEvent(new Event('beforeunload', { cancelable: true })),
+    goOnline() {
+      Object.assign(navigator, { onLine: true })
+      page.dispatchEvent(new Event('online'))
+    },
     async quit(requestId: string) {
       const { token } = emitted('memo:recording:quit-register')[0] as { token: string }
       const ask = on.mock.calls.find(([event]) => event === 'memo:recording:prepare-quit')![1]
@@ -318,14 +322,14 @@ test('the app and the browser ask before they close until the sound is stored or
 })
 
 test('without a connection the app hears that the sound is not safe, also when its card is closed', async () => {
-  const { card, quit, answers, answerUpload, asksBeforeLeaving } = await recordWithoutStorage()
+  const { card, quit, answers, answerUpload, asksBeforeLeaving, goOnline } = await recordWithoutStorage()
   Object.assign(navigator, { onLine: false })
   TestSocket.current.drop(1006)
   card.dispose()
   await quit('1')
   expect([answers(), asksBeforeLeaving()]).toEqual([[false], true])
-  Object.assign(navigator, { onLine: true })
-  await quit('2')
+  goOnline()
+  await vi.advanceTimersByTimeAsync(0)
   await answerUpload('success')
-  expect([answers(), asksBeforeLeaving()]).toEqual([[false, true], false])
+  expect([answers(), asksBeforeLeaving()]).toEqual([[false], false])
 })

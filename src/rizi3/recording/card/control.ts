@@ -376,7 +376,8 @@ export class MeetingCardControl {
   /** Uploads what the device couldn't keep. What it has whole is uploaded from there, by whichever page gets to it. */
   private uploadFromMemory(attempt = 1): Promise<void> {
     const atRisk = this.waiting.filter(({ isAtRisk }) => isAtRisk)
-    if (!atRisk.length) return Promise.resolve()
+    // A recording that is gone on with is uploaded as a whole.
+    if (!atRisk.length || this.recording) return Promise.resolve()
     const isWritten = atRisk.every(({ isTranscriptComplete }) => isTranscriptComplete)
     this.uploading ??= (
       isWritten ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false)
@@ -404,11 +405,13 @@ export class MeetingCardControl {
       this.endHold?.()
       this.endHold = null
     } else if (!this.endHold) {
-      const letQuit = registerQuitHandshake(() => this.prepareQuit())
-      const letLeave = listenToPage('beforeunload', event => event.preventDefault())
+      const ends = [
+        registerQuitHandshake(() => this.prepareQuit()),
+        listenToPage('beforeunload', event => event.preventDefault()),
+        listenToPage('online', () => void this.uploadFromMemory()),
+      ]
       this.endHold = () => {
-        letQuit()
-        letLeave()
+        for (const end of ends) end()
       }
     }
   }
