@@ -309,3 +309,56 @@ test('edits that cross can cost a thread its words, but never bring it to others
     randomRuns(60),
   )
 })
+
+/** The same few words everywhere. The colour of each letter tells it apart. */
+const REPEATING = LINES.map((line, id) => {
+  const letters = [...line].map(
+    (letter, at) => `<span style="color: #0000${letter.charCodeAt(0).toString(16)}">${'ab'[at % 2]}</span>`,
+  )
+  return `<p data-id="${id}">${letters.join('')}</p>`
+}).join('')
+
+/** The colours of the letters in a range, as the letters of `LINES`. */
+function colouredIn({ state: { doc } }: Editor, from = 0, to = doc.content.size): string[] {
+  const letters: string[] = []
+  doc.nodesBetween(from, to, (node, position) => {
+    const { color } = node.marks.find(({ type }) => type.name === 'textStyle')?.attrs ?? {}
+    const length = Math.min(to, position + node.nodeSize) - Math.max(from, position)
+    if (node.isText) letters.push(...Array(length).fill(color))
+  })
+  return letters
+}
+
+test('a thread that begins while a colleague rebuilds its line never comes to the same words elsewhere', () => {
+  // Without joins: y-tiptap writes a joined line in place, and keeps letters that read the same.
+  const rebuilding = stepsOf(1, ['split', 'convert', 'quote', 'move', 'undo', 'redo'] as Edit[])
+  fc.assert(
+    fc.property(rebuilding, range, (steps, { line, start, length }) => {
+      const { editors, synchronise } = openSharedMemo(2, REPEATING)
+      const [anna, mei] = editors
+      let threads: AnchoredThread[] = []
+      const anchors = remapAnchors(anna, {
+        threads: () => threads,
+        reanchor: updates => {
+          threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
+        },
+      })
+      for (const step of steps.slice(0, 4)) asOneUndoStep(anna, () => apply(anna, step, ''))
+      const from = line * 8 + 1 + start
+      const to = Math.min(from + length, line * 8 + 7)
+      const own = colouredIn(mei, from, to)
+      const anchor = createCommentAnchor(mei, from, to)!
+      threads = [{ id: 'late', anchor, anchorText: mei.state.doc.textBetween(from, to) }]
+      synchronise()
+      anchors.locate()
+      const covered = resolveAnchorRanges(anna, threads[0].anchor).flatMap(({ from, to }) =>
+        colouredIn(anna, from, to),
+      )
+      expect(covered.filter(letter => !own.includes(letter))).toEqual([])
+      anchors.end()
+      for (const editor of editors) editor.destroy()
+      document.body.replaceChildren()
+    }),
+    randomRuns(60),
+  )
+})
