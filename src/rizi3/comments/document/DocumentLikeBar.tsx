@@ -8,6 +8,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { useLikeToggle } from '../cards/likeToggle.ts'
 import { type CommentUser, DOCUMENT_LIKE_API, type DocumentLikeSummary } from '../threads/commentRecords.ts'
 import { currentUser } from '../threads/currentUser.ts'
+import { readUsers } from '../threads/readComments.ts'
 
 /** How many likers are shown. */
 const TOP_USERS = 5
@@ -26,7 +27,7 @@ export function useDocumentLike(memoId: string) {
       method: 'POST',
       data: { memoId, topN: TOP_USERS },
     }).then(({ data }) => {
-      if (data && !isOver) setSummary({ ...EMPTY, ...data, memoId, topUsers: data.topUsers ?? [] })
+      if (data && !isOver) setSummary({ ...EMPTY, ...data, memoId, topUsers: readUsers(data.topUsers) })
     })
     return () => {
       isOver = true

@@ -8,6 +8,7 @@ import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { requestServer, type ServerRequest } from '../../shell/services/requestServer.ts'
 import { createLikeToggle } from '../cards/likeToggle.ts'
 import { type CommentItem, type CommentPage, DOCUMENT_COMMENT_API } from '../threads/commentRecords.ts'
+import { readComment, readComments } from '../threads/readComments.ts'
 import { refetchOnResume } from '../threads/refetchOnResume.ts'
 import { bodyOf, buildOptimisticComment, type CommentDraft } from '../threads/selectComments.ts'
 import { withLikesOf } from '../threads/threadNotices.ts'
@@ -34,12 +35,12 @@ const post = (url: ServerRequest['url'], data: object) =>
   requestServer<Partial<CommentItem> | null>({ url, method: 'POST', data })
 
 async function fetchPage(cursor?: string | null): Promise<CommentPage<CommentItem> | null> {
-  const { data } = await requestServer<CommentPage<CommentItem> | null>({
+  const { data } = await requestServer<CommentPage<unknown> | null>({
     url: DOCUMENT_COMMENT_API.PAGE,
     method: 'POST',
     data: { memoId: getCurrentMemoId(), ...(cursor && { pageCursor: cursor }) },
   })
-  return Array.isArray(data?.content) ? data : null
+  return Array.isArray(data?.content) ? { ...data, content: readComments(data.content) } : null
 }
 
 /** All comments on the memo, each once, as one page. Null when a page could not be read. */
@@ -134,7 +135,9 @@ export async function addComment(draft: CommentDraft): Promise<boolean> {
     ...bodyOf(draft),
   })
   if (code !== 0) return refuse('memo.comment.send.failed')
-  if (data) upsertSorted({ ...buildOptimisticComment({ ...draft, id: `c-${randomId()}` }), ...data })
+  const comment =
+    data && readComment({ ...buildOptimisticComment({ ...draft, id: `c-${randomId()}` }), ...data })
+  if (comment) upsertSorted(comment)
   return true
 }
 

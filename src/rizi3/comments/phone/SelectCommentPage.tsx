@@ -6,6 +6,7 @@ import { CommentEditorType, openCommentInput } from '../input/openCommentInput.t
 import { readAttachment } from '../threads/commentAttachments.ts'
 import { parseCommentContent } from '../threads/commentContent.ts'
 import { CommentPushType, type CommentThread } from '../threads/commentRecords.ts'
+import { readThreads } from '../threads/readComments.ts'
 import {
   deleteThreadComment,
   resolveThread,
@@ -22,7 +23,7 @@ export default function SelectCommentPage() {
   useLayoutEffect(
     () =>
       hostBus.on('editor.select.comment.list', list => {
-        useSelectComments.setState({ threads: list?.threads ?? [] })
+        useSelectComments.setState({ threads: readThreads(list?.threads) })
         setFocusedId(list?.focusedId)
       }),
     [],

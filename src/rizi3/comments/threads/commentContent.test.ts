@@ -12,6 +12,11 @@ test.each([
   ['an empty draft gives way', doc(p()), doc(p(anna))],
   ['a draft begins with the mention', doc(p(text('hi'))), doc(p(anna, text('hi')))],
   ['it stands there once', doc(p(anna, text('hi'))), doc(p(anna, text('hi')))],
+  [
+    'nor when the editor has added to it',
+    doc(p({ ...anna, attrs: { ...anna.attrs, label: 'Anna B.', mentionSuggestionChar: '@' } })),
+    doc(p({ ...anna, attrs: { ...anna.attrs, label: 'Anna B.', mentionSuggestionChar: '@' } })),
+  ],
   ['before another block it gets a line', doc(rule), doc(p(anna), rule)],
 ])('a reply keeps what was written before: %s', (_how, draft, merged) => {
   expect(mergeReplyPrefix(draft, doc(p(anna)))).toEqual(merged)

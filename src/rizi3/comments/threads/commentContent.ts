@@ -44,13 +44,28 @@ export function parseCommentContent(stored: string): JSONContent {
   if (!stored) return EMPTY_COMMENT
   try {
     const content: unknown = JSON.parse(stored)
-    if (isRecord(content) && content.type === 'doc') return content
+    if (isRecord(content) && content.type === 'doc') return readNode(content)!
   } catch {
-    // Not JSON.
+    // Not JSON, or nested too deeply to be drawn.
   }
   return {
     type: 'doc',
     content: [{ type: 'paragraph', content: [{ type: 'text', text: stored }] }],
+  }
+}
+
+/** A node with fields of the right kinds only. Null for what is none. */
+function readNode(value: unknown): JSONContent | null {
+  if (!isRecord(value) || typeof value.type !== 'string') return null
+  const { type, attrs, marks, content, text } = value
+  if (type === 'text' && (typeof text !== 'string' || !text)) return null
+  const nodesIn = (list: unknown[]) => list.flatMap(each => readNode(each) ?? [])
+  return {
+    type,
+    ...(isRecord(attrs) && { attrs }),
+    ...(Array.isArray(marks) && { marks: nodesIn(marks) as JSONContent['marks'] }),
+    ...(Array.isArray(content) && { content: nodesIn(content) }),
+    ...(typeof text === 'string' && { text }),
   }
 }
 
@@ -65,6 +80,12 @@ export function mergeReplyPrefix(
   const [first, ...rest] = draft.content ?? []
   if (first?.type !== 'paragraph')
     return { ...draft, content: [{ type: 'paragraph', content: prefix }, ...(draft.content ?? [])] }
-  if (isEqualJson(first.content?.[0], prefix[0])) return draft
+  if (isSameInline(first.content?.[0], prefix[0])) return draft
   return { ...draft, content: [{ ...first, content: [...prefix, ...(first.content ?? [])] }, ...rest] }
+}
+
+/** An editor adds attributes to a mention, and its name may have changed: type and id say whom it means. */
+function isSameInline(one: JSONContent | undefined, other: JSONContent): boolean {
+  const id = other.attrs?.id
+  return id === undefined ? isEqualJson(one, other) : one?.type === other.type && one?.attrs?.id === id
 }

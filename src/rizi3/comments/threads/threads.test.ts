@@ -12,10 +12,13 @@ vi.mock('../../shell/services/requestServer.ts')
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+const place = { item: { client: 1, clock: 0 }, assoc: 0 }
+
 const thread = (id: string, ...comments: string[]) =>
   ({
     id,
     memoId: 'memo',
+    anchor: { from: place, to: place },
     resolved: false,
     commentCount: comments.length,
     comments: comments.map(id => ({ id })),
