@@ -1,4 +1,4 @@
-import type { Frame } from 'playwright'
+import type { Frame, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
 import { openMemoWindow, textIn, writeInto } from '../../../devhost/testing/memoWindow.ts'
@@ -73,6 +73,65 @@ test('a half-written comment stays at its words when another begins', async () =
   await half.getByRole('button', { name: 'Send' }).click()
   await anna.locator('.memo-comment-thread', { hasText: 'About one' }).locator('.katex').waitFor()
   expect(await commented(anna)).toEqual(['one', 'three'])
+  await page.close()
+})
+
+/** Begins a comment on some words, as one does with the host's button. */
+async function beginComment(page: Page, memo: Frame, words: string, comment: string) {
+  await select(memo, words)
+  await page.getByRole('button', { name: 'Comment on the selection' }).click()
+  await memo.locator('.memo-comment-slot.is-active .comment-editor-content:focus').waitFor()
+  await page.keyboard.type(comment)
+}
+
+test('what somebody is writing stays when a colleague deletes its words or resolves its thread', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  await page.setViewportSize({ width: 2600, height: 1000 })
+  const [anna, mei] = frames
+  await writeInto(anna, 'one two three')
+  await beginComment(page, anna, 'two', 'Why two?')
+  const send = anna.getByRole('button', { name: 'Send' })
+
+  await select(mei, 'two')
+  await page.keyboard.press('Delete')
+  await anna.getByText('The commented text was deleted').waitFor()
+  expect(await send.isDisabled()).toBe(true)
+  expect(await anna.locator('.memo-comment-slot').evaluate(slot => slot.style.opacity)).toBe('')
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => commented(anna)).toEqual(['two'])
+  await send.click()
+  await expect.poll(() => commented(mei)).toEqual(['two'])
+
+  await anna.getByText('Why two?').click()
+  await anna.locator('.comment-editor-content').click()
+  await page.keyboard.type('Because')
+  await mei.getByRole('button', { name: 'Resolve' }).click()
+  await anna.getByText('This thread was resolved or deleted').waitFor()
+  expect(await anna.locator('.comment-editor-content').textContent()).toBe('Because')
+  expect(await send.isDisabled()).toBe(true)
+  await anna.getByRole('button', { name: 'Cancel' }).click()
+  await anna.locator('.memo-comment-slot').waitFor({ state: 'detached' })
+  await page.close()
+})
+
+test('the focus returns to the text after a comment, and Escape keeps what was written', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'shadow', 'anna')
+  await page.setViewportSize({ width: 1900, height: 1000 })
+  const [anna] = frames
+  await writeInto(anna, 'one two three')
+  await beginComment(page, anna, 'two', 'Why two?')
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('A')
+  expect(await textIn(anna)).toBe('one twoA three')
+  await anna.locator('.comment-editor-content', { hasText: 'Why two?' }).click()
+  await page.keyboard.press('Control+Enter')
+  await anna.locator('.memo-comment-thread', { hasText: 'Why two?' }).waitFor()
+  await page.keyboard.type('B')
+  expect(await textIn(anna)).toBe('one twoAB three')
+  await beginComment(page, anna, 'three', 'No')
+  await anna.getByRole('button', { name: 'Cancel' }).click()
+  await page.keyboard.type('C')
+  expect(await textIn(anna)).toBe('one twoAB threeC')
   await page.close()
 })
 

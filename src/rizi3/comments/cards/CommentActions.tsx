@@ -9,6 +9,8 @@ import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 interface CommentActionsProps {
   /** A bar of buttons, for a pointer. Without it, everything is in one menu. */
   isWeb: boolean
+  isMenuOpen: boolean
+  onMenuOpenChange(isOpen: boolean): void
   liked: boolean
   /** A missing permission counts as given. */
   canResolve?: boolean
@@ -64,6 +66,8 @@ export function CommentActions(props: CommentActionsProps) {
       )}
       {hasMenu && (
         <Menu
+          open={props.isMenuOpen}
+          onOpenChange={props.onMenuOpenChange}
           placement="bottom-end"
           trigger={<IconButton icon={Ellipsis} label={translate('common.more.label')} data-size="small" />}
         >

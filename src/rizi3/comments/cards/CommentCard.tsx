@@ -1,6 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { ThumbsUp } from 'lucide-react'
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Avatar } from '../../ui/controls/Avatar.tsx'
@@ -30,6 +31,8 @@ interface CommentCardProps {
   /** The commented text. */
   quoteText?: string
   avatarSize?: number
+  /** Why nothing can be done with the comment now. It has no actions then. */
+  obstacle?: string
   /** A longer comment is cut off there, with a button to show the rest. In px. */
   collapsedMaxHeight?: number
   onActivate(comment: CommentItem): void
@@ -42,16 +45,30 @@ interface CommentCardProps {
   onResolve(id: string): void
 }
 
-/** One comment: who wrote it and when, what it says, and what can be done with it. */
-export function CommentCard({ comment, ...props }: CommentCardProps) {
+/** One comment: who wrote it and when, what it says, and what can be done with it. One that fails takes no other along. */
+export function CommentCard(props: CommentCardProps) {
+  return (
+    <ErrorBoundary resetKey={props.comment} reportType="CommentEditorCrash">
+      <Card {...props} />
+    </ErrorBoundary>
+  )
+}
+
+function Card({ comment, ...props }: CommentCardProps) {
   const { id, author, likeCount = 0, liked, createTime, updateTime } = comment
   const { active = false, isWeb = false, quoteText, avatarSize = 28 } = props
   const translate = useTranslate()
   const content = useMemo(() => parseCommentContent(comment.content), [comment.content])
   const attachments = useMemo(() => comment.attachments.map(readAttachment), [comment.attachments])
+  const [isMenuOpen, setMenuOpen] = useState(false)
   const isEdited = Boolean(updateTime) && updateTime !== createTime
   return (
-    <article data-comment-card="" className="memo-comment-card">
+    <article
+      data-comment-card=""
+      className="memo-comment-card"
+      // For React, the mouse is still in the card when it is in the menu.
+      onMouseLeave={isWeb ? () => setMenuOpen(false) : undefined}
+    >
       <Avatar name={author.name} src={author.avatar} size={avatarSize} decorative />
       <header>
         <b>{author.name}</b>
@@ -59,9 +76,11 @@ export function CommentCard({ comment, ...props }: CommentCardProps) {
           {formatCommentTime(createTime)}
           {isEdited && ` · ${translate('common.btn.edited')}`}
         </span>
-        {!active && (
+        {!active && !props.obstacle && (
           <CommentActions
             isWeb={isWeb}
+            isMenuOpen={isMenuOpen}
+            onMenuOpenChange={setMenuOpen}
             liked={liked}
             canResolve={comment.canResolve}
             canEdit={comment.canEdit}
@@ -103,14 +122,14 @@ export function CommentCard({ comment, ...props }: CommentCardProps) {
   )
 }
 
-interface EditedCommentProps extends Pick<CommentCardProps, 'onSend' | 'onCancel'> {
+interface EditedCommentProps extends Pick<CommentCardProps, 'onSend' | 'onCancel' | 'obstacle'> {
   id: string
   content: JSONContent
   attachments: CommentAttachment[]
 }
 
 /** The input in place of a comment's text. What was changed there and not sent comes back with it. */
-function EditedComment({ id, onSend, onCancel, ...stored }: EditedCommentProps) {
+function EditedComment({ id, onSend, onCancel, obstacle, ...stored }: EditedCommentProps) {
   const [{ content, attachments, uploadKey }] = useState<Partial<UnsentComment>>(
     () => commentDrafts.get(id) ?? stored,
   )
@@ -121,7 +140,14 @@ function EditedComment({ id, onSend, onCancel, ...stored }: EditedCommentProps) 
       uploadKey={uploadKey}
       autoFocus
       defaultExpanded
-      onDraft={draft => commentDrafts.keep(id, draft)}
+      obstacle={obstacle}
+      onDraft={draft => {
+        const isChanged =
+          !isEqualJson(draft.content, stored.content) || !isEqualJson(draft.attachments, stored.attachments)
+        if (isChanged) commentDrafts.keep(id, draft)
+        else commentDrafts.delete(id)
+      }}
+      onClose={onCancel}
       onSend={async payload => {
         if (await onSend(id, payload)) commentDrafts.delete(id)
       }}

@@ -123,6 +123,7 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
             if (await addComment(payload)) endWriting()
           }}
           onCancel={endWriting}
+          onClose={() => setWriting(null)}
         />
       ) : (
         // The editor loads when somebody writes.

@@ -7,6 +7,7 @@ import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { decorateByBlock } from '../../editing/view/decorateByBlock.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
+import { mapThroughDifference } from '../anchoring/mapThroughDifference.ts'
 import styles from './commentHighlights.css?inline'
 
 addStyles(styles, 'blocks')
@@ -67,18 +68,6 @@ function follow({ highlights }: HighlightState, transaction: Transaction): Comme
   return highlights
     .map(highlight => ({ ...highlight, from: map(highlight.from, 1), to: map(highlight.to, -1) }))
     .filter(({ from, to }) => from < to)
-}
-
-/** y-tiptap replaces the whole document with each remote change, so `mapping` loses every position. */
-function mapThroughDifference(before: Node, after: Node): (position: number, side: 1 | -1) => number {
-  const start = before.content.findDiffStart(after.content)
-  const end = before.content.findDiffEnd(after.content)
-  if (start === null || !end) return position => position
-  const distance = after.content.size - before.content.size
-  return (position, side) => {
-    if (position < start || (position === start && side < 0)) return position
-    return Math.max(start, position + distance)
-  }
 }
 
 /** Shows these stretches of commented content, in document order. */

@@ -1,4 +1,4 @@
-import type { Editor, JSONContent } from '@tiptap/core'
+import { type Editor, Extension, type JSONContent } from '@tiptap/core'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { type RefObject, useEffect, useRef } from 'react'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
@@ -19,7 +19,25 @@ export interface CommentEditorProps {
   onAttachmentDrop?(files: File[]): void
   /** What Mod-Enter does. */
   onSubmitShortcut?: (() => void) | null
+  /** What Escape does while no list is open in the text. */
+  onEscape?(): void
 }
+
+/** Comes after the lists that open in the text. In the DOM, their Escape looks like any other: ProseMirror prevents them all. */
+const EscapeKey = Extension.create<{ press(): void }>({
+  name: 'escapeKey',
+  priority: 1,
+  addOptions: () => ({ press: () => {} }),
+  addKeyboardShortcuts() {
+    const { press } = this.options
+    return {
+      Escape() {
+        press()
+        return true
+      },
+    }
+  },
+})
 
 /** The rich-text field in which a comment is written. */
 export function CommentEditor(props: CommentEditorProps) {
@@ -27,9 +45,12 @@ export function CommentEditor(props: CommentEditorProps) {
   latest.current = props
   const editor = useEditor({
     content: sanitizeCommentContent(props.content),
-    extensions: CommentExtensionKit({
-      placeholder: () => latest.current.placeholder ?? translate('memo.comment.input.placeholder'),
-    }),
+    extensions: [
+      ...CommentExtensionKit({
+        placeholder: () => latest.current.placeholder ?? translate('memo.comment.input.placeholder'),
+      }),
+      EscapeKey.configure({ press: () => latest.current.onEscape?.() }),
+    ],
     autofocus: props.autoFocus ? 'end' : false,
     // After the first paint, so that a card opens at once.
     immediatelyRender: false,

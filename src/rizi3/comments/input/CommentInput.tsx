@@ -1,7 +1,9 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, PluginKey, Selection } from '@tiptap/pm/state'
 import { Paperclip } from 'lucide-react'
-import { type MouseEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
@@ -39,6 +41,10 @@ interface CommentInputProps {
   onSend(payload: CommentSendPayload): Promise<unknown>
   /** Shows a button to cancel. */
   onCancel?(): void
+  /** What Escape does. What was written is kept. */
+  onClose?(): void
+  /** Why it can't be sent now, in words for the user. */
+  obstacle?: string
   editorRef?: RefObject<Editor | null>
   onEditorReady?(editor: Editor): void
   onBlur?(event: FocusEvent): void
@@ -50,7 +56,7 @@ interface CommentInputProps {
 
 /** Where a comment is written and sent. */
 export function CommentInput(props: CommentInputProps) {
-  const { initialContent = null, defaultExpanded = false, onCancel } = props
+  const { initialContent = null, defaultExpanded = false, onCancel, onClose, obstacle } = props
   const translate = useTranslate()
   const ownRef = useRef<Editor>(null)
   const editorRef = props.editorRef ?? ownRef
@@ -76,14 +82,14 @@ export function CommentInput(props: CommentInputProps) {
 
   const uploaded = files.attachments.filter(({ status }) => !status || status === 'success')
   const isUploading = files.attachments.some(({ status }) => status === 'uploading')
-  const canSend = (hasContent || uploaded.length > 0) && !isUploading
+  const canSend = (hasContent || uploaded.length > 0) && !isUploading && !obstacle
 
   const isUnderway = useRef(false)
   async function send() {
     const content = written()
     // Not `canSend`: Mod-Enter may come before React has drawn the last letter.
     const isEmpty = !hasCommentContent(content) && !uploaded.length
-    if (isEmpty || isUploading || isUnderway.current) return
+    if (isEmpty || isUploading || obstacle || isUnderway.current) return
     isUnderway.current = true
     setSending(true)
     // What is typed meanwhile would be lost with the input. An editor that isn't editable would lose the focus.
@@ -98,10 +104,21 @@ export function CommentInput(props: CommentInputProps) {
     }
   }
 
+  const box = useRef<HTMLDivElement>(null)
+  // Whoever has sent or cancelled a comment goes on writing in the memo.
+  useLayoutEffect(() => {
+    const element = box.current!
+    return () => {
+      // React is still removing the input.
+      if (element.matches(':focus-within')) queueMicrotask(focusMemo)
+    }
+  }, [])
+
   const isExpanded = defaultExpanded || hasFiles || hasContent || isFocused
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only hands the click on to the text field
     <div
+      ref={box}
       className={`memo-comment-input ${props.fillHeight ? 'fills-page' : ''}`}
       data-comment-layout={isExpanded ? 'expanded' : 'inline'}
       onFocus={() => setFocused(true)}
@@ -124,6 +141,11 @@ export function CommentInput(props: CommentInputProps) {
         }}
         onAttachmentDrop={files.dropFiles}
         onSubmitShortcut={send}
+        onEscape={() => {
+          if (!onClose) return
+          onClose()
+          focusMemo()
+        }}
       />
       <CommentAttachmentList
         attachments={files.attachments}
@@ -131,6 +153,11 @@ export function CommentInput(props: CommentInputProps) {
         onRetry={files.retryAttachment}
         onCancel={files.cancelAttachment}
       />
+      {obstacle && (
+        <p className="memo-comment-obstacle" role="status">
+          {obstacle}
+        </p>
+      )}
       {isExpanded && (
         <div className="memo-comment-bar">
           <IconButton
@@ -158,6 +185,20 @@ export function CommentInput(props: CommentInputProps) {
       )}
     </div>
   )
+}
+
+/**
+ * Without scrolling, and with the caret behind what is selected: the next letter would replace that. The page of the
+ * native app's input has no memo.
+ */
+function focusMemo() {
+  const { editor } = useEditorStore.getState()
+  if (!editor || editor.isDestroyed) return
+  const { selection, tr: transaction } = editor.state
+  if (selection instanceof NodeSelection) placeCaretBehind(transaction, selection.from)
+  else if (!selection.empty) transaction.setSelection(Selection.near(selection.$to, -1))
+  if (transaction.selectionSet) editor.view.dispatch(transaction)
+  editor.view.focus()
 }
 
 /** A click beside the text leaves the caret in it, and a phone's keyboard open. */

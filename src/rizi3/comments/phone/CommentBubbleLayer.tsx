@@ -35,7 +35,7 @@ export function CommentBubbleLayer({ editor }: { editor: Editor }) {
   useEffect(() => {
     if (!pending) return
     const check = () => {
-      if (extentOf(pending.id)) return
+      if (!getPendingComments().some(({ isLost }) => isLost)) return
       endPendingComments()
       hostBus.emit('editor.comment.close.input', {})
     }

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { isSameList } from '../../../common/isSameList.ts'
 import { visiblePosForFolded } from '../../editing/headings/visiblePosForFolded.ts'
 import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
 
@@ -63,6 +64,3 @@ export function useCommentSlotPositions(
   }, [key, anchors.current, measure])
   return tops
 }
-
-const isSameList = (one: readonly unknown[], other: readonly unknown[]): boolean =>
-  one.length === other.length && one.every((each, at) => each === other[at])

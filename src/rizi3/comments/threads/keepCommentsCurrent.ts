@@ -1,11 +1,13 @@
 import type { Editor } from '@tiptap/core'
-import { type CommentAnchor, createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
+import { createCommentAnchor, type ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
+import { currentYTransaction } from '../../editing/yjs/currentYTransaction.ts'
+import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
-import { remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
-import { LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
+import { type ReanchorCause, remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
+import { endLiveThreads, extentOf, LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
 import {
   changePendingComments,
   endPendingComments,
@@ -25,9 +27,10 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     return pending.length ? [...threads, ...pending] : threads
   }
 
-  function reanchor(updates: AnchorUpdate[]) {
+  function reanchor(updates: AnchorUpdate[], cause: ReanchorCause) {
     if (useEditorStore.getState().compatBlocked) return
     const moved = new Map(updates.map(update => [update.threadId, update]))
+    console.log('[reanchor]', cause, [...moved.keys()])
     const others = updates.filter(({ threadId }) => !isPending(threadId))
     if (others.length < updates.length) {
       changePendingComments(pending => {
@@ -38,15 +41,11 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     if (others.length) reanchorThreads(others)
   }
 
-  /** Where the content of each comment being written last was. */
-  let lastPending: ReadonlyMap<string, number> = new Map()
   let regrace: ReturnType<typeof setTimeout> | undefined
 
   function publish(places: ThreadPlaces) {
-    const pending = getPendingComments()
-    const fromOf = ({ id }: PendingComment) => places.ranges.get(id)?.[0]?.from ?? lastPending.get(id) ?? 0
-    lastPending = new Map(pending.map(comment => [comment.id, fromOf(comment)]))
-    if (renewPending(pending.filter(({ id }) => !places.ranges.get(id)?.length))) return
+    // A change of these comments leads here again.
+    if (followPending(places)) return
     const hasLost = publishLiveThreads(editor, places)
     if (!hasLost || regrace) return
     // A colleague has changed their blocks, and gives them new anchors in a moment.
@@ -57,17 +56,36 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     }, LOST_GRACE)
   }
 
-  /** Nobody else knows of comments being written: their words are found again by themselves. */
-  function renewPending(lost: readonly PendingComment[]): boolean {
-    const renewed = new Map<string, CommentAnchor>()
-    for (const { id, anchorText } of lost) {
-      const range = findNearestTextMatch(editor.state.doc, anchorText, lastPending.get(id)!)
-      const anchor = range && createCommentAnchor(editor, range.from, range.to)
-      if (anchor) renewed.set(id, anchor)
+  /** Notes which comments being written have lost their words. Answers whether that has changed anything. */
+  function followPending({ ranges }: ThreadPlaces): boolean {
+    const followed = new Map<string, PendingComment>()
+    for (const comment of getPendingComments()) {
+      const { id, isLost = false } = comment
+      const isGone = !ranges.get(id)?.length
+      const anchor = isGone ? findArrived(comment) : null
+      if (anchor) {
+        console.log('[reanchor]', 'remote change', [id])
+        followed.set(id, { ...comment, anchor, isLost: false })
+      } else if (isGone !== isLost) followed.set(id, { ...comment, isLost: isGone })
     }
-    if (!renewed.size) return false
-    changePendingComments(pending => ({ ...pending, anchor: renewed.get(pending.id) ?? pending.anchor }))
-    return true
+    if (followed.size) changePendingComments(pending => followed.get(pending.id) ?? pending)
+    return followed.size > 0
+  }
+
+  /**
+   * Nobody else knows of comments being written, and so nobody gives them new anchors. Their words are those that the change
+   * which is being applied has inserted, as when a colleague splits or moves their line or restores them.
+   */
+  function findArrived({ id, anchorText }: PendingComment) {
+    const known = currentYTransaction(editor.state)?.beforeState
+    if (!known) return null
+    const hasArrived = (position: number) => {
+      const item = relativePositionAt(editor.state, position)?.item
+      return Boolean(item && item.clock >= (known.get(item.client) ?? 0))
+    }
+    const isNew = ({ from, to }: ResolvedRange) => hasArrived(from) && hasArrived(to - 1)
+    const range = findNearestTextMatch(editor.state.doc, anchorText, extentOf(id)?.from ?? 0, isNew)
+    return range && createCommentAnchor(editor, range.from, range.to)
   }
 
   const anchors = remapAnchors(editor, { threads, reanchor, onPlaces: publish })
@@ -82,5 +100,6 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     clearTimeout(regrace)
     for (const end of ends) end()
     endPendingComments()
+    endLiveThreads()
   }
 }

@@ -1,19 +1,28 @@
 import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { create } from 'zustand'
+import { isSameList } from '../../../common/isSameList.ts'
 import { getAnchorText } from '../../collab/anchors/anchorText.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
+import { mapThroughDifference } from '../anchoring/mapThroughDifference.ts'
 import type { ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { type CommentHighlight, showHighlights } from '../highlights/commentHighlights.ts'
+import { commentDrafts } from './commentDrafts.ts'
 import type { CommentThread } from './commentRecords.ts'
 import { getPendingComments } from './pendingComment.ts'
 import { useSelectComments } from './selectComments.ts'
 
-/** A thread whose anchor is found in the memo. */
+/** A thread that has a card. */
 export interface LiveThread {
   thread: CommentThread
   /** The quote of the anchor as the memo is now. */
   text: string
+  /**
+   * What has gone meanwhile: the thread, which somebody resolved or deleted, or its text. The card only stays for what the
+   * user was writing there, until they cancel it.
+   */
+  lost?: 'thread' | 'text'
 }
 
 interface LiveThreads {
@@ -25,9 +34,12 @@ interface LiveThreads {
 
 export const useLiveThreads = create<LiveThreads>()(() => ({ live: [], orphan: [] }))
 
-let ranges: ReadonlyMap<string, readonly ResolvedRange[]> = new Map()
+type Ranges = ReadonlyMap<string, readonly ResolvedRange[]>
+let ranges: Ranges = new Map()
+/** The document in which the ranges are. */
+let rangesDoc: Node | undefined
 
-/** How long a thread without content keeps its card and the reply written there, in ms. */
+/** How long a thread without content is taken for one that gets a new anchor in a moment, in ms. */
 export const LOST_GRACE = 5000
 
 const lostAt = new Map<string, number>()
@@ -48,46 +60,88 @@ export function publishLiveThreads(
   { ranges: places, changed, isRemote }: ThreadPlaces,
 ): boolean {
   const { threads } = useSelectComments.getState()
-  const before = useLiveThreads.getState()
+  const before = new Map(useLiveThreads.getState().live.map(each => [each.thread.id, each]))
   const isFound = ({ id }: CommentThread) => Boolean(places.get(id)?.length)
-  const isJustLost = ({ id }: CommentThread) => {
-    const wasLive = before.live.some(({ thread }) => thread.id === id)
-    if (wasLive && isRemote && !lostAt.has(id)) lostAt.set(id, Date.now())
-    return wasLive && Date.now() - (lostAt.get(id) ?? 0) < LOST_GRACE
-  }
-  for (const thread of threads) if (isFound(thread)) lostAt.delete(thread.id)
-  const lost = threads.filter(thread => !isFound(thread) && isJustLost(thread))
-  // They stay where they were.
-  ranges = new Map([...places, ...lost.map(({ id }) => [id, ranges.get(id) ?? []] as const)])
 
-  const texts = new Map(before.live.map(({ thread, text }) => [thread.id, text]))
-  const quoteOf = (thread: CommentThread) => {
-    const text = texts.get(thread.id)
-    const isKnown = text !== undefined && (!isFound(thread) || !changed.has(thread.id))
-    return isKnown ? text : getAnchorText(editor.state.doc, places.get(thread.id)!, ' ', thread.anchor)
+  const live: LiveThread[] = []
+  const orphan: CommentThread[] = []
+  let isAnyJustLost = false
+  for (const thread of threads) {
+    const { id } = thread
+    const known = before.get(id)
+    if (isFound(thread)) {
+      lostAt.delete(id)
+      const isSameText = known && !known.lost && !changed.has(id)
+      const text = isSameText
+        ? known.text
+        : getAnchorText(editor.state.doc, places.get(id)!, ' ', thread.anchor)
+      live.push({ thread, text })
+      continue
+    }
+    if (known && isRemote && !lostAt.has(id)) lostAt.set(id, Date.now())
+    const isJustLost = known && Date.now() - (lostAt.get(id) ?? 0) < LOST_GRACE
+    if (isJustLost) live.push({ thread, text: known.text })
+    else if (known && isUnfinished(thread)) live.push({ thread, text: known.text, lost: 'text' })
+    else orphan.push(thread)
+    isAnyJustLost ||= Boolean(isJustLost)
   }
-  const live = threads
-    .filter(thread => isFound(thread) || lost.includes(thread))
-    .sort((one, other) => (extentOf(one.id)?.from ?? 0) - (extentOf(other.id)?.from ?? 0))
-    .map(thread => ({ thread, text: quoteOf(thread) }))
-  const orphan = threads.filter(thread => !isFound(thread) && !lost.includes(thread))
-  const isSame =
-    live.length === before.live.length &&
-    orphan.length === before.orphan.length &&
-    live.every(
-      ({ thread, text }, at) => before.live[at].thread === thread && before.live[at].text === text,
-    ) &&
-    orphan.every((thread, at) => before.orphan[at] === thread)
-  if (!isSame) useLiveThreads.setState({ live, orphan })
+  const open = new Set(threads.map(({ id }) => id))
+  for (const each of before.values())
+    if (!open.has(each.thread.id) && isUnfinished(each.thread)) live.push({ ...each, lost: 'thread' })
+
+  const pending = getPendingComments()
+  ranges = withLost([...live.map(({ thread }) => thread), ...pending], places, editor.state.doc)
+  rangesDoc = editor.state.doc
+  const startOf = ({ thread }: LiveThread) => extentOf(thread.id)?.from ?? 0
+  live.sort((one, other) => startOf(one) - startOf(other))
+  publish({ live, orphan })
 
   const { commentsHidden } = useCommentViewStore.getState()
-  const shown = commentsHidden ? [] : threads.filter(isFound).map(({ id }) => id)
-  shown.push(...getPendingComments().map(({ id }) => id))
+  const shown = [...(commentsHidden ? [] : threads), ...pending]
   const highlights = shown
-    .flatMap<CommentHighlight>(commentId =>
+    .flatMap<CommentHighlight>(({ id: commentId }) =>
       (places.get(commentId) ?? []).map(range => ({ commentId, ...range })),
     )
     .sort((one, other) => one.from - other.from)
   showHighlights(editor.view, highlights)
-  return lost.length > 0
+  return isAnyJustLost
+}
+
+/** Takes away the cards that only stood for what the user has now sent or cancelled. */
+export function dropFinished() {
+  const { live, orphan } = useLiveThreads.getState()
+  publish({ live: live.filter(({ thread, lost }) => !lost || isUnfinished(thread)), orphan })
+}
+
+/** Forgets the threads of a memo that is closed. */
+export function endLiveThreads() {
+  ranges = new Map()
+  rangesDoc = undefined
+  lostAt.clear()
+  publish({ live: [], orphan: [] })
+}
+
+/** Whether the user has begun a reply or a change in the thread. */
+const isUnfinished = ({ id, comments }: CommentThread): boolean =>
+  commentDrafts.has(id) || comments.some(comment => commentDrafts.has(comment.id))
+
+/** The places, and for what has none the one where its content last was. */
+function withLost(shown: readonly { id: string }[], places: Ranges, doc: Node): Ranges {
+  const lost = shown.filter(({ id }) => !places.get(id)?.length && ranges.get(id)?.length)
+  if (!lost.length) return places
+  const map = mapThroughDifference(rangesDoc ?? doc, doc)
+  const follow = ({ from, to }: ResolvedRange) => ({ from: map(from, 1), to: map(to, 1) })
+  return new Map([...places, ...lost.map(({ id }) => [id, ranges.get(id)!.map(follow)] as const)])
+}
+
+/** Keeps what hasn't changed as it is, so that only the rest is drawn again. */
+function publish(next: LiveThreads) {
+  const before = useLiveThreads.getState()
+  const known = new Map(before.live.map(each => [each.thread.id, each]))
+  const live = next.live.map(each => {
+    const old = known.get(each.thread.id)
+    return old?.thread === each.thread && old.text === each.text && old.lost === each.lost ? old : each
+  })
+  if (!isSameList(live, before.live) || !isSameList(next.orphan, before.orphan))
+    useLiveThreads.setState({ live, orphan: next.orphan })
 }

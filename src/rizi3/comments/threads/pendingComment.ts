@@ -10,6 +10,8 @@ export interface PendingComment {
   anchor: CommentAnchor
   /** The quote of the anchor. */
   anchorText: string
+  /** Somebody has deleted its words. It can't be sent until they are back. */
+  isLost?: boolean
 }
 
 /** The new comments being written, oldest first: one may be left half written for another. */

@@ -1,9 +1,9 @@
 import { useEditorStore } from '../../shell/editorStore.ts'
 
 /** The least time between two refetches, in ms. */
-const MIN_INTERVAL = 30_000
+const MIN_INTERVAL = 5000
 /** The first wait after a failure. It doubles with each further one, up to the interval. */
-const BACKOFF_BASE = 5_000
+const BACKOFF_BASE = 1000
 
 const EVENTS = [
   [document, 'visibilitychange'],

@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { create } from 'zustand'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { randomId } from '../../../common/randomId.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
@@ -23,6 +24,7 @@ import {
 } from './commentRecords.ts'
 import { currentUser } from './currentUser.ts'
 import { fetchAllOpenThreads } from './fetchAllOpenThreads.ts'
+import { readComment } from './readComments.ts'
 import { createReanchorQueue } from './reanchorQueue.ts'
 import { refetchOnResume } from './refetchOnResume.ts'
 import { applyThreadPushEvent, mergeThreadLikeState } from './threadNotices.ts'
@@ -67,7 +69,11 @@ export async function loadThreads(): Promise<boolean> {
   shownSince = began
   const { threads: before } = useSelectComments.getState()
   const threads = mergeThreadLikeState(loaded.map(withPendingAnchor), before, likes.pendingIds())
-  useSelectComments.setState({ threads })
+  // An unchanged thread stays the same object, or each load would draw all cards again.
+  const known = new Map(before.map(thread => [thread.id, thread]))
+  const keep = (thread: CommentThread) =>
+    isEqualJson(known.get(thread.id), thread) ? known.get(thread.id)! : thread
+  useSelectComments.setState({ threads: threads.map(keep) })
   return true
 }
 
@@ -172,7 +178,10 @@ async function send(
   if (code !== 0) return refuse('memo.comment.send.failed')
   const { threadId = data?.threadId, anchor } = comment
   if (anchor || !threadId) await loadThreads()
-  else addComment(threadId, { ...buildOptimisticComment({ ...comment, threadId }), ...data })
+  else {
+    const added = readComment({ ...buildOptimisticComment({ ...comment, threadId }), ...data })
+    if (added) addComment(threadId, added)
+  }
   return true
 }
 

@@ -1,0 +1,92 @@
+import { memo, useState } from 'react'
+import { useTranslate } from '../../shell/i18n.ts'
+import { CommentCard } from '../cards/CommentCard.tsx'
+import { CommentInput } from '../input/CommentInput.tsx'
+import { commentDrafts } from '../threads/commentDrafts.ts'
+import { dropFinished, type LiveThread } from '../threads/liveThreads.ts'
+import {
+  deleteThreadComment,
+  replyThread,
+  resolveThread,
+  toggleThreadLike,
+  toSelectCommentItem,
+  updateThreadComment,
+} from '../threads/selectComments.ts'
+import { selectThread, useRailState } from './railState.ts'
+
+const COLLAPSED_HEIGHT = 168
+
+/** The comments of a thread, and, while it is open, the input for a reply. Drawn anew only when the thread itself changes. */
+export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread; isOpen: boolean }) {
+  const { thread, text: quote, lost } = live
+  const { id, comments } = thread
+  const translate = useTranslate()
+  const isReplying = useRailState(({ replyingId }) => replyingId === id)
+  const chosenId = useRailState(({ editingId }) => comments.find(comment => comment.id === editingId)?.id)
+  const [sent, setSent] = useState(0)
+  // What was begun in a lost thread can't be opened again, so it stays open.
+  const editingId = lost ? comments.find(comment => commentDrafts.has(comment.id))?.id : chosenId
+  const obstacle = lost && translate(lost === 'text' ? 'memo.comment.text.gone' : 'memo.comment.thread.gone')
+
+  function endEditing() {
+    useRailState.setState({ editingId: null })
+    dropFinished()
+  }
+
+  function endReply() {
+    commentDrafts.delete(id)
+    useRailState.setState({ replyingId: null })
+    setSent(count => count + 1)
+    dropFinished()
+  }
+
+  const draft = commentDrafts.get(id)
+  return (
+    <div className="memo-comment-thread">
+      {comments.map((comment, at) => (
+        <CommentCard
+          key={comment.id}
+          comment={toSelectCommentItem(comment, thread, at === 0 && thread.canResolve)}
+          active={comment.id === editingId}
+          isWeb
+          obstacle={obstacle}
+          quoteText={at === 0 ? quote || thread.anchorText : undefined}
+          collapsedMaxHeight={isOpen ? undefined : COLLAPSED_HEIGHT}
+          onActivate={({ id: editingId }) => {
+            selectThread(id)
+            useRailState.setState({ editingId })
+          }}
+          onCancel={endEditing}
+          onSend={async (commentId, payload) => {
+            const isSent = await updateThreadComment(commentId, payload)
+            if (isSent) endEditing()
+            return isSent
+          }}
+          onDelete={commentId => void deleteThreadComment(thread, commentId)}
+          onLike={toggleThreadLike}
+          onReply={() => {
+            selectThread(id)
+            useRailState.setState({ replyingId: id })
+          }}
+          onResolve={() => void resolveThread(thread)}
+        />
+      ))}
+      {(isOpen || lost) && !editingId && (
+        <CommentInput
+          key={`${id} ${sent} ${isReplying}`}
+          initialContent={draft?.content}
+          initialAttachments={draft?.attachments}
+          uploadKey={draft?.uploadKey}
+          autoFocus={isReplying}
+          obstacle={obstacle}
+          onDraft={reply => commentDrafts.keep(id, reply)}
+          onSend={async payload => {
+            if (await replyThread(id, payload)) endReply()
+          }}
+          onCancel={endReply}
+          onClose={() => selectThread(null)}
+        />
+      )}
+    </div>
+  )
+})
