@@ -16,7 +16,7 @@ async function measureOnce({ browser, hostUrl }: Stage) {
   })
 }
 
-function figure(name: string, kind: keyof CommentTimes): Figure {
+function figure(name: string, kind: Exclude<keyof CommentTimes, 'open'>): Figure {
   return {
     name,
     limit: 1.5,
@@ -35,5 +35,15 @@ const undisturbed = (times: readonly number[]) =>
 /** Writing in 2,000 paragraphs with 200 comment threads beside them, against the same memo without any. */
 export const figures: Figure[] = [
   figure('comments-keystroke', 'own'),
+  figure('comments-split', 'split'),
   figure('comments-remote-keystroke', 'remote'),
+  {
+    name: 'comments-open-thread',
+    limit: 100,
+    unit: ' ms',
+    async measure(stage) {
+      run ??= measureOnce(stage)
+      return undisturbed((await run).open)
+    },
+  },
 ]

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import * as Y from 'yjs'
 import { createCommentAnchor } from '../src/rizi3/collab/anchors/commentAnchor.ts'
+import { selectThread } from '../src/rizi3/comments/rail/railState.ts'
 import type { CommentThread } from '../src/rizi3/comments/threads/commentRecords.ts'
 import { useLiveThreads } from '../src/rizi3/comments/threads/liveThreads.ts'
 import { useSelectComments } from '../src/rizi3/comments/threads/selectComments.ts'
@@ -20,7 +21,9 @@ interface Times {
   plain: number[]
 }
 
-export async function measureComments(): Promise<{ own: Times; remote: Times }> {
+export async function measureComments(): Promise<
+  Record<'own' | 'split' | 'remote', Times> & { open: number[] }
+> {
   // What a key defers to the next frame belongs to it, but not the wait for that frame.
   window.requestAnimationFrame = callback => Number(setTimeout(() => callback(performance.now())))
   console.log = () => {}
@@ -28,7 +31,7 @@ export async function measureComments(): Promise<{ own: Times; remote: Times }> 
   const { yDoc } = useEditorStore.getState()
   const threads = Array.from({ length: THREADS }, (_, at) => threadIn(editor, at * 10))
   const other = new Y.Doc()
-  const times = { own: emptyTimes(), remote: emptyTimes() }
+  const times = { own: emptyTimes(), split: emptyTimes(), remote: emptyTimes(), open: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {
     const kind = round % 2 ? 'plain' : 'commented'
     useSelectComments.setState({ threads: kind === 'commented' ? threads : [] })
@@ -36,9 +39,12 @@ export async function measureComments(): Promise<{ own: Times; remote: Times }> 
     await pause(500)
     for (let key = 0; key < KEYS; key++) {
       times.own[kind].push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
+      times.split[kind].push(await timeOf(() => editor.commands.splitBlock()))
       const letter = letterOf(other, yDoc)
       times.remote[kind].push(await timeOf(() => Y.applyUpdate(yDoc, letter, 'somebody else')))
+      if (kind === 'commented') times.open.push(await timeOf(() => selectThread(threads[100 + key].id)))
     }
+    selectThread(null)
   }
   return times
 }
@@ -46,7 +52,7 @@ export async function measureComments(): Promise<{ own: Times; remote: Times }> 
 const emptyTimes = (): Times => ({ commented: [], plain: [] })
 
 /** A thread on some words of a paragraph. */
-function threadIn(editor: Editor, paragraph: number): CommentThread {
+export function threadIn(editor: Editor, paragraph: number): CommentThread {
   let from = 10
   for (let before = 0; before < paragraph; before++) from += editor.state.doc.child(before).nodeSize
   const id = `thread-${paragraph}`

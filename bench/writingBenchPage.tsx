@@ -7,11 +7,15 @@ import * as Y from 'yjs'
 import { base64ToBytes } from '../src/common/base64.ts'
 import { assembleEditorStore } from '../src/rizi3/app/editor/memoOpening.ts'
 import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
+import pageStyles from '../src/rizi3/app/layout/page.css?inline'
+import documentStyles from '../src/rizi3/editing/document.css?inline'
+import editorStyles from '../src/rizi3/editing/editor.css?inline'
 import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
 import { setContacts } from '../src/rizi3/shell/services/contacts.ts'
 import { rankMentionCandidates } from '../src/rizi3/tools/mentions/mentionSearch.ts'
 import { getSpelledContacts } from '../src/rizi3/tools/mentions/spelledContacts.ts'
+import { addStyles } from '../src/rizi3/ui/styleRoot.ts'
 import { longMemo } from './memoBenchPage.ts'
 
 // What writing.bench.ts runs inside the page: a long memo in its whole frame, as a desktop user has it.
@@ -69,11 +73,12 @@ const entries = (framed: Editor, bare: Editor) =>
 
 /** Opens a memo as a desktop user has it, with everything around the text. */
 export async function openFramed(stateBase64: string): Promise<Editor> {
+  for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles, 'document')
   assembleEditorStore()
   updateHostProps({
     docLocalId: 'bench',
     userId: 'me',
-    isPC: true,
+    device: 'PC',
     editMode: 'offline',
     stateBase64,
   })
