@@ -1,3 +1,4 @@
+import type { Frame } from 'playwright'
 import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
 import {
@@ -22,13 +23,7 @@ test('a host that shows another memo gets the last words of the old one, and not
     bus!.on('editor.content.changed', draft => drafts.push((draft as { localId: string }).localId))
   }, CONTAINER_GLOBAL)
   await writeInto(anna, 'first memo')
-  await anna.evaluate(
-    ([container, docLocalId]) => {
-      const { bus, props } = (window as unknown as Record<string, Container>)[container]
-      bus!.emit(`props:update:${props!._name}`, { ...props, docLocalId })
-    },
-    [CONTAINER_GLOBAL, `${memo}-next`],
-  )
+  await configure(anna, { docLocalId: `${memo}-next` })
   await expect.poll(() => textIn(anna)).toBe('')
   expect(await anna.evaluate(() => (window as unknown as { drafts: string[] }).drafts)).toEqual([memo])
   await writeInto(anna, 'second memo')
@@ -44,6 +39,21 @@ test('a host that shows another memo gets the last words of the old one, and not
     await expect.poll(() => textIn(later.frames[0])).toBe(text)
     await later.page.close()
   }
+})
+
+test('a memo that was opened offline connects as soon as its host is online', async () => {
+  const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna')
+  const [anna] = frames
+  const docLocalId = `${memo}-offline`
+  await configure(anna, { docLocalId, editMode: 'offline' })
+  await expect.poll(() => textIn(anna)).toBe('')
+  await writeInto(anna, 'on the train')
+  await configure(anna, { docLocalId, editMode: 'normal' })
+  await writeInto(anna, ', at home')
+  const mei = await openMemoWindow(browser(), 'web', 'mei', docLocalId)
+  await expect.poll(() => textIn(mei.frames[0])).toBe('on the train, at home')
+  await mei.page.close()
+  await page.close()
 })
 
 test.each([
@@ -85,3 +95,14 @@ test('a click into a memo that may only be read gives it the keys', async () => 
   await expect.poll(() => anna.evaluate(() => getSelection()!.toString())).toBe('to be copied')
   await page.close()
 })
+
+/** The host changes its configuration. */
+function configure(frame: Frame, changes: Record<string, unknown>) {
+  return frame.evaluate(
+    ([container, changed]) => {
+      const { bus, props } = (window as unknown as Record<string, Container>)[container as string]
+      bus!.emit(`props:update:${props!._name}`, { ...props, ...(changed as object) })
+    },
+    [CONTAINER_GLOBAL, changes] as const,
+  )
+}

@@ -31,7 +31,11 @@ declare global {
 /** The desktop shell around the page; nothing in a browser and in the native app. */
 export function getDesktopShell(): DesktopShell | undefined {
   try {
-    return window.orvikDesktop ?? getContainer()?.rawWindow?.orvikDesktop
+    const { rawWindow, props } = getContainer() ?? {}
+    const shell = window.orvikDesktop ?? rawWindow?.orvikDesktop
+    // A host may hand the API over with its configuration.
+    const api = shell?.api ?? (props?.api as DesktopApi | undefined)
+    return api ? { ...shell, api } : shell
   } catch {
     return undefined
   }

@@ -33,7 +33,7 @@ function Memo() {
 
 test('configuration and language follow the container that the editor lives in', async () => {
   const offline: OfflineIntake = { handleOfflineFlushRequest: vi.fn(), syncGridOfflineScope: vi.fn() }
-  const leaveHost = startHost()
+  startHost()
   const page = await render(
     <HostPropsProvider offline={offline}>
       <Memo />
@@ -63,7 +63,6 @@ test('configuration and language follow the container that the editor lives in',
   expect(offline.handleOfflineFlushRequest).toHaveBeenCalledWith('memo-1', { requestId: 'r' }, reply)
 
   await page.unmount()
-  leaveHost()
   host.send('props:update:memo-1', { docLocalId: 'third' })
   expect(getHostProps()).toBeNull()
 })

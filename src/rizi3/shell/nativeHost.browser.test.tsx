@@ -1,6 +1,6 @@
 import { Editor } from '@tiptap/core'
 import StarterKit from '@tiptap/starter-kit'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { NativeMessage, NativeResult } from '../../bridge/messages.ts'
 import { hostBus } from './bus/hostBus.ts'
@@ -34,7 +34,6 @@ function Memo() {
   return <p>{props ? `${props.docLocalId} ${props.route ?? ''}` : 'waiting'}</p>
 }
 
-let leave = () => {}
 beforeAll(async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -50,7 +49,6 @@ beforeAll(async () => {
   }
   await import('../../bridge/pageSdk.ts')
 })
-afterAll(() => leave())
 
 test('what the app sends before the editor is there is not lost', async () => {
   const isShown = vi.fn()
@@ -62,7 +60,7 @@ test('what the app sends before the editor is there is not lost', async () => {
   })
   command('editor.config', { docLocalId: 'memo-1', currentStateBase64: 'Ag==', token: 'secret-1' })
 
-  leave = startHost()
+  startHost()
   const page = await render(
     <HostPropsProvider>
       <Memo />

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getDesktopShell } from '../../shell/desktopShell.ts'
 import { Platform } from '../../shell/platform.ts'
 
@@ -13,7 +14,9 @@ export function HostRuntimeMount() {
     // Nobody else has to load it.
     if (!getDesktopShell()?.api) return
     import('./startDesktopUpdates.ts')
-      .then(({ startDesktopUpdates }) => startDesktopUpdates())
+      .then(({ startDesktopUpdates }) =>
+        startDesktopUpdates({ escapeScriptUrl: getHostProps()?.escapeScriptUrl }),
+      )
       .catch(error => console.warn('[memo-update] not started', error))
   }, [])
   return null

@@ -3,6 +3,7 @@ import { buildConnectionConfig, type MissingForConnection } from '../../collab/c
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
 import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
+import type { HostProps } from '../../shell/config/hostProps.ts'
 import { createInitialEditorState, type MemoOpening, useEditorStore } from '../../shell/editorStore.ts'
 import { applyHostState } from './hostState.ts'
 import { addOfflineHtml } from './initialContent.ts'
@@ -19,11 +20,17 @@ export class NotReadyToConnect extends Error {
   }
 }
 
+/** The host grants editing to the person, whatever memo is open. */
+function closedMemo() {
+  const { editGranted } = useEditorStore.getState()
+  return { ...createInitialEditorState(), editGranted }
+}
+
 const opening: MemoOpening = {
   async initFn(props, { disableGC = false } = {}) {
     const yDoc = new Y.Doc({ gc: !disableGC })
     const { documentId, docLocalId } = props
-    const memo = { ...createInitialEditorState(), yDoc, documentId, docLocalId, hostProps: props }
+    const memo = { ...closedMemo(), yDoc, documentId, docLocalId, hostProps: props }
     const isOffline = props.editMode === 'offline'
     const connection = isOffline ? null : buildConnectionConfig(props.token, props)
     if (connection?.success === false) throw new NotReadyToConnect(connection.error)
@@ -44,7 +51,7 @@ const opening: MemoOpening = {
     const { yDoc, docLocalId, provider } = useEditorStore.getState()
     if (docLocalId && !provider) documentAttachManager.leave(docLocalId)
     connectionManager.destroy()
-    useEditorStore.setState(createInitialEditorState())
+    useEditorStore.setState(closedMemo())
     yDoc.destroy()
   },
 
@@ -53,6 +60,14 @@ const opening: MemoOpening = {
     if (editor) addOfflineHtml(editor, yDoc, props)
     useEditorStore.setState({ initContentDone: true })
   },
+}
+
+/** Connects a memo that was opened offline, over the same shared document, once the host is online. */
+export function connectOfflineMemo(props: HostProps) {
+  const { provider, yDoc, docLocalId } = useEditorStore.getState()
+  if (provider || props.editMode === 'offline' || props.docLocalId !== docLocalId) return
+  const connection = buildConnectionConfig(props.token, props)
+  if (connection.success) connectionManager.createConnection(connection.config, yDoc)
 }
 
 /** Lets the editor store open memos, and follow their connection. */

@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { NotReadyToConnect } from './memoOpening.ts'
+import { connectOfflineMemo, NotReadyToConnect } from './memoOpening.ts'
 
 /** Opens the memo that the host names and closes it when the component goes. Answers whether it is open. */
 export function useOpenMemo(props: HostProps): boolean {
-  const { docLocalId, documentId, token, wsUrl, fromType } = props
+  const { docLocalId, documentId, token, wsUrl, fromType, editMode } = props
   const { pendingMeetingPublish, publishedMeetingStateBase64, confirmedRecordingNotes } = props
   const [isOpen, setOpen] = useState(false)
   const [isWaiting, setWaiting] = useState(false)
@@ -34,6 +34,11 @@ export function useOpenMemo(props: HostProps): boolean {
       isCurrent = false
     }
   }, [isOpen, isWaiting, token, wsUrl])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rest of the configuration connects nothing
+  useEffect(() => {
+    if (isOpen) connectOfflineMemo(props)
+  }, [isOpen, editMode, token, wsUrl])
 
   useEffect(() => {
     if (isOpen && token && docLocalId) connectionManager.syncHostToken(token, docLocalId)

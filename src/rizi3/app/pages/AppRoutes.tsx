@@ -7,7 +7,7 @@ import { listenForExports } from '../../tools/export/listenForExports.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { HostRuntimeMount } from '../desktopUpdate/HostRuntimeMount.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
-import { DisplayEditor } from './DisplayEditor.tsx'
+import { DisplayEditor, listenForDisplayRequests } from './DisplayEditor.tsx'
 import { EditorPage } from './EditorPage.tsx'
 import { MockEditor } from './MockEditor.tsx'
 import { PurePreview } from './PurePreview.tsx'
@@ -20,6 +20,7 @@ export function AppRoutes() {
 
   useEffect(registerLayoutCommands, [])
   useEffect(listenForExports, [])
+  useEffect(listenForDisplayRequests, [])
   useEffect(() => {
     if (route) navigate(route)
     setLastRoute(route)

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useRef, useState } from 'react'
+import { create } from 'zustand'
 import {
   applySubpagePreviewId,
   getSubpageIndexController,
@@ -7,6 +8,7 @@ import {
 import { cleanOutsideHtml } from '../../editing/content/cleanOutsideHtml.ts'
 import { DisplayExtensionKit } from '../../kits/displayKit.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import type { ToPage } from '../../shell/bus/hostEvents.ts'
 import { translate } from '../../shell/i18n.ts'
 import { createPageEditor } from '../editor/createPageEditor.ts'
 import { MemoContent } from '../layout/MemoContent.tsx'
@@ -22,6 +24,15 @@ declare module '../../shell/bus/hostEvents.ts' {
       memoId?: unknown
     }
   }
+}
+
+type DisplayRequest = ToPage['editor.content.set.request']
+
+const useDisplayRequest = create<{ request: DisplayRequest | null }>()(() => ({ request: null }))
+
+/** Keeps the text for its page: the host may send it together with the configuration that opens that. */
+export function listenForDisplayRequests(): () => void {
+  return hostBus.on('editor.content.set.request', request => useDisplayRequest.setState({ request }))
 }
 
 /** Shows HTML of the host as a memo, for reading only. */
@@ -41,20 +52,22 @@ export function DisplayEditor({ html }: { html?: string }) {
     })
     if (html?.trim()) applySubpagePreviewId(created, { content: html })
     setEditor(created)
-    const stopListening = hostBus.on('editor.content.set.request', request => {
-      const { format, content } = request
-      if (format !== 'html' || typeof content !== 'string' || !content) return
-      applySubpagePreviewId(created, request)
-      created.commands.setContent(cleanOutsideHtml(content))
-      getSubpageIndexController(created)
-        .ready()
-        .catch(error => console.warn('[DisplayEditor] Subpage index load failed', error))
-    })
     return () => {
-      stopListening()
       created.destroy()
+      useDisplayRequest.setState({ request: null })
     }
   }, [])
+
+  const { request } = useDisplayRequest()
+  useEffect(() => {
+    const { format, content } = request ?? {}
+    if (!editor || !request || format !== 'html' || typeof content !== 'string' || !content) return
+    applySubpagePreviewId(editor, request)
+    editor.commands.setContent(cleanOutsideHtml(content))
+    getSubpageIndexController(editor)
+      .ready()
+      .catch(error => console.warn('[DisplayEditor] Subpage index load failed', error))
+  }, [editor, request])
 
   return (
     <div className="simple-editor-wrapper">

@@ -25,7 +25,12 @@ export function PurePreview() {
   useLayoutEffect(() => {
     if (!stateBase64) return
     console.log('[PurePreview] applyUpdate', stateBase64.length)
-    Y.applyUpdate(memo, base64ToBytes(stateBase64))
+    try {
+      Y.applyUpdate(memo, base64ToBytes(stateBase64))
+    } catch (error) {
+      // The host may send a better one.
+      console.error('[PurePreview] The host state is damaged', error)
+    }
   }, [memo, stateBase64])
 
   const isPublic = publicReadOnly === true

@@ -2,14 +2,18 @@ import '../features.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import * as Y from 'yjs'
+import { bytesToBase64 } from '../../../common/base64.ts'
 import { HostPropsProvider } from '../../shell/config/HostPropsProvider.tsx'
 import { useEditorStore } from '../../shell/editorStore.ts'
+import { navigate } from '../../shell/route.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { AppRoutes } from './AppRoutes.tsx'
 
 const initFn = vi.fn(() => new Promise<void>(() => {}))
 
 beforeEach(() => {
+  navigate('/')
   vi.clearAllMocks()
   useEditorStore.setState({ initFn, resetFn: () => {} })
 })
@@ -49,6 +53,31 @@ test('what the host shows right after it asked for a page to show it on arrives'
   const page = await openPage()
   host.send('editor.content.set.request', { format: 'html', content: '<h2>Shown</h2>' })
   await expect.element(page.getByRole('heading', { name: 'Shown' })).toBeVisible()
+})
+
+test('HTML that the host sends together with the configuration is shown', async () => {
+  const host = openTestContainer({ _name: 'memo' })
+  const page = await openPage()
+  host.send('props:update:memo', { docLocalId: 'first', displayEditor: 'display' })
+  host.send('editor.content.set.request', { format: 'html', content: '<h2>At once</h2>' })
+  await expect.element(page.getByRole('heading', { name: 'At once' })).toBeVisible()
+})
+
+test('a preview whose state is damaged shows the next good one', async () => {
+  const host = openTestContainer({
+    _name: 'memo',
+    docLocalId: 'first',
+    route: '/preview',
+    stateBase64: 'AAAA////',
+  })
+  const page = await openPage()
+  const memo = new Y.Doc()
+  const line = new Y.XmlElement('paragraph')
+  memo.getXmlFragment('default').push([line])
+  line.push([new Y.XmlText('whole')])
+  const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(memo))
+  host.send('props:update:memo', { docLocalId: 'first', route: '/preview', stateBase64 })
+  await expect.element(page.getByText('whole')).toBeVisible()
 })
 
 test('mind maps open also in a page that only displays them', async () => {

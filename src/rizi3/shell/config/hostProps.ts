@@ -54,6 +54,9 @@ export interface HostProps {
   publishedMeetingStateBase64?: string
   confirmedRecordingNotes?: unknown
   anchor?: string
+  /** A script for the host's main window, and the desktop shell's API where the page can't reach the shell itself. */
+  escapeScriptUrl?: string
+  api?: unknown
   currentStateBase64?: string
   prevSnapshot?: string
   snapshot?: string
@@ -86,6 +89,7 @@ export function normalizeHostProps(raw: Record<string, unknown> = {}): HostProps
     wsUrl: text(raw.wsUrl),
     databaseWsUrl: text(raw.databaseWsUrl),
     token: text(raw.token),
+    ...(raw.auth != null && { auth: Number(raw.auth) }),
     docLocalId: text(raw.docLocalId),
     documentId: text(raw.documentId),
     ...(cardId ? { cardId: text(cardId) } : {}),
