@@ -27,14 +27,22 @@ export const MarkdownPaste = Extension.create({
   ],
 })
 
+/** One promise for all that is pasted meanwhile, which keeps its order. */
+let loading: Promise<void> | undefined
+
 /** Without the converters, Markdown is pasted as plain text, and HTML with the looks it has. */
-export async function loadConverters() {
-  try {
-    converters ??= await import('./converters.ts')
-  } catch (error) {
-    converters = null
-    console.warn('[MarkdownPaste]', error)
-  }
+export function loadConverters(): Promise<void> {
+  loading ??= import('./converters.ts').then(
+    loaded => {
+      converters = loaded
+    },
+    error => {
+      converters = null
+      loading = undefined
+      console.warn('[MarkdownPaste]', error)
+    },
+  )
+  return loading
 }
 
 /** Pastes again once the converters are there. By then the browser has emptied the clipboard of the event. */
