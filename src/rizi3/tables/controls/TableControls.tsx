@@ -96,10 +96,12 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
 
   const isChosen = (orientation: LineOrientation, index: number) =>
     lines?.orientation === orientation && lines.indices.includes(index)
-  const rows = layout.rows.map((row, index) => ({ row, index })).filter(({ row }) => row.size > 1)
+  const rows = layout.rows
+    .map((row, index) => ({ row, index }))
+    .filter(({ row }) => row.size > 1 && isWithin(row, layout.sight))
   const columns = layout.columns
     .map((column, index) => ({ column, index }))
-    .filter(({ column }) => isVisible(layout, column))
+    .filter(({ column }) => isWithin(column, layout.visible))
   return (
     <>
       {createPortal(
@@ -190,8 +192,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
   )
 }
 
-function isVisible({ visible }: TableLayout, { start, size }: Span): boolean {
-  return start + size > visible.start + 1 && start < visible.start + visible.size - 1
+function isWithin(line: Span, part: Span): boolean {
+  return endOf(line) > part.start + 1 && line.start < endOf(part) - 1
 }
 
 interface LineHandleProps {
@@ -234,12 +236,11 @@ const InsertDots = memo(({ layout }: { layout: TableLayout }) => {
     const places = spans.map(({ start, size }, index) => ({ index, place: start + size }))
     return hasHeader ? places : [{ index: -1, place: spans[0].start }, ...places]
   }
-  const shownRows = ends(rows, hasHeaderRow).filter(
-    ({ index }) => !isHeaderPinned || (index > 0 && rows[index].size > 0),
-  )
-  const shownColumns = ends(columns, hasHeaderColumn).filter(({ place }) =>
-    isVisible(layout, { start: place - 2, size: 4 }),
-  )
+  const isShown = (place: number, part: Span) => isWithin({ start: place - 2, size: 4 }, part)
+  const shownRows = ends(rows, hasHeaderRow)
+    .filter(({ place }) => isShown(place, layout.sight))
+    .filter(({ index }) => !isHeaderPinned || (index > 0 && rows[index].size > 0))
+  const shownColumns = ends(columns, hasHeaderColumn).filter(({ place }) => isShown(place, layout.visible))
   return (['near', 'far'] as const).flatMap(side => [
     ...shownRows.map(end => (
       <InsertDot key={`row${side}${end.index}`} orientation="row" side={side} {...end} />
@@ -258,7 +259,7 @@ interface InsertDotProps {
   place: number
 }
 
-function InsertDot({ orientation, side, index, place }: InsertDotProps) {
+const InsertDot = memo(({ orientation, side, index, place }: InsertDotProps) => {
   const translate = useTranslate()
   const label = translate(orientation === 'row' ? 'memo.table.insert.row' : 'memo.table.insert.column')
   return (
@@ -276,7 +277,7 @@ function InsertDot({ orientation, side, index, place }: InsertDotProps) {
       <Icon icon={Plus} size={14} />
     </button>
   )
-}
+})
 
 interface BorderProps {
   layout: TableLayout

@@ -17,6 +17,8 @@ export interface TableLayout {
   columns: Span[]
   /** The part of the table's width that isn't scrolled out of its box. */
   visible: Span
+  /** About the part of the table's height that is in sight: rows elsewhere need no handles. */
+  sight: Span
   /** Where the handles of rows begin and the insert buttons behind them end: beside the table, as far as the page reaches. */
   sides: { left: number; right: number }
   /** The right borders of columns, without the parts inside merged cells. */
@@ -27,6 +29,8 @@ export interface TableLayout {
 }
 
 const HANDLE_SIZE = 16
+/** How far one can scroll, in px, before other rows get handles. */
+const SIGHT_STEP = 400
 
 /** The table that a frame shows. */
 export function tableOfFrame({ view, state }: Editor, frame: HTMLElement): TableInfo | null {
@@ -61,6 +65,10 @@ export function measureTable(editor: Editor, frame: HTMLElement): TableLayout | 
     rows,
     columns,
     visible: { start: left - origin.left, size: right - left },
+    sight: {
+      start: Math.floor((page.top - origin.top) / SIGHT_STEP) * SIGHT_STEP,
+      size: Math.ceil((page.bottom - page.top) / SIGHT_STEP + 1) * SIGHT_STEP,
+    },
     sides: {
       left: Math.max(left - HANDLE_SIZE, page.left) - origin.left,
       right: Math.min(right + HANDLE_SIZE, page.right) - origin.left,

@@ -65,8 +65,8 @@ export function startColumnResize(
 
   function show() {
     pending = 0
-    const now = editor.isDestroyed ? null : editor.state.doc.nodeAt(tablePos)
-    if (now?.type === table!.node.type) updateColumns(now, columns, element, MIN_COLUMN_WIDTH, column, width)
+    const now = editor.isDestroyed ? null : findBlock(editor.state.doc, identity!.tableId)
+    if (now) updateColumns(now.node, columns, element, MIN_COLUMN_WIDTH, column, width)
   }
   return {
     startX,

@@ -63,12 +63,13 @@ export function listenToScrolls(element: Element, onScroll: () => void): () => v
 }
 
 /** The part of the window in which an element can be seen: all that scrolls it cuts something off. */
-export function visibleBox(element: Element): { top: number; left: number; right: number } {
-  const box = { top: 0, left: 0, right: innerWidth }
+export function visibleBox(element: Element) {
+  const box = { top: 0, bottom: innerHeight, left: 0, right: innerWidth }
   for (let node: Node | null = element.parentNode; node; ) {
     if (node instanceof Element && /auto|scroll/.test(getComputedStyle(node).overflowY)) {
       const { top, left } = node.getBoundingClientRect()
       box.top = Math.max(box.top, top)
+      box.bottom = Math.min(box.bottom, top + node.clientHeight)
       box.left = Math.max(box.left, left)
       box.right = Math.min(box.right, left + node.clientWidth)
     }
