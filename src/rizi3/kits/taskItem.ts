@@ -5,19 +5,31 @@ import { MEMO_ACTIONS } from '../editing/actions.ts'
 import { followEditable } from '../editing/focus/followEditable.ts'
 import { translate } from '../shell/i18n.ts'
 
-/** A task whose checkbox is disabled while the editor is read-only. Tiptap's takes the focus, and undoes each press. */
+/**
+ * A task whose checkbox is disabled while the editor is read-only: Tiptap's takes the focus then, and undoes each press.
+ * Under a finger, ticking a task brings up no keyboard.
+ */
 export const MemoTaskItem = TaskItem.extend({
   addNodeView() {
     const createView = this.parent?.()
     if (!createView) return null
     return props => {
-      const { editor } = props
+      const { editor, getPos } = props
       const view = createView(props) as NodeView
       const checkbox = (view.dom as HTMLElement).querySelector('input')!
       const follow = () => {
         checkbox.disabled = !editor.isEditable
       }
       follow()
+      const tick = (event: Event) => {
+        const position = getPos()
+        const isWriting = editor.isFocused || !matchMedia('(pointer: coarse)').matches
+        if (event.target !== checkbox || isWriting || position === undefined) return
+        // Tiptap's own listener focuses the editor.
+        event.stopPropagation()
+        editor.view.dispatch(editor.state.tr.setNodeAttribute(position, 'checked', checkbox.checked))
+      }
+      view.dom.addEventListener('change', tick, { capture: true })
       return {
         ...view,
         // Else ProseMirror reads all tasks again when the right to write changes.
