@@ -94,3 +94,22 @@ test.each([
   }
   expect(values('state')).toEqual([value, null])
 })
+
+test('a finger on the table leaves what is selected on the page', async () => {
+  await people()
+  const line = document.body.appendChild(document.createElement('p'))
+  line.textContent = 'selected'
+  const selection = getSelection()!
+  const press = (pointerType: string) => {
+    selection.selectAllChildren(line)
+    const canvas = document.querySelector('canvas')!
+    const { x, y } = canvas.getBoundingClientRect()
+    const place = { clientX: x + 20, clientY: y + 60, pointerType, isPrimary: true, bubbles: true }
+    canvas.dispatchEvent(new PointerEvent('pointerdown', place))
+    const text = selection.toString()
+    canvas.dispatchEvent(new PointerEvent('pointercancel', place))
+    return text
+  }
+  expect(press('touch')).toBe('selected')
+  expect(press('mouse')).toBe('')
+})

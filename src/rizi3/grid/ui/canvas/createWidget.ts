@@ -72,6 +72,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)
   steadyClicks(container)
+  keepSelectionUnderTouch(widget)
   releaseScrollBars(widget)
   bringStylesAlong()
   return widget
@@ -98,6 +99,18 @@ function steadyClicks(container: HTMLElement) {
   )
   container.addEventListener('pointermove', hold, true)
   container.addEventListener('mousemove', hold, true)
+}
+
+/**
+ * Right after this event, VTable calls `removeAllRanges` on the page's selection. Under a finger that scrolls, the memo
+ * still has the focus, and its caret would go to the start.
+ */
+function keepSelectionUnderTouch(widget: Widget) {
+  widget.on('mousedown_table', ({ event }: { event?: Event }) => {
+    const selection = getSelection()
+    if (!selection || (event as PointerEvent | undefined)?.pointerType !== 'touch') return
+    selection.removeAllRanges = () => void Reflect.deleteProperty(selection, 'removeAllRanges')
+  })
 }
 
 /** Where a row can be resized, in pixels on both sides of its lower edge. */
