@@ -2,13 +2,14 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
 import { isCommentableBlockType } from '../../editing/blockTypes.ts'
+import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { isQuickMode, usesNativeCardMenu } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { hasEditRight } from '../../shell/editRight.ts'
 import { translate } from '../../shell/i18n.ts'
-import { createLongPressTracker } from '../../ui/touch/createLongPressTracker.ts'
+import { claimTouch, isOnControl } from '../../ui/touch/claimTouch.ts'
 import {
   type CardToolbarDescriptor,
   describeCardToolbar,
@@ -24,9 +25,6 @@ declare module '../../shell/bus/hostEvents.ts' {
 
 /** Marks the elements on which a long press opens the host's menu. */
 const MENU_CLASS = 'card-menu-longpress-host'
-
-const CONTROLS =
-  'input, textarea, select, button, a, [contenteditable="true"], [role="textbox"], [role="dialog"], [role="menu"]'
 
 type GetPos = () => number | undefined
 
@@ -48,83 +46,32 @@ export function openCardMenu(editor: Editor, getPos: GetPos, card: Element) {
 }
 
 interface LongPressOptions {
-  /** Asked when a finger comes down. */
+  /** Asked when a finger comes down, and when it has rested. */
   isAllowed(): boolean
-  /** Where in the card it may begin, as a selector. */
-  include?: string
-  exclude?: string
   /** The controls in the card on which it may begin. It doesn't on others. */
   allowControls?: string
   onLongPress(): void
 }
 
-/** Calls back when one finger rests on a card, whose click and scrolling then go nowhere. Returns what ends it. */
-export function listenForLongPress(card: HTMLElement, options: LongPressOptions): () => void {
-  const { include, exclude = '[data-native-menu-ignore]', allowControls } = options
-  const tracker = createLongPressTracker(() => {
-    hasFired = options.isAllowed()
-    if (hasFired) options.onLongPress()
-  })
-  let hasFired = false
-
-  const within = (target: Element, selector: string) => {
-    const found = target.closest(selector)
-    return found && found !== card && card.contains(found) ? found : null
+/** Closes the keyboard and calls back when one finger rests on a card. Returns what ends it. */
+export function listenForLongPress(
+  card: HTMLElement,
+  { isAllowed, allowControls, onLongPress }: LongPressOptions,
+): () => void {
+  const ending = new AbortController()
+  const hold = () => {
+    if (ending.signal.aborted || !isAllowed()) return
+    dismissEditorFocus()
+    onLongPress()
   }
-  function mayBegin({ touches, target }: TouchEvent): boolean {
-    if (touches.length !== 1 || !(target instanceof Element) || !options.isAllowed()) return false
-    if (include && target !== card && !within(target, include)) return false
-    if (within(target, exclude)) return false
-    const control = within(target, CONTROLS)
-    return !control || Boolean(allowControls && control.matches(allowControls))
-  }
-
-  const ends = new AbortController()
-  const listen = (
-    name: string,
-    listener: (event: never) => void,
-    { on = card as EventTarget, ...settings }: AddEventListenerOptions & { on?: EventTarget } = {},
-  ) =>
-    on.addEventListener(name, listener as EventListener, { capture: true, signal: ends.signal, ...settings })
-
   const begin = (event: TouchEvent) => {
-    hasFired = false
-    tracker.consumeClick()
-    tracker.onTouchCancel()
-    if (mayBegin(event)) tracker.onTouchStart(event)
+    if (isAllowed() && !isOnControl(event, card, allowControls)) claimTouch(event, { hold })
   }
-  const move = (event: TouchEvent) => {
-    if (event.touches.length > 1) tracker.onTouchCancel()
-    else tracker.onTouchMove(event)
-  }
-  listen('touchstart', begin, { passive: true })
-  listen('touchmove', move, { passive: true })
-  listen(
-    'touchend',
-    (event: TouchEvent) => {
-      if (hasFired) event.stopPropagation()
-      tracker.onTouchEnd(event)
-    },
-    { passive: false },
-  )
-  listen('touchcancel', tracker.onTouchCancel)
-  listen('scroll', tracker.onTouchCancel, { on: card.ownerDocument })
-  listen('click', (event: MouseEvent) => {
-    if (!tracker.consumeClick()) return
-    event.preventDefault()
-    event.stopPropagation()
-  })
-  // The web view's own menu would cancel the touch.
-  listen('contextmenu', (event: MouseEvent) => {
-    if (options.isAllowed()) event.preventDefault()
-  })
-  return () => {
-    tracker.dispose()
-    ends.abort()
-  }
+  card.addEventListener('touchstart', begin, { passive: true, signal: ending.signal })
+  return () => ending.abort()
 }
 
-export interface CardMenuHostOptions extends Pick<LongPressOptions, 'include' | 'exclude' | 'allowControls'> {
+export interface CardMenuHostOptions extends Pick<LongPressOptions, 'allowControls'> {
   editor: Editor
   getPos: GetPos
   /** The card's outer element. */
@@ -141,7 +88,7 @@ export function attachCardMenuHost({
   card,
   nodeType,
   isEnabled = () => isCardMenuHost(editor, nodeType),
-  ...places
+  allowControls,
 }: CardMenuHostOptions): () => void {
   const before = card.getAttribute('data-block-toolbar')
   card.setAttribute('data-block-toolbar', nodeType)
@@ -155,7 +102,7 @@ export function attachCardMenuHost({
   const ends = [
     followCardContext(editor, mark),
     listenForLongPress(card, {
-      ...places,
+      allowControls,
       isAllowed: () => !editor.isDestroyed && isEnabled() && describeCardToolbar({ editor, card }) !== null,
       onLongPress: () => openCardMenu(editor, getPos, card),
     }),

@@ -31,8 +31,6 @@ export function useCardMenuHost<Element extends HTMLElement = HTMLDivElement>({
   getPos,
   enabled,
   nodeType,
-  include,
-  exclude,
   allowControls,
 }: HostOptions): RefObject<Element | null> {
   const card = useRef<Element>(null)
@@ -46,11 +44,9 @@ export function useCardMenuHost<Element extends HTMLElement = HTMLDivElement>({
       card: card.current,
       nodeType,
       isEnabled: () => true,
-      include,
-      exclude,
       allowControls,
     })
-  }, [editor, enabled, nodeType, include, exclude, allowControls])
+  }, [editor, enabled, nodeType, allowControls])
   return card
 }
 
@@ -59,10 +55,10 @@ export function useNodeCardMenuHost<Element extends HTMLElement = HTMLDivElement
   editor: Editor,
   getPos: GetPos,
   nodeType: string,
-  { enabled = true, include }: { enabled?: boolean; include?: string } = {},
+  { enabled = true }: { enabled?: boolean } = {},
 ): RefObject<Element | null> {
   const isHost = useCardContext(editor, () => isCardMenuHost(editor, nodeType))
-  return useCardMenuHost<Element>({ editor, getPos, nodeType, include, enabled: enabled && isHost })
+  return useCardMenuHost<Element>({ editor, getPos, nodeType, enabled: enabled && isHost })
 }
 
 interface LongPressMenuOptions {

@@ -76,13 +76,10 @@ export const FileCard = Node.create({
       hasToolbar: true,
       start({ card, node }) {
         card.dataset.dragPreview = ''
-        bindTap(card, ({ target }) => {
-          const isDownload = (target as Element).closest('[data-native-menu-ignore]') !== null
-          requestFile(node().attrs, isDownload ? 'download' : 'preview')
-        })
+        bindTap(card, () => requestFile(node().attrs, 'preview'))
         return undefined
       },
-      draw: ({ fileName, fileSize }) => {
+      draw: ({ fileName, fileSize }, { node }) => {
         const name = fileName || translate('memo.file.unnamed')
         const ending = String(fileName ?? '')
           .slice(String(fileName ?? '').lastIndexOf('.') + 1)
@@ -90,6 +87,14 @@ export const FileCard = Node.create({
         const size = formatFileSize(fileSize)
         const { Icon, color } = getFileIcon('file', fileName ?? '')
         const label = translate('common.download.label')
+        const download = part('button', 'richkit-file-card-node-actions', [iconElement(Download)], {
+          type: 'button',
+          title: label,
+          'aria-label': label,
+          'data-native-menu-ignore': '',
+          'data-export-exclude': '',
+        })
+        bindTap(download, () => requestFile(node().attrs, 'download'))
         return [
           part('span', 'file-icon', [iconElement(Icon)], { 'data-file-color': color }),
           part('span', 'richkit-file-card-node-info', [
@@ -98,13 +103,7 @@ export const FileCard = Node.create({
               ending ? `${size} · ${ending.toUpperCase()}` : size,
             ]),
           ]),
-          part('button', 'richkit-file-card-node-actions', [iconElement(Download)], {
-            type: 'button',
-            title: label,
-            'aria-label': label,
-            'data-native-menu-ignore': '',
-            'data-export-exclude': '',
-          }),
+          download,
         ]
       },
     }),

@@ -22,6 +22,9 @@ interface VideoParts {
   isNear: boolean
 }
 
+/** It is only a sign on the film: a touch means the same beside it. */
+const PLAY = '.richkit-video-node-play'
+
 const parts = new WeakMap<HTMLElement, VideoParts>()
 
 /** A film as its first picture. The host plays it. */
@@ -56,7 +59,7 @@ export const Video = Node.create({
     cardView({
       className: 'richkit-video-node',
       hasToolbar: true,
-      menu: { allowControls: '.richkit-video-node-play' },
+      menu: { allowControls: PLAY },
       start: startVideo,
       conditions: context => String(hasMenuNow(context)),
       draw: drawVideo,
@@ -118,7 +121,7 @@ function drawVideo(
     image.onerror = () => image.remove()
     container.prepend(image)
   }
-  bindTap(container, () => play(context))
+  bindTap(container, () => play(context), { allowControls: PLAY })
   container.oncontextmenu = event => event.preventDefault()
   caption.sync(node())
   queueMicrotask(() => showThumbnail(card))

@@ -84,7 +84,7 @@ export function drawImage(
 
   const preview = () => openImagePreview(editor, node.attrs.src, getPos)
   // A writer's click selects the picture.
-  bindTap(frame, preview, () => !editor.isEditable)
+  bindTap(frame, preview, { isAllowed: () => !editor.isEditable })
   frame.addEventListener('dblclick', event => {
     if (!editor.isEditable) return
     event.preventDefault()

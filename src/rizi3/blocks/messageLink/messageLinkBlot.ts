@@ -34,6 +34,8 @@ const HTML_NAMES: Readonly<Record<keyof MessageLinkValues, string>> = {
   source: 'data-source',
   preview: 'data-preview',
 }
+/** Its buttons, for the keyboard. A touch on them is one on the card. */
+const PARTS = '[data-message-link-menu-trigger]'
 const EMPTY = normalizeMessageLinkAttrs()
 const NAMES = Object.keys(HTML_NAMES) as (keyof MessageLinkValues)[]
 
@@ -110,7 +112,7 @@ export const MessageLinkBlot = Node.create<{ onOpen: typeof openMessageLink }>({
       menu: {
         // Readers may copy such a card.
         isEnabled: () => usesNativeCardMenu() && !isQuickMode() && !useEditorStore.getState().compatBlocked,
-        allowControls: '[data-message-link-menu-trigger]',
+        allowControls: PARTS,
       },
       start({ card, node, editor, getPos }) {
         card.addEventListener('mousedown', event => {
@@ -120,12 +122,13 @@ export const MessageLinkBlot = Node.create<{ onOpen: typeof openMessageLink }>({
           if (position !== undefined && editor.state.selection.from !== position)
             editor.commands.setNodeSelection(position)
         })
-        bindTap(card, ({ target }) => {
+        const open = ({ target }: Event) => {
           const values = normalizeMessageLinkAttrs(node().attrs)
           const link = (target as Element).closest<HTMLElement>('[data-message-link-href]')
           const href = link?.dataset.messageLinkHref ?? values.href
           onOpen(href, href === values.href ? values.linkId : values.preview.linkId)
-        })
+        }
+        bindTap(card, open, { allowControls: PARTS })
         return undefined
       },
       draw(attributes, { card }) {

@@ -157,7 +157,7 @@ function drawMindMap(attributes: Record<string, unknown>, context: CardContext) 
   )
   // Elsewhere a click selects the block.
   const opens = () => canOpen() && (Platform.isApp() || !editor.isEditable)
-  bindTap(editor.isEditable ? body : picture, () => openMindMap(context), opens)
+  bindTap(editor.isEditable ? body : picture, () => openMindMap(context), { isAllowed: opens })
   picture.classList.toggle('is-clickable', opens())
   caption.sync(node())
   return isQuickMode() ? [body, place, drawCardShield()] : [body, place]

@@ -1,10 +1,12 @@
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import { afterEach, expect, test, vi } from 'vitest'
 import { openMemo } from '../../testing/testMemo.ts'
+import { bindTap } from '../../ui/touch/bindTap.ts'
 import { placeCaretBetweenBlocks } from './clickToCaret.ts'
 
 afterEach(() => document.body.replaceChildren())
 
+const film = '<div data-type="video" data-url="https://files.orvik.com/a.mp4"></div>'
 const table = '<table><tr><td><p>a</p></td></tr></table>'
 
 function clickAt(content: string, place: (blocks: DOMRect[]) => number) {
@@ -44,18 +46,20 @@ test.each([
 test.each<[string, string, (blocks: DOMRect[]) => number]>([
   ['between lines of text', '<p>x</p><p>y</p>', ([first, second]) => (first.bottom + second.top) / 2],
   ['into a block', '<hr><hr>', ([first]) => first.top + first.height / 2],
+  // There, the browser names the position behind the card.
+  ['into the lower half of a card', `${film}${film}<p>x</p>`, ([, second]) => second.bottom - 5],
 ])('a click %s is left to ProseMirror', (_where, content, place) => {
   const { isPlaced, memo } = clickAt(content, place)
   expect(isPlaced).toBe(false)
   expect(memo.state.selection).not.toBeInstanceOf(GapCursor)
 })
 
-test('a finger between two blocks puts the caret there, and the block that the browser gives it to hears nothing', () => {
+test('a finger between two cards puts the caret there, and the card that the browser gives it to stays closed', () => {
   const { view, state } = openMemo('<hr><hr>')
   const [first, second] = view.dom.children as unknown as HTMLElement[]
   first.style.marginBottom = '20px'
-  const heard = vi.fn()
-  first.addEventListener('touchend', heard)
+  const open = vi.fn()
+  bindTap(first, open)
   const touch = (type: string, clientY: number) => {
     const touches = [new Touch({ identifier: 1, target: first, clientX: 50, clientY })]
     const event = new TouchEvent(type, {
@@ -69,12 +73,13 @@ test('a finger between two blocks puts the caret there, and the block that the b
   }
   const between = (first.getBoundingClientRect().bottom + second.getBoundingClientRect().top) / 2
   touch('touchstart', between)
-  expect(touch('touchend', between + 100)).toBe(false)
+  touch('touchmove', between + 100)
+  touch('touchend', between + 100)
   expect(view.state.selection.eq(state.selection)).toBe(true)
 
   touch('touchstart', between)
   expect(touch('touchend', between)).toBe(true)
   expect(view.state.selection).toBeInstanceOf(GapCursor)
   expect(view.state.selection.from).toBe(1)
-  expect(heard).not.toHaveBeenCalled()
+  expect(open).not.toHaveBeenCalled()
 })

@@ -3,9 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGapCursorValid, placeGapCursor } from '../../editing/keyboard/gapCursor.ts'
-
-/** A touch that moves further than so many px or lasts longer than so many ms is no tap. */
-const TAP = { distance: 8, duration: 500 }
+import { claimTouch, isOnControl } from '../../ui/touch/claimTouch.ts'
 
 /**
  * A click or tap between two cards, or above or below all of them, goes on writing there. ProseMirror calls
@@ -23,45 +21,25 @@ export const ClickToCaret = Extension.create({
           return isPlain && placeCaretBetweenBlocks(view, event.clientX, event.clientY)
         },
       },
-      view: view => ({ destroy: followTaps(view) }),
+      view: view => ({ destroy: listenForTaps(view) }),
     }),
   ],
 })
 
-/**
- * Browsers give a finger between two cards to the nearest card, which would open. Its touches are taken before the card
- * gets them. Returns what ends it.
- */
-function followTaps(view: EditorView): () => void {
-  const listening = new AbortController()
-  let start: { x: number; y: number; time: number } | null = null
-
-  function begin(event: TouchEvent) {
+/** Browsers give a finger between two cards to the nearest one, which would open. Returns what ends it. */
+function listenForTaps(view: EditorView): () => void {
+  const ending = new AbortController()
+  const begin = (event: TouchEvent) => {
     const { clientX: x, clientY: y } = event.touches[0]
     // While the page scrolls, a touch stops it.
     const isFree = view.dom.isContentEditable && !view.dom.classList.contains('is-content-scrolling')
-    const isBetween = isFree && event.touches.length === 1 && gapAt(view, x, y) !== null
-    start = isBetween ? { x, y, time: event.timeStamp } : null
-    if (isBetween) event.stopPropagation()
+    // The handles of a table lie between blocks, too.
+    if (!isFree || isOnControl(event, view.dom) || !gapAt(view, x, y)) return
+    claimTouch(event, { tap: () => void placeCaretBetweenBlocks(view, x, y), hold() {} })
   }
-  function end(event: TouchEvent) {
-    if (!start) return
-    const { x, y, time } = start
-    start = null
-    event.stopPropagation()
-    const { clientX, clientY } = event.changedTouches[0]
-    const isTap =
-      event.cancelable &&
-      !event.defaultPrevented &&
-      event.timeStamp - time < TAP.duration &&
-      Math.hypot(clientX - x, clientY - y) < TAP.distance
-    // No mousedown follows, with which ProseMirror would select the card.
-    if (isTap && placeCaretBetweenBlocks(view, x, y)) event.preventDefault()
-  }
-  const options = { capture: true, signal: listening.signal }
-  view.dom.addEventListener('touchstart', begin, { ...options, passive: true })
-  view.dom.addEventListener('touchend', end, { ...options, passive: false })
-  return () => listening.abort()
+  // Ahead of the cards.
+  view.dom.addEventListener('touchstart', begin, { capture: true, passive: true, signal: ending.signal })
+  return () => ending.abort()
 }
 
 /**
@@ -103,12 +81,17 @@ function gapAt(view: EditorView, x: number, y: number): Gap | null {
     const parent = $found.node(depth)
     if (!parent.childCount || parent.inlineContent || isLaidOutInRows(parent)) continue
     const index = Math.min($found.index(depth), parent.childCount - 1)
-    const start = $found.posAtIndex(index, depth)
-    const block = view.nodeDOM(start)
-    if (!(block instanceof Element)) return null
-    const box = block.getBoundingClientRect()
-    const gap = y < box.top ? index : y > box.bottom ? index + 1 : null
-    if (gap === null) continue
+    const boxAt = (at: number) => {
+      const block = parent.maybeChild(at) && view.nodeDOM($found.posAtIndex(at, depth))
+      return block instanceof Element ? block.getBoundingClientRect() : null
+    }
+    const box = boxAt(index)
+    if (!box) return null
+    if (y >= box.top && y <= box.bottom) continue
+    const gap = y < box.top ? index : index + 1
+    // For the lower half of a card, `posAtCoords` answers with the position behind it.
+    const [above, below] = [boxAt(gap - 1), boxAt(gap)]
+    if ((above && y <= above.bottom) || (below && y >= below.top)) return null
     const [before, after] = [parent.maybeChild(gap - 1), parent.maybeChild(gap)]
     const textSide = before && holdsCaret(before) ? -1 : after && holdsCaret(after) ? 1 : 0
     const other = textSide < 0 ? after : before

@@ -1,6 +1,7 @@
 import type { OpenMemo } from '../../editing/features.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
+import { claimTouch } from '../../ui/touch/claimTouch.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
@@ -32,10 +33,12 @@ export function scrollingGuard({ editor }: OpenMemo): () => void {
   })
   if (Platform.isEmbedded()) return endHearing
 
-  function begin({ touches }: TouchEvent) {
-    start = touches[0]
+  function begin(event: TouchEvent) {
+    start = event.touches[0]
     hasMoved = false
     isBornInScroll = isScrolling || Date.now() < settledAt
+    // It stops the page, and opens no card.
+    if (isScrolling) claimTouch(event, { tap() {}, hold() {} })
   }
   function move({ touches }: TouchEvent) {
     if (!start || !touches[0]) return

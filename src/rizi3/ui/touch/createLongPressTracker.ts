@@ -9,6 +9,8 @@ export interface LongPressTracker {
   onTouchMove(event: TouchEvent): void
   onTouchEnd(event: TouchEvent): void
   onTouchCancel(): void
+  /** Whether a finger is down that has neither moved nor rested for long. */
+  isResting(): boolean
   /** Whether a click is only the end of a long press. True once for each. */
   consumeClick(): boolean
   setHandler(handler: () => void): void
@@ -48,6 +50,7 @@ export function createLongPressTracker(handler: () => void = () => {}): LongPres
       cancel()
     },
     onTouchCancel: cancel,
+    isResting: () => start !== undefined && firedAt === 0,
     consumeClick() {
       const isFollowing = firedAt > 0 && Date.now() - firedAt < CLICK_WINDOW
       firedAt = 0

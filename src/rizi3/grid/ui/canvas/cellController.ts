@@ -284,7 +284,7 @@ export function createCellController(options: CellControllerOptions) {
   const endings = [
     watchRowMenu(container, point => {
       const place = grid.cellUnder(point)
-      if (!place || !table.canEdit()) return
+      if (!place || !table.canEdit() || !getRuntime().panels?.rowMenu) return undefined
       const range = grid.range()
       const { records: shown } = store.snapshot()
       const selected = range ? shown.slice(range.minRow, range.maxRow + 1).map(each => each.rowId) : []
@@ -292,7 +292,7 @@ export function createCellController(options: CellControllerOptions) {
       const { clientX: x, clientY: y } = point
       const anchor = { el: container, rect: () => ({ x, y, width: 0, height: 0 }) }
       const onOpenDetail = rowIds.length === 1 ? () => openDetail(place.rowId) : undefined
-      show(openRowMenu(table, anchor, rowIds, onOpenDetail))
+      return () => show(openRowMenu(table, anchor, rowIds, onOpenDetail))
     }),
     session.subscribeCanWrite(finishLeftEdit),
     getRuntime().subscribeLifecycle?.(finishLeftEdit),

@@ -1,4 +1,5 @@
 import { watchTheme } from '../../../ui/theme.ts'
+import { endsHold } from '../../../ui/touch/claimTouch.ts'
 import { findRow, type GridField, type GridRecord, type ViewColumn } from '../../core/index.ts'
 import { subscribeCellImages } from '../cells/imageCache.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
@@ -250,6 +251,7 @@ export function createGridCanvas(
 
   const press = (kind: CellPress['kind']) => (cell: CellEvent) => {
     const { col, row, event } = cell
+    if (event && endsHold(event)) return
     if (row === 0 && kind === 'click') {
       const field = fieldAt(col)
       if (field) events.onHeaderPress(field.fieldId)

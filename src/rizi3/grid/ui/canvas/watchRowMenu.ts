@@ -1,37 +1,27 @@
-import { createLongPressTracker } from '../../../ui/touch/createLongPressTracker.ts'
+import { claimTouch } from '../../../ui/touch/claimTouch.ts'
 
-/** Tells where somebody asks for a row's menu: with the right button, or a finger that rests. Gives what ends it. */
+/**
+ * Tells where somebody asks for a row's menu: with the right button, or a finger that rests. `menuAt` gives what shows the
+ * menu of the row at a point, if there is one. Gives what ends it.
+ */
 export function watchRowMenu(
   element: HTMLElement,
-  onAsk: (point: { clientX: number; clientY: number }) => void,
+  menuAt: (point: { clientX: number; clientY: number }) => (() => void) | undefined,
 ) {
   const ending = new AbortController()
-  const options = { signal: ending.signal, passive: true }
-  const press = createLongPressTracker()
+  const { signal } = ending
   element.addEventListener(
     'contextmenu',
     event => {
       event.preventDefault()
       // A finger has been answered already, and not every browser sends this for one.
-      if (event.pointerType !== 'touch') onAsk(event)
+      if (event.pointerType !== 'touch') menuAt(event)?.()
     },
-    { signal: ending.signal },
+    { signal },
   )
-  element.addEventListener(
-    'touchstart',
-    event => {
-      const [touch] = event.touches
-      press.setHandler(() => onAsk(touch))
-      if (event.touches.length > 1) press.onTouchCancel()
-      else press.onTouchStart(event)
-    },
-    options,
-  )
-  element.addEventListener('touchmove', press.onTouchMove, options)
-  element.addEventListener('touchend', press.onTouchEnd, { signal: ending.signal })
-  element.addEventListener('touchcancel', press.onTouchCancel, options)
-  return () => {
-    press.dispose()
-    ending.abort()
-  }
+  element.addEventListener('touchstart', event => claimTouch(event, { hold: menuAt(event.touches[0]) }), {
+    signal,
+    passive: true,
+  })
+  return () => ending.abort()
 }
