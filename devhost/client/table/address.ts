@@ -6,11 +6,11 @@ export interface TableAddress {
   writers: readonly Person[]
 }
 
-/** Reads `#table/NAME/PERSON,PERSON`. What is missing at its end has a usual value. */
+/** Reads `#table/NAME/PERSON,PERSON`. What is missing at its end has a usual value: a table with all kinds of columns. */
 export function readTableAddress(hash: string): TableAddress {
   const [, tableId, writers = ''] = hash.slice(1).split('/').map(decodeURIComponent)
   const named = writers.split(',').flatMap(id => people.find(person => person.userId === id) ?? [])
-  return { tableId: tableId || 'plans', writers: named.length ? named : [people[2]] }
+  return { tableId: tableId || 'sample plans', writers: named.length ? named : [people[2]] }
 }
 
 export function writeTableAddress({ tableId, writers }: TableAddress): string {

@@ -84,8 +84,8 @@ function serverButtons(tableId: string, userIds: readonly string[]): PanelButton
       }),
   })
   return [
-    steer('Pull the plug', 'conditions', { isDown: true }),
-    steer('Plug in', 'conditions', { isDown: false }),
+    steer('Disconnect', 'conditions', { isDown: true }),
+    steer('Connect', 'conditions', { isDown: false }),
     steer('Cut the sockets', 'drop'),
     steer('Lose the next answer', 'conditions', { loseAnswers: 1 }),
     steer('Lose the next request', 'conditions', { loseRequests: 1 }),

@@ -74,7 +74,7 @@ test('a view made without a server survives its window, and everybody gets it', 
   const haruto = await openWindow('views', 'haruto')
   await shows(haruto, ['banana', 'apple'])
 
-  await steer(haruto, 'Pull the plug')
+  await steer(haruto, 'Disconnect')
   await press(anna.table, 'New view')
   await press(anna.table, 'Options of “View 1”')
   await anna.table.getByRole('menuitem', { name: 'Rename' }).click()
@@ -88,7 +88,7 @@ test('a view made without a server survives its window, and everybody gets it', 
 
   const again = await openWindow('views', 'anna')
   await shows(again, ['apple', 'banana'])
-  await steer(haruto, 'Plug in')
+  await steer(haruto, 'Connect')
   await press(haruto.table, 'By name')
   await shows(haruto, ['apple', 'banana'])
 })
@@ -100,7 +100,7 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
   await addRow(anna, 'together')
   await shows(haruto, ['together'])
 
-  await steer(haruto, 'Pull the plug')
+  await steer(haruto, 'Disconnect')
   await write(anna, 0, 'typed without a server')
   await addRow(anna, 'so was this')
   await says(anna, '3 unsent')
@@ -109,7 +109,7 @@ test('nothing is lost when the plug is pulled and a window is killed', async () 
 
   const again = await openWindow(table, 'anna')
   await shows(again, ['typed without a server', 'so was this'])
-  await steer(haruto, 'Plug in')
+  await steer(haruto, 'Connect')
   await shows(haruto, ['typed without a server', 'so was this'])
   await says(again, 'Everything is saved')
 
