@@ -10,6 +10,7 @@ import {
   valueToText,
 } from '../../core/index.ts'
 import { AttachmentValue } from '../attachments/AttachmentValue.tsx'
+import { sameStoredValue } from '../canvas/commitCell.ts'
 import { parseTyped, typedText } from '../canvas/typedValue.ts'
 import { getPerson, toTextList } from '../cells/persons.ts'
 import { OptionTag } from '../pickers/OptionTag.tsx'
@@ -112,8 +113,11 @@ function TextValue({
 }: Pick<RowValueEditorProps, 'field' | 'value' | 'onChange'> & { empty: string }) {
   const translate = useTranslate()
   const errorId = useId()
-  const [text, setText] = useState(() => typedText(value, field))
-  const isInvalid = parseTyped(text, field) === undefined
+  const [typed, setTyped] = useState(() => typedText(value, field))
+  const parsed = parseTyped(typed, field)
+  const isInvalid = parsed === undefined
+  // The name of a row is edited above the list, too.
+  const text = isInvalid || sameStoredValue(parsed, value) ? typed : typedText(value, field)
   return (
     <>
       <textarea
@@ -126,7 +130,7 @@ function TextValue({
         placeholder={empty}
         value={text}
         onChange={event => {
-          setText(event.target.value)
+          setTyped(event.target.value)
           const next = parseTyped(event.target.value, field)
           // What the field can't hold stays in sight and isn't stored.
           if (next !== undefined) onChange(next)

@@ -1,10 +1,11 @@
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { overlayLayer } from '../../../ui/overlays/overlayLayer.ts'
 import { Sheet } from '../../../ui/overlays/Sheet.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { useIsPhone } from '../../../ui/useMediaQuery.ts'
 import drawerStyles from './Drawer.css?inline'
+import { useOwnFocus } from './useOwnFocus.ts'
 
 addStyles(drawerStyles)
 
@@ -20,11 +21,9 @@ export function Drawer({ label, onClose, children }: DrawerProps) {
   const isPhone = useIsPhone()
   const panel = useRef<HTMLDivElement>(null)
   const beganBeside = useRef(false)
-  useEffect(() => {
-    const before = document.activeElement as HTMLElement | null
-    panel.current?.focus({ preventScroll: true })
-    return () => before?.focus?.({ preventScroll: true })
-  }, [])
+  const [before] = useState(() => document.activeElement as HTMLElement | null)
+  useOwnFocus(panel)
+  useEffect(() => () => before?.focus?.({ preventScroll: true }), [before])
 
   const box = (
     <div

@@ -10,6 +10,7 @@ import { addStyles } from '../../../ui/styleRoot.ts'
 import { useIsPhone } from '../../../ui/useMediaQuery.ts'
 import popoverStyles from './GridPopover.css?inline'
 import type { PopoverAnchor } from './popoverAnchor.ts'
+import { useOwnFocus } from './useOwnFocus.ts'
 
 for (const sheet of [panelStyles, menuStyles, popoverStyles]) addStyles(sheet)
 
@@ -30,6 +31,8 @@ export function GridPopover({ anchor, label, className = '', onClose, children }
   close.current = onClose
   /** React's events also come from panels that were opened from this one, wherever they stand in the page. */
   const isPressInside = useRef(false)
+
+  useOwnFocus(panel)
 
   useLayoutEffect(() => {
     if (isPhone) return
@@ -75,6 +78,7 @@ export function GridPopover({ anchor, label, className = '', onClose, children }
       ref={panel}
       role="dialog"
       aria-label={label}
+      tabIndex={-1}
       className={`richkit-panel ${isPhone ? '' : 'grid-popover'} ${className}`}
       onPointerDownCapture={() => {
         isPressInside.current = true

@@ -71,6 +71,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   /** Changes that are shown here and aren't stored yet: what is read meanwhile lacks them. */
   let unstored = 0
   let reading = 0
+  let newest: Promise<void> | undefined
   let isDisposed = false
 
   function show(query: ViewQuery, columns: readonly ViewColumn[] | undefined) {
@@ -78,15 +79,20 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     store.setViewConfig(query)
   }
 
-  /** An older reading that ends later changes nothing. */
-  async function read(): Promise<void> {
-    const mine = ++reading
+  /** Resolves once the newest reading is shown: an older one that ends later changes nothing. */
+  function read(): Promise<void> {
+    newest = readNow(++reading)
+    return newest
+  }
+
+  async function readNow(mine: number): Promise<void> {
     const entries = await drafts.list(true)
     const wanted = chosen ?? drafts.snapshot()?.active ?? { viewId: store.snapshot().viewId ?? '' }
     const target = await drafts.selection(wanted)
     const shown = target && (await drafts.get(await drafts.resolve(target), true))
     const former = state.shown && (await drafts.resolve(state.shown.target))
-    if (mine !== reading || isDisposed) return
+    if (isDisposed) return
+    if (mine !== reading) return newest
     if (shown) preferences.open(shown.target, former && viewKey(former) === viewKey(shown.target))
     if (shown && !unstored) {
       chosen ??= shown.target

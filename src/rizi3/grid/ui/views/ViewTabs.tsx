@@ -48,6 +48,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   const strip = useRef<HTMLElement>(null)
   const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean; isNarrow: boolean }>()
   const [dialog, setDialog] = useState<{ kind: 'rename' | 'delete'; entry: ViewEntry }>()
+  const isAdding = useRef(false)
   const [dragged, setDragged] = useState<ViewEntry | null>(null)
   const activeKey = shown && viewKey(shown.target)
   const keys = entries.map(entry => viewKey(entry.target))
@@ -60,7 +61,9 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
       const tabs = [...element.querySelectorAll<HTMLElement>('[data-tab-measure]')]
       const widths = tabs.map(tab => tab.offsetWidth)
       const width = element.clientWidth
-      const fits = fitViewTabs(keys, activeKey ?? '', widths, width, 36, readonly ? 0 : 32)
+      // Beside the list of what doesn't fit, there is still room for "+".
+      const [overflow, extra] = readonly ? [36, 0] : [70, 32]
+      const fits = fitViewTabs(keys, activeKey ?? '', widths, width, overflow, extra)
       setFitting({ ...fits, isNarrow: width < NARROW })
     }
     const sizes = new ResizeObserver(measure)
@@ -88,7 +91,12 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   }
 
   const select = (entry: ViewEntry) => void view.select(entry.target).catch(() => {})
-  const add = () => void run({ kind: 'create', name: freeName() }, true).catch(() => {})
+  async function add() {
+    if (isAdding.current) return
+    isAdding.current = true
+    await run({ kind: 'create', name: freeName() }, true).catch(() => {})
+    isAdding.current = false
+  }
 
   function move(entry: ViewEntry, place: number) {
     const others = entries.filter(each => each !== entry)
@@ -190,7 +198,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
               {!readonly && (
                 <>
                   <Separator orientation="horizontal" />
-                  <MenuEntry onClick={add}>
+                  <MenuEntry onClick={() => void add()}>
                     <Icon icon={Plus} />
                     {translate('memo.database.view.add')}
                   </MenuEntry>
@@ -269,7 +277,13 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
         </Menu>
       )}
       {!readonly && entries.length > 0 && (
-        <IconButton icon={Plus} data-size="small" label={translate('memo.database.view.add')} onClick={add} />
+        <IconButton
+          icon={Plus}
+          data-size="small"
+          label={translate('memo.database.view.add')}
+          // A double click wants one view.
+          onClick={event => event.detail < 2 && void add()}
+        />
       )}
       {dialogs}
     </nav>
