@@ -1,9 +1,12 @@
+import '../features.ts'
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { registeredFeatures } from '../../editing/features.ts'
+import { getEventTypeByCommandId } from '../../shell/bus/commandRouting.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
-import { OnToolbarBlockCommand } from './commands.ts'
+import { COMMANDS, OnToolbarBlockCommand } from './commands.ts'
 
 const host = openTestContainer({ _name: 'memo' })
 let end = () => {}
@@ -183,4 +186,12 @@ test.each<[why: string, command: string, payload: object, content: string, isEdi
   memo.setEditable(isEditable)
   press(command, payload)
   expect(html(memo)).toBe(html(openMemo(content)))
+})
+
+test('every command that is registered arrives from the native app', () => {
+  const ofFeatures = registeredFeatures().flatMap(({ hostCommands }) => Object.keys(hostCommands ?? {}))
+  const lost = [...Object.keys(COMMANDS), ...ofFeatures].filter(
+    id => !getEventTypeByCommandId(id)?.startsWith('toolbar.command.'),
+  )
+  expect(lost).toEqual([])
 })

@@ -33,7 +33,7 @@ const color =
   }
 
 /** What the host's buttons do to text and basic blocks. Features add their own commands. */
-const COMMANDS: Record<string, HostCommand> = {
+export const COMMANDS: Record<string, HostCommand> = {
   'editor.block.heading': choice('level', {
     0: 'text',
     1: 'heading1',
