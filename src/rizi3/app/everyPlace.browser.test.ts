@@ -135,3 +135,56 @@ test.each([
   }
   expect(found).toEqual([])
 })
+
+const CONVERTING = [
+  'text',
+  'heading2',
+  'bulletList',
+  'taskList',
+  'blockquote',
+  'codeBlock',
+  'alignCenter',
+  'indent',
+  'bold',
+  'highlight',
+] as const
+
+test.each([
+  ['a line', '<p>|one|</p>'],
+  ['a line in a quote', '<blockquote><p>zero</p><p>|one|</p><p>two</p></blockquote>'],
+  [
+    'an item with others below it',
+    '<ul><li><p>zero</p></li><li><p>|one|</p><ul><li><p>two</p></li></ul></li></ul>',
+  ],
+  [
+    'items of two lists',
+    '<ul><li><p>zero</p></li><li><p>o|ne</p></li></ul><ol><li><p>tw|o</p></li><li><p>three</p></li></ol>',
+  ],
+  ['lines in cells', '<table><tr><td><p>o|ne</p></td><td><p>tw|o</p></td></tr></table>'],
+  ['lines in columns', columns('<p>zero</p><p>o|ne</p>', '<p>tw|o</p><p>three</p>')],
+  ['lines around a card', '<p>o|ne</p><hr><p>tw|o</p>'],
+  ['a quote and the line below it', '<blockquote><p>zero</p><p>o|ne</p></blockquote><p>tw|o</p>'],
+  ['code and the line below it', '<pre><code>o|ne</code></pre><p>tw|o</p>'],
+  ['lines above columns and in them', `<p>o|ne</p>${columns('<p>tw|o</p>', '<p>three</p>')}`],
+])(
+  'looks and kinds of %s keep every word and the lines around, and one undo gives them back',
+  (_what, content) => {
+    const found: string[] = []
+    for (const action of CONVERTING) {
+      const memo = open(`<p>above</p>${content}<p>below</p>`)
+      const before = memo.getHTML()
+      const text = () => memo.getText().match(/\w+/g)!.join(' ')
+      const written = text()
+      runAction(memo, action, 'red')
+      if (text() !== written) found.push(`${action} makes ${text()}`)
+      const { firstChild, lastChild } = memo.state.doc
+      const around = `${firstChild} ${lastChild}`
+      if (around !== 'paragraph("above") paragraph("below")') found.push(`${action} makes ${around}`)
+      if (memo.getHTML() === before && !['text', 'indent'].includes(action))
+        found.push(`${action} does nothing`)
+      runAction(memo, 'undo')
+      if (memo.getHTML() !== before) found.push(`${action}, undone: ${drawn(memo)}`)
+    }
+    expect(found).toEqual([])
+  },
+)
