@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
 import { SIZE } from '../tokens.ts'
@@ -114,12 +114,22 @@ interface CellTextBoxProps extends Omit<CellTextProps, 'text'> {
 /** Lies over a cell and follows it. */
 function CellTextBox({ label, rectOf, layout, isEditable, onClick, children }: CellTextBoxProps) {
   useSyncExternalStore(layout.subscribe, layout.get)
+  const box = useRef<HTMLElement>(null)
+  // Beside the edge of the window, the text grows into the page.
+  useLayoutEffect(() => {
+    const { style } = box.current!
+    style.translate = ''
+    const { right, bottom } = box.current!.getBoundingClientRect()
+    const back = (edge: number, size: number) => Math.min(0, size - 8 - edge)
+    style.translate = `${back(right, innerWidth)}px ${back(bottom, innerHeight)}px`
+  })
   const rect = rectOf()
   const isSeen = rect && rect.top >= SIZE.headerHeight - 1
   const { left = 0, top = 0, width = 0, height = 0 } = rect ?? {}
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keys belong to the text field of the selected cell
     <section
+      ref={box}
       className="grid-cell-text"
       aria-label={label}
       data-editable={isEditable}

@@ -368,6 +368,7 @@ export function createCellController(options: CellControllerOptions) {
     leave() {
       input.moveTo(null)
       grid.unselect()
+      if (sharesSelection) session.sendCursor({ focusCell: null })
     },
 
     dispose() {

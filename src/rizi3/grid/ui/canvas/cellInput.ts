@@ -1,3 +1,4 @@
+import { SIZE } from '../tokens.ts'
 import type { CellPlace } from './gridCanvas.ts'
 
 interface CellInputOptions {
@@ -41,7 +42,10 @@ export function createCellInput(options: CellInputOptions) {
     const place = edited?.place ?? selected
     const rect = place && rectOf(place)
     if (!rect) return
-    const { left, top, width, height } = rect
+    const { left, width, height } = rect
+    // What is typed stays in sight while the table scrolls.
+    const lowest = Math.max(layer.clientHeight - height, SIZE.headerHeight)
+    const top = edited ? Math.min(Math.max(rect.top, SIZE.headerHeight), lowest) : rect.top
     Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, width: `${width + 1}px` })
     input.style.height = '0'
     const fitted = edited ? Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT) : height

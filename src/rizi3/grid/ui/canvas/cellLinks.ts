@@ -1,5 +1,5 @@
 import { type CellValue, type GridField, specOf } from '../../core/index.ts'
-import { isValidUrlText } from '../cells/links.ts'
+import { isOpenableUrl } from '../cells/links.ts'
 import { SIZE } from '../tokens.ts'
 import type { CellPress } from './gridCanvas.ts'
 import { textWidth } from './layouts/primitives.ts'
@@ -20,7 +20,7 @@ export function pressedLink(
   const text = String(value ?? '')
   const { input } = specOf(field.uidt)
   if (input === 'url') {
-    if (!text.trim() || !isValidUrlText(text)) return undefined
+    if (!isOpenableUrl(text)) return undefined
     const start = SIZE.paddingL + SIZE.urlIcon + SIZE.gapSmall
     const end = Math.min(start + textWidth(text, SIZE.fontSizeDetail), width - SIZE.gapSmall)
     return isPlain && (x < start - 2 || x > end + 4) ? undefined : text.trim()

@@ -49,6 +49,12 @@ export function isValidUrlText(text: string): boolean {
   return labels.length > 1 && labels.every(Boolean)
 }
 
+/** Whether a click on the text of a URL cell opens it. An address that runs code or holds a whole page never does. */
+export function isOpenableUrl(text: string): boolean {
+  const isUnsafe = ['javascript:', 'vbscript:', 'data:'].includes(parseUrl(text.trim())?.protocol ?? '')
+  return text.trim() !== '' && isValidUrlText(text) && !isUnsafe
+}
+
 function parseUrl(text: string): URL | null {
   try {
     return new URL(text)

@@ -1,4 +1,4 @@
-import { createGroup, createImage, createRect, createText } from '@visactor/vtable/es/vrender'
+import { createGroup, createImage, createPath, createRect, createText } from '@visactor/vtable/es/vrender'
 import { attachments, type CellAddress, type GridAttachment, type GridField, t } from '../../../core/index.ts'
 import { findAttachmentController } from '../../attachments/attachmentController.ts'
 import { getAttachmentServices } from '../../attachments/attachmentField.ts'
@@ -62,6 +62,12 @@ export function createAttachmentLayout({ tableId, fieldId }: GridField): CellLay
   }
 }
 
+/** Tells a film from a picture. */
+function playMark(middle: number) {
+  const path = `M${middle - 4} ${HEIGHT / 2 - 6}v12l10 -6z`
+  return createPath({ path, fill: '#ffffff', stroke: 'rgba(0,0,0,0.5)', lineWidth: 1, pickable: false })
+}
+
 function drawTile({ file, width }: Tile, image: HTMLImageElement | undefined) {
   const { surfacePrimary, borderLinePrimary, textPrimary } = getTokens()
   const common = { pickable: false, cornerRadius: 5 }
@@ -74,6 +80,7 @@ function drawTile({ file, width }: Tile, image: HTMLImageElement | undefined) {
     const at = { x: (width - size.width) / 2, y: (HEIGHT - size.height) / 2 }
     group.appendChild(createImage({ ...at, ...size, image, pickable: false }))
     group.appendChild(createRect({ ...frame, ...common, fill: false, stroke: borderLinePrimary }))
+    if (file.type === 'Video') group.appendChild(playMark(width / 2))
   } else {
     group.appendChild(createRect({ ...frame, ...common, fill: surfacePrimary, stroke: borderLinePrimary }))
     const x = file.type === 'File' ? 5 : (width - 14) / 2

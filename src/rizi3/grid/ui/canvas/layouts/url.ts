@@ -1,4 +1,4 @@
-import { isValidUrlText } from '../../cells/links.ts'
+import { isOpenableUrl } from '../../cells/links.ts'
 import { fieldTypeIcon } from '../../fieldTypeIcon.ts'
 import { getTokens, SIZE } from '../../tokens.ts'
 import { type CellLayout, rowOf } from './primitives.ts'
@@ -7,7 +7,7 @@ import { type CellLayout, rowOf } from './primitives.ts'
 export function createUrlLayout(): CellLayout {
   return cell => {
     const text = String(cell.dataValue ?? '')
-    if (!text || !isValidUrlText(text)) return undefined
+    if (!isOpenableUrl(text)) return undefined
     const row = rowOf(cell)
     const image = fieldTypeIcon('URL', 'placeholder')
     if (image) row.image({ gap: SIZE.paddingL, width: SIZE.urlIcon, height: SIZE.urlIcon, image })
