@@ -36,6 +36,16 @@ test('a memo is never opened for writing on the way to its preview', async () =>
   await expect.poll(() => initFn.mock.calls.length).toBe(1)
 })
 
+test('the host can focus the editor before it names a memo', async () => {
+  openTestContainer({ _name: 'memo', displayEditor: 'edit' })
+  await openPage()
+  await expect.poll(() => document.querySelector('#mock-editor')).not.toBeNull()
+  const field = document.querySelector<HTMLElement>('#mock-editor .simple-editor')!
+  field.focus()
+  expect(document.activeElement).toBe(field)
+  expect(initFn).not.toHaveBeenCalled()
+})
+
 test('a memo that cannot be opened says so and leaves the next one alone', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
