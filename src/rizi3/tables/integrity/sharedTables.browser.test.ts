@@ -116,21 +116,7 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
-const KINDS = [
-  'insert',
-  'insert',
-  'delete',
-  'type',
-  'type',
-  'type',
-  'move',
-  'sort',
-  'undo',
-  'redo',
-  'meet',
-  'send',
-  'wait',
-]
+const KINDS = 'insert insert delete type type type move merge split sort undo redo meet send wait'.split(' ')
 const place = fc.nat(4)
 const step = fc.record({
   person: fc.nat(2),
@@ -183,8 +169,10 @@ const ACTIONS: Record<string, (editor: Editor, table: TableInfo, step: Step, nam
 test('tables stay rectangular, the same for everybody, and every text in its column', () => {
   const histories = fc.property(
     fc.integer({ min: 2, max: 3 }),
+    // Cells that are merged while somebody adds a row between them shift others in their row.
+    fc.boolean(),
     fc.array(step, { size: 'max', maxLength: 25 }),
-    (people, steps) => {
+    (people, mayMerge, steps) => {
       const memo = openSharedMemo(people, NAMED)
       settle(memo)
       const story = []
@@ -194,7 +182,8 @@ test('tables stay rectangular, the same for everybody, and every text in its col
         if (step.kind === 'meet') memo.synchronise()
         else if (step.kind === 'send') memo.exchange(memo.copies[step.person % people])
         else if (step.kind === 'wait') vi.advanceTimersByTime(1500)
-        else if (table) ACTIONS[step.kind](editor, table, step, String.fromCharCode(68 + number))
+        else if (table && (mayMerge || step.kind !== 'merge'))
+          ACTIONS[step.kind](editor, table, step, String.fromCharCode(68 + number))
         story.push(`${step.person % people} ${JSON.stringify(step)} ${memo.editors.map(draw).join('   ')}`)
       }
       settle(memo)
@@ -204,7 +193,7 @@ test('tables stay rectangular, the same for everybody, and every text in its col
         editor.state.doc.check()
         const table = resolveTable(editor, 0)
         expect(table?.map.problems ?? null, story.join('\n')).toBeNull()
-        if (!table) continue
+        if (!table || mayMerge) continue
         const names = namesOf(table)
         for (const cell of new Set(table.map.map)) {
           const { top, left } = table.map.findCell(cell)

@@ -1,0 +1,48 @@
+import { afterEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+import { selectedLines } from '../selection/lineSelection.ts'
+import TableControls from './TableControls.tsx'
+import { measureTable } from './tableLayout.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+function openTable(html: string) {
+  const editor = openMemo(`<p>above</p><table>${html}</table>`)
+  ensureBlockIds(editor)
+  return { editor, frame: editor.view.dom.querySelector<HTMLElement>('.richkit-table')! }
+}
+
+test('a handle selects all lines that merged cells tie together, also when text was written above', async () => {
+  const { editor, frame } = openTable(
+    '<tr><td>a</td><td>b</td></tr><tr><td rowspan="2">c</td><td>d</td></tr><tr><td>e</td></tr>',
+  )
+  await render(<TableControls editor={editor} frame={frame} hasPointer />)
+  const handle = (number: number) => page.getByRole('button', { name: `Row ${number}`, exact: true })
+  await expect.element(handle(3)).toBeInTheDocument()
+  editor.commands.insertContentAt(1, 'far ')
+  await handle(3).click()
+  expect(selectedLines(editor.state)?.indices).toEqual([1, 2])
+  editor.commands.insertContentAt(1, 'far ')
+  await handle(2).click()
+  expect(selectedLines(editor.state)).toBeNull()
+})
+
+test('rows under a pinned header have no place for controls', async () => {
+  const rows = Array.from({ length: 20 }, (_, row) => `<tr><td colwidth="90">${row}</td></tr>`)
+  const { editor, frame } = openTable(`<tr><th colwidth="90">head</th></tr>${rows.join('')}`)
+  const scroller = document.body.appendChild(document.createElement('div'))
+  scroller.className = 'simple-editor-wrapper--web'
+  scroller.style.cssText = 'height: 200px; overflow: auto'
+  scroller.append(editor.view.dom.parentElement!)
+  await expect.poll(() => frame.matches('.is-fitting')).toBe(true)
+  expect(measureTable(editor, frame)!.isHeaderPinned).toBe(false)
+  scroller.scrollTop = 200
+  const { isHeaderPinned, rows: shown } = measureTable(editor, frame)!
+  expect(isHeaderPinned).toBe(true)
+  const [header, ...others] = shown
+  expect(others[0].size).toBe(0)
+  expect(Math.min(...others.map(({ start }) => start))).toBe(header.start + header.size)
+})
