@@ -22,10 +22,13 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
   if (living.length && ![...removed].every(item => canRestore(item, step))) return null
-  if (written.some(holdsMovedText)) return null
 
   // Without the empty cells of a row or column, the table would be uneven.
   const kept = new Set(written.some(isInTable) ? [...written, ...elements.filter(isInTable)] : written)
+  const lines = kept.size ? [...new Set([...removed].map(({ parent }) => parent as Y.XmlElement))] : []
+  const removedLines = lines.map(line => textOf(itemsOf(line).filter(item => removed.has(item))))
+  if ([...kept].some(holdsMovedText)) return null
+
   const isAttributeOfKept = ({ parent, parentSub }: Y.Item) =>
     parentSub !== null && kept.has((parent as Y.XmlElement)._item!)
   const insertions = deleteSetOf([...own].filter(item => !kept.has(item) && !isAttributeOfKept(item)))
@@ -46,8 +49,7 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
 
   function holdsMovedText(item: Y.Item): boolean {
     const text = textOf(childrenOf(typeOf(item)!).filter(child => own.has(child)))
-    const lines = new Set([...removed].map(({ parent }) => parent as Y.XmlElement))
-    return [...lines].some(line => text.startsWith(textOf(itemsOf(line).filter(each => removed.has(each)))))
+    return removedLines.some(line => text.startsWith(line))
   }
 }
 

@@ -5,7 +5,8 @@ import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { type ActionName, runAction } from '../../editing/actions.ts'
-import { isUneven } from '../../tables/operations/resolveTable.ts'
+import { moveLineTo } from '../../tables/operations/moveLines.ts'
+import { isUneven, resolveTable } from '../../tables/operations/resolveTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { undoManagerOf } from './undoManager.ts'
 
@@ -118,6 +119,24 @@ test('undo leaves a row in which a colleague has written whole, goes no further,
     ['a', 'b'],
     ['', 'MEI'],
   ])
+})
+
+test('undo leaves a moved row in its new place when a colleague has written in an empty cell of it', () => {
+  const { editors, act } = openForTurns('<p></p>')
+  const [anna, mei] = editors
+  act(0, () => anna.commands.insertTable({ rows: 3, cols: 2, withHeaderRow: false }))
+  for (const [row, text] of ['a', 'b', 'c'].entries())
+    act(0, () => {
+      const { start, map } = resolveTable(anna, 0)!
+      anna.commands.insertContentAt(start + map.map[row * 2] + 2, text)
+    })
+  act(0, () => moveLineTo(anna, 0, 'row', 0, 2))
+  act(1, () => {
+    const { start, map } = resolveTable(mei, 0)!
+    mei.commands.insertContentAt(start + map.map[5] + 2, 'MEI')
+  })
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.firstChild!.children.map(row => row.textContent)).toEqual(['b', 'c', 'aMEI'])
 })
 
 test('undo leaves the letters of a colleague that Yjs has merged with one’s own', () => {
