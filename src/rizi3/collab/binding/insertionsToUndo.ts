@@ -11,7 +11,7 @@ interface OwnInsertions {
 
 /**
  * What undoing a step may delete of its insertions: not the elements in which somebody else has written since. Null when
- * the whole step must stay, because undoing it would lose text or tear a line apart.
+ * the whole step must stay, because undoing it would lose text or tear apart what it had moved.
  */
 export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): OwnInsertions | null {
   const own = currentItems(transaction, step.insertions)
@@ -27,7 +27,8 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
   const kept = new Set(written.some(isInTable) ? [...written, ...elements.filter(isInTable)] : written)
   const lines = kept.size ? [...new Set([...removed].map(({ parent }) => parent as Y.XmlElement))] : []
   const removedLines = lines.map(line => textOf(itemsOf(line).filter(item => removed.has(item))))
-  if ([...kept].some(holdsMovedText)) return null
+  const isKept = (item: Y.Item) => withParents(item).some(each => kept.has(each))
+  if (elements.some(item => isKept(item) && holdsMovedText(item))) return null
 
   const isAttributeOfKept = ({ parent, parentSub }: Y.Item) =>
     parentSub !== null && kept.has((parent as Y.XmlElement)._item!)
@@ -116,8 +117,11 @@ function textOf(items: readonly Y.Item[]): string {
   return items.map(({ content }) => (content instanceof Y.ContentString ? content.str : '')).join('')
 }
 
+function withParents(item: Y.Item): Y.Item[] {
+  const parent = (item.parent as Y.XmlElement)._item
+  return parent ? [item, ...withParents(parent)] : [item]
+}
+
 function isInTable(item: Y.Item): boolean {
-  for (let at: Y.Item | null = item; at; at = (at.parent as Y.XmlElement)._item)
-    if (typeOf(at)?.nodeName === 'table') return true
-  return false
+  return withParents(item).some(each => typeOf(each)?.nodeName === 'table')
 }

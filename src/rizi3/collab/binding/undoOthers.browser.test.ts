@@ -71,6 +71,17 @@ test.each<[what: string, content: string, change: (anna: Editor) => unknown, res
     anna => runAction(anna, 'bulletList'),
     'bulletList(listItem(paragraph("oneMEI"))), paragraph("two")',
   ],
+  [
+    'a moved quote, with the rest of it',
+    '<blockquote><p>quote</p><p></p></blockquote><p>one</p>',
+    anna => {
+      const { tr, doc } = anna.state
+      const quote = doc.firstChild!
+      tr.delete(0, quote.nodeSize).insert(tr.doc.content.size, quote)
+      anna.view.dispatch(tr.setSelection(Selection.atEnd(tr.doc)))
+    },
+    'paragraph("one"), blockquote(paragraph("quote"), paragraph("MEI"))',
+  ],
 ])('undo leaves what a colleague has written in %s', (_what, content, change, result) => {
   const { editors, act } = openForTurns(content)
   const [anna, mei] = editors
