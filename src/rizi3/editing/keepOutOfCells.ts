@@ -37,14 +37,18 @@ export function canInsertCodeDiagram(
 
 export const canInsertGridTable = canInsertCodeDiagram
 
-/** The content without the blocks of a type, at any depth; the very same one when it holds none. */
+/**
+ * The content without the blocks of a type, at any depth; the very same one when it holds none. What held nothing else
+ * gets an empty line: it couldn't be inserted without one.
+ */
 export function removeNodesOfType(content: Fragment, typeName: string): Fragment {
   const nodes: Node[] = []
   let isSame = true
   content.forEach(node => {
     const inner = removeNodesOfType(node.content, typeName)
     const isRemoved = node.type.name === typeName
-    if (!isRemoved) nodes.push(inner === node.content ? node : node.copy(inner))
+    const kept = inner === node.content ? node : node.type.createAndFill(node.attrs, inner, node.marks)
+    if (!isRemoved && kept) nodes.push(kept)
     isSame &&= !isRemoved && inner === node.content
   })
   return isSame ? content : Fragment.fromArray(nodes)

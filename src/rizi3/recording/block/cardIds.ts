@@ -30,7 +30,9 @@ export function repairDuplicateCardIds(
     if (node.type.name !== typeName) {
       const inside = repairDuplicateCardIds(node.content, typeName, dropAll, used, isFree)
       isChanged ||= inside !== node.content
-      nodes.push(inside === node.content ? node : node.copy(inside))
+      // What held nothing else gets an empty line: it couldn't be inserted without one.
+      const kept = inside === node.content ? node : node.type.createAndFill(node.attrs, inside, node.marks)
+      if (kept) nodes.push(kept)
       return
     }
     isChanged = true

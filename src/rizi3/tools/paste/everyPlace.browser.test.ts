@@ -80,3 +80,16 @@ test.each([
   const { doc } = copyAndPaste(openMemo(MEMO), from, to, 'aa')
   expect(doc.toString().replaceAll('paragraph', 'p')).toMatch(expected)
 })
+
+test.each(['codeDiagram', 'gridTable', 'aiMeetingNote'])(
+  'a quote that only holds a %s leaves it out in a cell',
+  type => {
+    const memo = openMemo('<table><tr><td><p>a</p></td></tr></table>')
+    const quote = { type: 'blockquote', content: [{ type }] }
+    const content = [quote, { type: 'paragraph', content: [{ type: 'text', text: 'b' }] }]
+    memo.commands.setTextSelection(5)
+    pasteInto(memo, { 'text/json': JSON.stringify({ content, openStart: 0, openEnd: 0 }) })
+    memo.state.doc.check()
+    expect(memo.state.doc.firstChild!.toString()).toContain('blockquote(paragraph), paragraph("b")')
+  },
+)
