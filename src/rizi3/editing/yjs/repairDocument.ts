@@ -31,9 +31,14 @@ interface Progress {
  * A plugin that repairs the document. After a local change the repair is appended to it, and one undo reverts both. After
  * a remote change it must not be appended: y-tiptap writes nothing back for a transaction of its own, so the repair would
  * stay out of the Y.Doc until the next local edit, and then every client would write a copy of it. There it is dispatched
- * later, on its own, and by one client.
+ * later, on its own, and by one client. The user's own undo is repaired at once, unless it `waitsAfterUndo` for what other
+ * clients answer.
  */
-export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
+export function repairDocument(
+  name: string,
+  repair: Repair,
+  { waitsAfterUndo = false } = {},
+): Plugin<Progress> {
   const key = new PluginKey<Progress>(name)
   return new Plugin<Progress>({
     key,
@@ -75,7 +80,7 @@ export function repairDocument(name: string, repair: Repair): Plugin<Progress> {
       return {
         update(_view, before) {
           const progress = key.getState(view.state)!
-          if (progress.foreign !== key.getState(before)?.foreign) lookLater(progress.isOwn)
+          if (progress.foreign !== key.getState(before)?.foreign) lookLater(progress.isOwn && !waitsAfterUndo)
           else if (looksWhenEditable && view.editable) lookLater(false)
         },
         destroy: () => clearTimeout(timer),

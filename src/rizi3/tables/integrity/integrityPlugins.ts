@@ -11,7 +11,7 @@ import { repeatCellChanges } from './repeatCellChanges.ts'
 export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: number): Plugin[] {
   return [
     repeatCellChanges(),
-    repairDocument('tableGhostCellTrim', evenTables),
+    repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true }),
     ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? withoutRepairs(plugin) : plugin)),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),
     repairDocument('tableEmptyCellGuard', fillEmptyCells),

@@ -32,8 +32,8 @@ function openTables(people: number) {
   return memo
 }
 
-function settle({ synchronise }: ReturnType<typeof openSharedMemo>) {
-  for (let round = 0; round < 4; round++) {
+function settle({ synchronise }: ReturnType<typeof openSharedMemo>, rounds = 4) {
+  for (let round = 0; round < rounds; round++) {
     synchronise()
     // What clients answered arrives long before anybody's turn to repair.
     synchronise()
@@ -92,6 +92,20 @@ const put = (editor: Editor, row: number, column: number, text: string) => {
   const { start, map } = resolveTable(editor, 0)!
   editor.view.dispatch(editor.state.tr.insertText(text, start + map.map[row * map.width + column] + 2))
 }
+
+test('undoing a column takes it from a row, too, that somebody added meanwhile', () => {
+  const memo = openTables(2)
+  const [first, second] = memo.editors
+  insertRowAt(first, 0, 1)
+  put(first, 1, 2, 'x')
+  asOneUndoStep(second, () => insertColumnAt(second, 0, 0))
+  settle(memo)
+  expect(draw(first)).toBe('.abc/...x/.def/.ghi')
+  second.commands.undo()
+  vi.advanceTimersByTime(200)
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(['abc/..x/def/ghi', 'abc/..x/def/ghi'])
+})
 
 test.each([
   ['one row at the top', [0], 'xyz./abcn/def./ghi.'],
@@ -181,7 +195,7 @@ test('tables stay rectangular, the same for everybody, and every text in its col
         const table = resolveTable(editor, 0)
         if (step.kind === 'meet') memo.synchronise()
         else if (step.kind === 'send') memo.exchange(memo.copies[step.person % people])
-        else if (step.kind === 'wait') vi.advanceTimersByTime(1500)
+        else if (step.kind === 'wait') settle(memo, 1)
         else if (table && (mayMerge || step.kind !== 'merge'))
           ACTIONS[step.kind](editor, table, step, String.fromCharCode(68 + number))
         story.push(`${step.person % people} ${JSON.stringify(step)} ${memo.editors.map(draw).join('   ')}`)
