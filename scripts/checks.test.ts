@@ -12,6 +12,14 @@ test.each([
   ['another page', { 'src/memo2/a.ts': ['src/email/b.ts'] }, ['another page']],
   ['the editor, from a small page', { 'src/memo2/a.ts': ['src/rizi3/shell/b.ts'] }, ['another page']],
   [
+    "the grid engine's own files",
+    {
+      'src/rizi3/grid/ui/a.ts': ['src/rizi3/grid/core/index.ts', 'src/rizi3/grid/core/store/b.ts'],
+      'src/rizi3/grid/ui/a.test.ts': ['src/rizi3/grid/core/store/b.ts'],
+    },
+    ['ui/a.ts imports src/rizi3/grid/core/store/b.ts'],
+  ],
+  [
     'a file that leads back',
     {
       'src/common/a.ts': ['src/common/b.ts'],

@@ -24,6 +24,13 @@ const LAYERS: readonly (readonly string[])[] = [
 /** The small pages stand alone: none of them may use the document editor or each other. */
 const PAGES_ALONE = ['src/memo2', 'src/rich_note', 'src/email', 'src/pdf_viewer']
 
+const GRID_ENGINE = 'src/rizi3/grid/core/'
+
+/** What others may use of the engine of database grids, and what memos load of it before they show a database. */
+const OPEN_PARTS = ['index.ts', 'runtime.ts', 'identity/', 'recovery/recoverySource.ts'].map(
+  part => GRID_ENGINE + part,
+)
+
 /** For each file the files that it imports, all as paths from the project's folder. */
 export type Imports = ReadonlyMap<string, readonly string[]>
 
@@ -44,6 +51,9 @@ function importsPointingUp(imports: Imports): string[] {
       const to = layerOf(target)
       if (to === undefined || to > from) faults.push(`${file} imports upwards: ${target}`)
       else if (leavesItsPage(file, target)) faults.push(`${file} reaches into another page: ${target}`)
+      else if (reachesIntoEngine(file, target)) {
+        faults.push(`${file} imports ${target}: let ${GRID_ENGINE}index.ts export what it needs`)
+      }
     }
   }
   return faults
@@ -60,6 +70,17 @@ function leavesItsPage(file: string, target: string): boolean {
   const page = PAGES_ALONE.find(folder => file.startsWith(`${folder}/`))
   if (!page || target.startsWith(`${page}/`)) return false
   return !target.startsWith('src/common/') && !target.startsWith('src/bridge/')
+}
+
+function reachesIntoEngine(file: string, target: string): boolean {
+  const isOutside = !file.startsWith(GRID_ENGINE) && layerOf(file) !== LAYERS.length - 1
+  const isTest = /\.test\.tsx?$|\/testing\//.test(file)
+  return (
+    isOutside &&
+    !isTest &&
+    target.startsWith(GRID_ENGINE) &&
+    !OPEN_PARTS.some(part => target.startsWith(part))
+  )
 }
 
 /** The shortest circle found, file by file. Circles that lead through several layers also import upwards somewhere, which is reported. */

@@ -1,79 +1,132 @@
 /**
  * Everything that an interface for tables, or a host, may use of the engine. The engine's own files import each other.
  */
-export * from './actions/fieldActions.ts'
-export * from './actions/gridHistory.ts'
-export * from './actions/insertIndex.ts'
-export * from './actions/viewFieldActions.ts'
-export * from './actions/writeActions.ts'
-export * from './defaultFieldName.ts'
-export * from './displayText.ts'
-export * from './fieldRefs.ts'
-export * from './flush/compactForFlush.ts'
-export * from './flush/flusher.ts'
-export * from './flush/gridApi.ts'
+export type { NewField } from './actions/fieldActions.ts'
+export { wrapFieldActions } from './actions/viewFieldActions.ts'
+export type { WriteActions } from './actions/writeActions.ts'
+export { hasDisplayValue, sortTextOf, toDisplayValue, toStoredValue, valueToText } from './displayText.ts'
+export { ensureFieldRefs, fieldImpl, fieldRefs, subscribeFieldRefs } from './fieldRefs.ts'
+export { getGridTable, type RowTimeline, type RowTimelineEntry } from './flush/gridApi.ts'
 export { withFormulas } from './formula/withFormulas.ts'
-export * from './heapWatch.ts'
-export * from './identity/accountKey.ts'
-export * from './identity/exportNodes.ts'
-export * from './identity/resolveTableId.ts'
-export * from './identity/rowInitMode.ts'
-export * from './identity/tableIdentity.ts'
-export * from './identity/tableIds.ts'
-export * from './journal/opJournal.ts'
-export * from './model/answer.ts'
-export * from './model/attachments.ts'
-export * from './model/contract.ts'
-export * from './model/dates.ts'
-export * from './model/defaultView.ts'
-export * from './model/field.ts'
-export * from './model/fieldTypes.ts'
-export * from './model/ids.ts'
-export * from './model/patch.ts'
-export * from './model/realtimeOp.ts'
-export * from './model/request.ts'
-export * from './model/row.ts'
-export * from './model/sortKeys.ts'
-export * from './model/table.ts'
-export * from './model/view.ts'
-export * from './model/viewIntent.ts'
-export * from './query/columns.ts'
-export * from './query/executeView.ts'
-export * from './query/filterForms.ts'
-export * from './query/foldViewQuery.ts'
-export * from './query/matchFilter.ts'
-export * from './query/sortRows.ts'
-export * from './query/viewWrites.ts'
-export * from './realtime/inbox.ts'
-export * from './realtime/presence.ts'
-export * from './realtime/socketRealtime.ts'
-export * from './reconcile/localSkeleton.ts'
-export * from './reconcile/reconcile.ts'
-export * from './reconcile/snapshotBaseline.ts'
-export * from './recovery/recoverySource.ts'
-export * from './runtime.ts'
-export * from './server/presetTable.ts'
-export * from './server/standaloneServer.ts'
-export * from './session/externalMerge.ts'
-export * from './session/gridSession.ts'
-export * from './session/gridSessions.ts'
-export * from './session/hostQueue.ts'
-export * from './session/openGridTable.ts'
-export * from './session/sessionRegistry.ts'
-export * from './session/tableHandle.ts'
-export * from './session/wireOp.ts'
-export * from './storage/persistence.ts'
-export * from './storage/quotaError.ts'
-export * from './store/gridStore.ts'
+export { startDevMemoryWatch } from './heapWatch.ts'
+export { getGridCacheKey } from './identity/accountKey.ts'
+export type { GridTableNodeAttrs } from './identity/exportNodes.ts'
+export { type RowInitMode, readRowInitMode, resolveRowInitMode } from './identity/rowInitMode.ts'
+export {
+  isGridCreatedHere,
+  newGridLocalId,
+  startTableIdentity,
+  stopTableIdentity,
+  subscribeTableIdentity,
+} from './identity/tableIdentity.ts'
+export { lookupTableId, rememberTableId, subscribeTableIds } from './identity/tableIds.ts'
+export {
+  ATTACHMENT_MAX_FILE_SIZE,
+  ATTACHMENT_MAX_FILES,
+  type AttachmentFileType,
+  type AttachmentServices,
+  attachmentOnline,
+  attachments,
+  attachmentType,
+  type CellAddress,
+  type GridAttachment,
+  isAttachmentFileType,
+  isAttachmentValue,
+  safeAttachmentUrl,
+} from './model/attachments.ts'
+export { GRID_SOCKET_EVENTS, MAX_FIELDS } from './model/contract.ts'
+export { dayOf, toEpochMs } from './model/dates.ts'
+export { defaultViewId } from './model/defaultView.ts'
+export type { FieldConfig, GridField, GridOption } from './model/field.ts'
+export {
+  creatableFieldTypes,
+  describeGridSchema,
+  type FieldTypeSpec,
+  fieldOptions,
+  hasSpec,
+  initialFieldConfig,
+  isDateType,
+  isMomentType,
+  isMultiValue,
+  isReadonlyField,
+  OPERATOR_NEEDS_VALUE,
+  OPERATORS_BY_UIDT,
+  specOf,
+} from './model/fieldTypes.ts'
+export { generateObjectId } from './model/ids.ts'
+export { unwrapEnvelope } from './model/realtimeOp.ts'
+export type { FieldChanges } from './model/request.ts'
+export type { Cells, CellValue, GridRecord } from './model/row.ts'
+export type {
+  Direction,
+  Filter,
+  FilterCondition,
+  FilterGroup,
+  ViewColumn,
+  ViewGroup,
+  ViewPreference,
+  ViewQuery,
+  ViewSort,
+  WireGrouping,
+} from './model/view.ts'
+export type { ViewConfigChanges, ViewIntent, ViewTarget } from './model/viewIntent.ts'
+export { defaultColumns, mergeColumns, reorderColumns } from './query/columns.ts'
+export { isFilterGroup } from './query/filterForms.ts'
+export { isActiveCondition, listForm } from './query/matchFilter.ts'
+export { sortRows } from './query/sortRows.ts'
+export { groupsFromWire, wireGrouping } from './query/viewWrites.ts'
+export {
+  dispatchPresence,
+  getPresence,
+  resetPresence,
+  resolveViewers,
+  subscribePresence,
+  subscribeViewers,
+  type Viewer,
+} from './realtime/presence.ts'
+export {
+  createSocketRealtime,
+  type RealtimeConnection,
+  type RealtimeHandlers,
+  type RealtimeSocket,
+  type RealtimeTarget,
+} from './realtime/socketRealtime.ts'
+export {
+  createRecoverySource,
+  type GridRecoverySource,
+  type HostAnswer,
+  type RecoveryRequest,
+} from './recovery/recoverySource.ts'
+export {
+  configureGrid,
+  type FieldImplementation,
+  type GridRuntime,
+  getRuntime,
+  reportError,
+  t,
+} from './runtime.ts'
+export { presetFromAddress } from './server/presetTable.ts'
+export { handleGridMock, isGridMockPath } from './server/standaloneServer.ts'
+export type { ExternalOp } from './session/externalMerge.ts'
+export type { GridSession } from './session/gridSession.ts'
+export {
+  acquireGridSession,
+  drainGridSessions,
+  gridSessions,
+  sendUnsentTables,
+  wakeGridSessions,
+} from './session/gridSessions.ts'
+export { fromHostQueue, toHostQueueOps } from './session/hostQueue.ts'
+export { DEFAULT_ROW_COUNT, openGridTable, type Unavailable } from './session/openGridTable.ts'
+export { createTableHandle } from './session/tableHandle.ts'
+export type { WireOp } from './session/wireOp.ts'
+export type { GridSnapshot } from './store/gridStore.ts'
 export { findRow } from './store/rowList.ts'
-export * from './store/viewStore.ts'
-export * from './trace.ts'
-export * from './views/configChanges.ts'
-export * from './views/draftWorkspace.ts'
+export { createViewStore, type ViewStore } from './store/viewStore.ts'
+export { dumpGridTrace, gridTrace } from './trace.ts'
+export { viewConfigPatch } from './views/configChanges.ts'
 export { manageNow } from './views/manageView.ts'
-export * from './views/nativeOperations.ts'
+export type { NativeOutcome } from './views/nativeOperations.ts'
 export { isViewName } from './views/validateViewIntent.ts'
-export * from './views/viewCatalog.ts'
-export * from './views/viewDrafts.ts'
-export * from './views/viewEntries.ts'
-export * from './views/viewErrors.ts'
+export type { ViewEntry } from './views/viewEntries.ts'
+export { ViewDraftError } from './views/viewErrors.ts'

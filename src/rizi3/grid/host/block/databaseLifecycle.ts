@@ -74,7 +74,7 @@ const TIMEOUT_MS = 15_000
 const CHECKPOINT_DELAY_MS = 50
 const TIMED_OUT = 'LIFECYCLE_BRIDGE_TIMEOUT'
 
-const sessions = () => import('../../core/session/gridSessions.ts')
+const sessions = () => import('../../core/index.ts')
 
 /**
  * Has the native app protect changes of whole tables across crashes, as long as the memo belongs to an offline scope. The

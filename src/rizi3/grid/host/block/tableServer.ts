@@ -56,7 +56,7 @@ async function run(verb: TableVerb, action: TableAction['action'], tableIds: rea
 
 /** Lets open tables bring what waits in them to the server, and rejects while it lacks something. */
 export async function sendUnsentEdits(tableIds: readonly string[]): Promise<void> {
-  const { sendUnsentTables } = await import('../../core/session/gridSessions.ts')
+  const { sendUnsentTables } = await import('../../core/index.ts')
   if (!(await sendUnsentTables(tableIds))) throw new Error('The database has unsent edits')
 }
 
