@@ -77,6 +77,7 @@ const rule = (memo: Editor) => {
 
 test.each([
   ['selected words', '<p>one |two|</p><p>below</p>', 'paragraph("one two")'],
+  ['a word of code', '<p></p><pre><code>o|ne| two</code></pre><p>below</p>', 'codeBlock("one two")'],
   ['a selected card', '<p>|</p><hr><p>below</p>', 'horizontalRule'],
   ['a selected card in a column', `${columns('<p>|left</p>', '<hr>')}<p>below</p>`, 'horizontalRule'],
   ['words across columns', `${columns('<p>o|ne</p>', '<p>two|</p>')}<p>below</p>`, 'paragraph("two")'],
