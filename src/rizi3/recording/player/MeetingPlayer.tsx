@@ -48,7 +48,9 @@ export function MeetingPlayer({ cardId, files, isHidden }: MeetingPlayerProps) {
   const file = playable.find(({ url }) => url === last.current.url) ?? playable[0]
 
   useEffect(() => {
-    if (!isHidden) for (const { url, local } of files) if (!local) void probeRecording(cardId, url)
+    // The native app has a player of its own.
+    if (isHidden || Platform.isApp()) return
+    for (const { url, local } of files) if (!local) void probeRecording(cardId, url)
   }, [cardId, files, isHidden])
   const latest = useRef(files)
   useEffect(() => {
