@@ -32,6 +32,7 @@ test.each([
   ['==seen== a==b a === b', 'p(highlight("seen"), " a==b a === b")'],
   ['这是**重要**的，**注意：**请看', 'p("这是", bold("重要"), "的，", bold("注意："), "请看")'],
   ['(*a*) _b_, __c__. ~~d~~', 'p("(", italic("a"), ") ", italic("b"), ", ", bold("c"), ". ", strike("d"))'],
+  ['**-5%** *"a"*', 'p(bold("-5%"), " ", italic("\\"a\\""))'],
   ['a\n---\nb', 'p("a") horizontalRule p("b")'],
   ['3. c\n5. e\n6. f', 'orderedList(listItem(p("c"))) orderedList(listItem(p("e")), listItem(p("f")))'],
   [
@@ -86,6 +87,8 @@ test.each([
   "glob('**/*.ts', '**/*.js') src/**/*.ts **/dist/**",
   'SELECT count(*), sum(*) /*all*/',
   '(a+b)*c*(d+e)',
+  '{"a": "*", "b": "*"}',
+  '电话：138****1234，139****5678',
   'Regards\n-- \nTom',
 ])('%j is no Markdown', text => {
   pasteInto(memo, { 'text/plain': text })

@@ -12,12 +12,11 @@ const WORD = /[\p{L}\p{N}]/u
 const SIGN = /[\p{P}\p{S}]/u
 
 /**
- * The characters outside and inside of emphasis between single signs. Those are signs of code, sums and file names, too:
- * `count(*)`, `rm *.js *.ts`.
+ * The characters on both sides of a single sign that begins emphasis, and the one behind a sign that ends it. Such signs
+ * also stand in code, sums and file names: `count(*)`, `rm *.js *.ts`.
  */
-const OPENS =
-  /^([\s*_~=]|[^\0-\x7f\p{L}\p{N}]|[([{"'>|-](?![\p{P}\p{S}]))([^\p{P}\p{S}]|[*_~=([{"'`$<\\!&]|[^\0-\x7f])/u
-const CLOSES = /^([\s*_~=]|[^\0-\x7f\p{L}\p{N}]|[)\]}"'<|.,;:!?-](?![\p{P}\p{S}]))/u
+const OPENS = /^([\s*_~=]|[^\0-\x7f\p{L}\p{N}]|[([{"'>|-](?![\p{P}\p{S}]))[^)\]},.;:?/|>%#@+^-]/u
+const CLOSES = /[\s*_~=)\]}"'<|.,;:!?-]|[^\0-\x7f\p{L}\p{N}]/u
 /** Names in Python, such as `__init__`, stand before brackets, in quotes and in assignments. */
 const OPENS_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}])/u
 const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=)/u
@@ -39,7 +38,7 @@ export function spanRole(text: string, start: number, end: number): { opens: boo
       closes: closes && CLOSES_UNLIKE_NAME.test(`${text.slice(end, end + 9)} `),
     }
   if (!isSingle) return { opens, closes }
-  return { opens: opens && OPENS.test(before + after), closes: closes && CLOSES.test(after + before) }
+  return { opens: opens && OPENS.test(before + after), closes: closes && CLOSES.test(after) }
 }
 
 /**
