@@ -106,7 +106,7 @@ test('what somebody is writing stays when a colleague deletes its words or resol
   await anna.locator('.comment-editor-content').click()
   await page.keyboard.type('Because')
   await mei.getByRole('button', { name: 'Resolve' }).click()
-  await anna.getByText('This thread was resolved or deleted').waitFor()
+  await anna.getByText('This comment was resolved or deleted').waitFor()
   expect(await anna.locator('.comment-editor-content').textContent()).toBe('Because')
   expect(await send.isDisabled()).toBe(true)
   await anna.getByRole('button', { name: 'Cancel' }).click()

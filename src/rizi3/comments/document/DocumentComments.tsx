@@ -13,7 +13,7 @@ import { CommentInput } from '../input/CommentInput.tsx'
 import { openCommentInput } from '../input/openCommentInput.ts'
 import { readAttachment } from '../threads/commentAttachments.ts'
 import { mergeReplyPrefix, parseCommentContent } from '../threads/commentContent.ts'
-import { commentDrafts } from '../threads/commentDrafts.ts'
+import { commentDrafts, withEdited } from '../threads/commentDrafts.ts'
 import type { CommentItem } from '../threads/commentRecords.ts'
 import styles from './DocumentComments.css?inline'
 import { DocumentLikeBar } from './DocumentLikeBar.tsx'
@@ -43,7 +43,7 @@ export default function DocumentComments() {
 function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   const translate = useTranslate()
   const { comments, hasMore, listLoaded } = useComments()
-  const [editingId, setEditingId] = useState<string | null>(null)
+  const [edited, setEdited] = useState<CommentItem | null>(null)
   /** A draft of before comes back without taking the focus. */
   const [writing, setWriting] = useState<'kept' | 'begun' | null>(() =>
     commentDrafts.has(memoId) ? 'kept' : null,
@@ -60,8 +60,9 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
     setWriting('begun')
   }
 
-  function edit({ id, content, attachments }: CommentItem) {
-    if (isPC) return setEditingId(id)
+  function edit(comment: CommentItem) {
+    if (isPC) return setEdited(comment)
+    const { id, content, attachments } = comment
     openCommentInput({
       type: 'edit',
       id,
@@ -77,6 +78,7 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   }
 
   if (!listLoaded) return null
+  const isGone = (comment: CommentItem) => !comments.includes(comment)
   return (
     <section
       className="memo-document-comments"
@@ -84,19 +86,20 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
       aria-label={translate('memo.comment.select.title')}
     >
       <DocumentLikeBar memoId={memoId} />
-      {comments.map((comment, at) => (
+      {withEdited(comments, edited).map((comment, at) => (
         <CommentCard
           // The server may list a comment on two pages.
           // biome-ignore lint/suspicious/noArrayIndexKey: the same comment can stand twice
           key={`${comment.id} ${at}`}
           comment={comment}
           isWeb={isPC}
-          active={comment.id === editingId}
+          active={comment.id === edited?.id || isGone(comment)}
+          obstacle={isGone(comment) ? translate('memo.comment.gone') : undefined}
           onActivate={edit}
-          onCancel={() => setEditingId(null)}
+          onCancel={() => setEdited(null)}
           onSend={async (id, payload) => {
             const isSent = await updateComment(id, payload)
-            if (isSent) setEditingId(null)
+            if (isSent) setEdited(null)
             return isSent
           }}
           onDelete={id => void removeComment(id)}

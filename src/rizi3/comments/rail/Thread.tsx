@@ -2,7 +2,8 @@ import { memo, useState } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { CommentCard } from '../cards/CommentCard.tsx'
 import { CommentInput } from '../input/CommentInput.tsx'
-import { commentDrafts } from '../threads/commentDrafts.ts'
+import { commentDrafts, withEdited } from '../threads/commentDrafts.ts'
+import type { CommentItem } from '../threads/commentRecords.ts'
 import { dropFinished, type LiveThread } from '../threads/liveThreads.ts'
 import {
   deleteThreadComment,
@@ -19,14 +20,17 @@ const COLLAPSED_HEIGHT = 168
 /** The comments of a thread, and, while it is open, the input for a reply. Drawn anew only when the thread itself changes. */
 export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread; isOpen: boolean }) {
   const { thread, text: quote, lost } = live
-  const { id, comments } = thread
+  const { id } = thread
+  const [edited, setEdited] = useState<CommentItem | null>(null)
+  const comments = withEdited(thread.comments, edited)
   const translate = useTranslate()
   const isReplying = useRailState(({ replyingId }) => replyingId === id)
   const chosenId = useRailState(({ editingId }) => comments.find(comment => comment.id === editingId)?.id)
   const [sent, setSent] = useState(0)
+  const isGone = (comment: CommentItem) => !thread.comments.includes(comment)
   // What was begun in a lost thread can't be opened again, so it stays open.
   const editingId = lost ? comments.find(comment => commentDrafts.has(comment.id))?.id : chosenId
-  const obstacle = lost && translate(lost === 'text' ? 'memo.comment.text.gone' : 'memo.comment.thread.gone')
+  const obstacle = lost && translate(lost === 'text' ? 'memo.comment.text.gone' : 'memo.comment.gone')
 
   function endEditing() {
     useRailState.setState({ editingId: null })
@@ -47,14 +51,15 @@ export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread;
         <CommentCard
           key={comment.id}
           comment={toSelectCommentItem(comment, thread, at === 0 && thread.canResolve)}
-          active={comment.id === editingId}
+          active={comment.id === editingId || isGone(comment)}
           isWeb
-          obstacle={obstacle}
+          obstacle={isGone(comment) ? translate('memo.comment.gone') : obstacle}
           quoteText={at === 0 ? quote || thread.anchorText : undefined}
           collapsedMaxHeight={isOpen ? undefined : COLLAPSED_HEIGHT}
-          onActivate={({ id: editingId }) => {
+          onActivate={() => {
             selectThread(id)
-            useRailState.setState({ editingId })
+            setEdited(comment)
+            useRailState.setState({ editingId: comment.id })
           }}
           onCancel={endEditing}
           onSend={async (commentId, payload) => {

@@ -2,6 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { onUploadResult } from '../../blocks/uploads/hostUploads.ts'
 import { type CommentAttachment, uploadResult } from './commentAttachments.ts'
 import { hasCommentContent } from './commentContent.ts'
+import type { CommentItem } from './commentRecords.ts'
 
 /** A comment that was begun and not sent. */
 export interface UnsentComment {
@@ -35,4 +36,11 @@ export const commentDrafts = {
       : undefined
     drafts.set(id, { draft, endUploads })
   },
+}
+
+/** The comments, and the one that the user is changing although somebody has deleted it, until they cancel that. */
+export function withEdited(comments: readonly CommentItem[], edited: CommentItem | null) {
+  const isKept = edited && commentDrafts.has(edited.id) && !comments.some(({ id }) => id === edited.id)
+  if (!isKept) return comments
+  return [...comments, edited].sort((one, other) => Number(one.createTime) - Number(other.createTime))
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { requestServer, type ServerRequest } from '../../shell/services/requestServer.ts'
 import { createLikeToggle } from '../cards/likeToggle.ts'
+import { commentDrafts, withEdited } from './commentDrafts.ts'
 import type { CommentItem, CommentPushEvent, CommentThread } from './commentRecords.ts'
 import { fetchAllOpenThreads } from './fetchAllOpenThreads.ts'
 import { createReanchorQueue } from './reanchorQueue.ts'
@@ -151,4 +152,13 @@ test('likes show at once, are sent once the user rests, and go back when refused
   likes.toggle('a')
   likes.end()
   expect(answers).toHaveLength(3)
+})
+
+test('a comment that somebody deletes stays in its place while its author has unsent changes', () => {
+  const [first, second, third] = [1, 2, 3].map(time => ({ id: `${time}`, createTime: time }) as CommentItem)
+  const changed = { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text: 'new' }] }] }
+  commentDrafts.keep(second.id, { content: changed, attachments: [], uploadKey: '' })
+  expect(withEdited([first, third], second)).toEqual([first, second, third])
+  commentDrafts.delete(second.id)
+  expect(withEdited([first, third], second)).toEqual([first, third])
 })
