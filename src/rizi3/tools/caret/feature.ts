@@ -2,6 +2,7 @@ import type { Feature } from '../../editing/features.ts'
 import { ClickToCaret } from './clickToCaret.ts'
 import { JoinSplitParagraph } from './joinSplitParagraph.ts'
 import { KeepAlignment } from './keepAlignment.ts'
+import { keepCaretInSight } from './keepCaretInSight.ts'
 import { MarginCaret } from './MarginCaret.tsx'
 import { scrollingGuard } from './scrollingGuard.ts'
 import { TouchSelectionGuard } from './touchSelectionGuard.ts'
@@ -13,5 +14,5 @@ export const caret: Feature = {
       isPreview ? [] : [ClickToCaret, TouchSelectionGuard, KeepAlignment, JoinSplitParagraph],
   },
   frame: { besideText: MarginCaret },
-  companions: { scrollingGuard },
+  companions: { scrollingGuard, keepCaretInSight },
 }
