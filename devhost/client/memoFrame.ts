@@ -17,6 +17,9 @@ import { usualAnswers } from './usualAnswers.ts'
 
 type Fields = Record<string, unknown>
 
+/** What each person wrote that the server hasn't got yet, as `stateBase64`. */
+const drafts = new Map<string, string>()
+
 /** A memo as one person has it open. */
 export interface MemoFrame {
   /** Sends a command the way its host does. "editor.config" changes fields of the configuration. */
@@ -36,6 +39,9 @@ export function openMemoFrame(
   const isWeb = view === 'web' || view === 'shadow'
   let configuration: Fields & ReturnType<typeof firstConfiguration> = firstConfiguration(address, person)
   for (const feature of features) Object.assign(configuration, feature.configuration?.(address, person))
+  const draftKey = `${person.userId} ${address.memo}`
+  const draft = drafts.get(draftKey)
+  if (draft) configuration.stateBase64 = draft
   if (person === guest) configuration = { ...configuration, ...ofPublicMemo(stateBase64) }
   const sendHere: Send = (command, payload) => host.send(command, payload)
   const toolbar = hostToolbar(language, sendHere)
@@ -56,6 +62,11 @@ export function openMemoFrame(
     },
     'editor.package.switch': () =>
       configuration.refusesUpgrades ? { code: -1 } : { code: 0, data: { status: 'done' } },
+    'editor.content.changed': ({ isDraft, memoContentVo }) => {
+      if (isDraft) drafts.set(draftKey, (memoContentVo as { stateBase64: string }).stateBase64)
+      else drafts.delete(draftKey)
+      return undefined
+    },
     // It also comes when the right to write does.
     'editor.active.change': () => {
       for (const part of [toolbar.element, search.replacing]) part.inert = !host.page().editor?.isEditable
