@@ -10,6 +10,13 @@ test('the list of events is up to date (npm run docs)', () => {
   expect(read(EVENTS_DOCUMENT)).toBe(hostEventsDocument())
 })
 
+test('every event says what its payload holds', () => {
+  const events = read(EVENTS_DOCUMENT).split('## Types')[0]
+  const empty =
+    /^(?!\/\*\* See ).*\n('?[\w.]+'?: (?:(?:Readonly<)?Record<string, unknown>>?|unknown|object)$|.*\b(?:question|reply): (?:unknown|object|Question)\b.*)/gm
+  expect([...events.matchAll(empty)].map(([, event]) => event)).toEqual([])
+})
+
 test('the reference names every command of the host', () => {
   const sources = ['src/rizi3/app/hostCommands/commands.ts', 'src/rizi3/app/layout/layoutCommands.ts']
   const features = readdirSync('src/rizi3', { recursive: true, encoding: 'utf8' })

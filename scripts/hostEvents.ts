@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import {
   type InterfaceDeclaration,
   isIdentifier,
@@ -16,6 +17,9 @@ import {
 import { API, type Checker, SymbolFlags, TypeFormatFlags } from 'typescript/sync'
 
 export const EVENTS_DOCUMENT = 'docs/host-events.md'
+
+/** Describes by hand what the panels of databases send and take. */
+const PANELS_DOCUMENT = 'database-panels.md'
 
 /** The maps of `shell/bus/hostEvents.ts`, which every area extends in its own files. */
 const MAPS = {
@@ -78,6 +82,7 @@ function computedEvents(
   known: HostEvent[],
   checker: Checker,
 ): HostEvent[] {
+  const panels = readFileSync(`docs/${PANELS_DOCUMENT}`, 'utf8')
   const declaration = file.statements.find(node => isInterfaceDeclaration(node) && node.name.text === map)!
   const type = checker.getTypeAtLocation(declaration)
   const names = new Set(known.filter(event => event.map === map).map(event => event.name))
@@ -85,6 +90,8 @@ function computedEvents(
     .getPropertiesOfType(type)
     .filter(({ name }) => !names.has(name))
     .map(({ name }) => {
+      if (panels.includes(`\`${name}\``))
+        return { map, name, text: `/** See ${PANELS_DOCUMENT}. */\n'${name}': object` }
       const payload = checker.typeToString(checker.getTypeOfPropertyOfType(type, name)!)
       return { map, name, text: `'${name}': ${payload}` }
     })

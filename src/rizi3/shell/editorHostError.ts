@@ -8,6 +8,8 @@ const FAILURES = {
   E_ANCHOR_UNAVAILABLE: 'E_ANCHOR_UNAVAILABLE: 协同状态未就绪，取不到锚点',
 }
 
+export type HostErrorCode = keyof typeof FAILURES | 'E_EXECUTION_FAILED'
+
 /** Ends the answer to a question of the host. Whoever answers turns it into the fields of a failed reply. */
 export class EditorHostError extends Error {
   constructor(
@@ -18,8 +20,15 @@ export class EditorHostError extends Error {
   }
 }
 
+/** Why there is no answer. With `degraded`, the memo holds more than this build can show. */
+export interface HostFailure {
+  errorCode?: HostErrorCode
+  error?: string
+  degraded?: true
+}
+
 /** The fields of a failed reply. `work` names what failed when the fault itself says nothing. */
-export function failedReply(fault: unknown, work = '') {
+export function failedReply(fault: unknown, work = ''): HostFailure {
   if (fault instanceof EditorHostError) {
     const { code: errorCode, message: error } = fault
     return errorCode === 'E_DEGRADED' ? { degraded: true, error } : { errorCode, error }

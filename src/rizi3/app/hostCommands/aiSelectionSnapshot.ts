@@ -5,7 +5,7 @@ import { type SelectedPart, selectedPart } from '../../editing/content/selectedP
 import { useEditorStore } from '../../shell/editorStore.ts'
 
 /** What the host's AI features know of the selection before they ask for its content. */
-interface AiSelectionSnapshot {
+export interface AiSelectionSnapshot {
   /** Nothing is selected that they could work with. */
   empty: boolean
   length: number

@@ -1,17 +1,46 @@
 import type { Editor } from '@tiptap/core'
+import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
-import { getLocalTableCellSelection } from '../../collab/carets/tableSelections.ts'
-import { contentAs, toContentFormat, whenFormatIsReady } from '../../editing/content/contentAs.ts'
+import {
+  getLocalTableCellSelection,
+  type TableCellSelectionState,
+} from '../../collab/carets/tableSelections.ts'
+import {
+  type ContentFormat,
+  contentAs,
+  toContentFormat,
+  whenFormatIsReady,
+} from '../../editing/content/contentAs.ts'
 import { selectedPart } from '../../editing/content/selectedPart.ts'
 import { localIdOf } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import type { ToHost } from '../../shell/bus/hostEvents.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
-import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
+import { EditorHostError, failedReply, type HostFailure } from '../../shell/editorHostError.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
 import { findOutlineHeadings } from '../../tools/outline/outlineHeadings.ts'
-import { buildAiSelectionSnapshot, EMPTY_SELECTION, shorten, textsOf } from './aiSelectionSnapshot.ts'
+import {
+  type AiSelectionSnapshot,
+  buildAiSelectionSnapshot,
+  EMPTY_SELECTION,
+  shorten,
+  textsOf,
+} from './aiSelectionSnapshot.ts'
 
-type HostQuestion = { requestId?: string } & Record<string, unknown>
+/** The answer carries the same id. */
+interface HostQuestion {
+  requestId?: string
+}
+
+interface ContentQuestion extends HostQuestion {
+  /** "text" when it is missing. */
+  format?: ContentFormat
+}
+
+type MemoAnswer<Fields> = Fields & HostFailure & { requestId?: string }
+
+type Answers = ToHost[`${QuestionName}.response`]
+type AnyQuestion = HostQuestion & Record<string, unknown>
 
 interface Answerer {
   /** Only for the host's AI features. */
@@ -19,12 +48,12 @@ interface Answerer {
   /** The question names the format of the content that it asks for. */
   hasFormat?: boolean
   /** What the reply says when there is nothing to say. */
-  blank(question: HostQuestion): object
+  blank(question: AnyQuestion): object
   /** Its name in the log. */
   log: string
   /** What failed, when the fault itself doesn't say. */
   failure: string
-  answer(editor: Editor, question: HostQuestion): object
+  answer(editor: Editor, question: AnyQuestion): object
 }
 
 /** What the host can ask an open memo, by the name of its events. */
@@ -96,8 +125,40 @@ const QUESTIONS = {
 type QuestionName = keyof typeof QUESTIONS
 
 declare module '../../shell/bus/hostEvents.ts' {
-  interface ToPage extends Record<`${QuestionName}.request`, HostQuestion> {}
-  interface ToHost extends Record<`${QuestionName}.response`, object> {}
+  interface ToPage {
+    'editor.outline.get.request': HostQuestion
+    'editor.content.get.request': ContentQuestion & { selectionOnly?: boolean }
+    'editor.ai.selection.get.request': HostQuestion
+    /** In Markdown, unless it says otherwise. */
+    'editor.ai.context.get.request': ContentQuestion & { scope?: 'doc' | 'selection' }
+    'editor.ai.selection.anchor.get.request': HostQuestion
+  }
+  interface ToHost {
+    'editor.outline.get.response': MemoAnswer<{ outline: { id: string; level: number; text: string }[] }>
+    'editor.content.get.response': MemoAnswer<{
+      format: ContentFormat
+      selectionOnly: boolean
+      content: string
+    }>
+    'editor.ai.selection.get.response': MemoAnswer<AiSelectionSnapshot>
+    /** `range` comes with a selection, in positions of ProseMirror. */
+    'editor.ai.context.get.response': MemoAnswer<{
+      scope: 'doc' | 'selection'
+      format: ContentFormat
+      content: string
+      empty: boolean
+      range?: { from: number; to: number }
+    }>
+    /** The anchor stays at its words while others write: "editor.scroll.toPosition" and comments take it. */
+    'editor.ai.selection.anchor.get.response': MemoAnswer<{
+      localId?: string
+      anchor: CommentAnchor | null
+      /** What is selected of a table. */
+      table?: TableCellSelectionState | null
+      text: string
+      truncated: boolean
+    }>
+  }
 }
 
 /** Answers every question of the host once, with or without an open memo, until the returned function is called. */
@@ -112,14 +173,14 @@ export function listenForQuestions(): () => void {
   }
 }
 
-export function answerHost(name: QuestionName, { requestId, ...question }: HostQuestion) {
+export function answerHost(name: QuestionName, { requestId, ...question }: AnyQuestion) {
   const { hasFormat }: Answerer = QUESTIONS[name]
   whenFormatIsReady(hasFormat ? toContentFormat(question.format) : 'text', () =>
-    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) }),
+    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) } as Answers),
   )
 }
 
-function replyTo(name: QuestionName, question: HostQuestion): object {
+function replyTo(name: QuestionName, question: AnyQuestion): object {
   const { isForAi, blank, log, failure, answer }: Answerer = QUESTIONS[name]
   try {
     if (isForAi && !isAiAvailable()) throw new EditorHostError('E_PERMISSION_DENIED')

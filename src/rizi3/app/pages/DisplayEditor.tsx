@@ -17,11 +17,11 @@ declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** Shows another text in a page that only displays one. */
     'editor.content.set.request': {
-      format?: string
-      content?: unknown
-      /** The memo that the text is of. */
-      documentId?: unknown
-      memoId?: unknown
+      format: 'html'
+      content: string
+      /** The memo that the text is of, by either name. */
+      documentId?: string
+      memoId?: string
     }
   }
 }

@@ -18,7 +18,8 @@ import { type CardCommand, parseCardCommand } from './parseCardCommand.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
-    'editor.card.actions': unknown
+    /** What the user chose in the menu that the host drew for a card. */
+    'editor.card.actions': CardCommand
   }
 }
 

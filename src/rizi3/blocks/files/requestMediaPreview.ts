@@ -28,11 +28,32 @@ type MediaPreview =
       type: number
     }
 
+/** A card that the user opens: a film (type 3), sound (4), or an object of the host with what it is known by. */
+export interface CardPreview {
+  type?: number | string | null
+  title?: string | null
+  /** Of a file. */
+  fileId?: string | null
+  fileName?: string | null
+  url?: string | null
+  expireTime?: number | string | null
+  /** Of sound: whether it goes on playing. */
+  isPlaying?: boolean
+  /** Of an object of the host: its ids and what the card holds of it. */
+  [field: string]: unknown
+}
+
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.media.preview': MediaPreview
-    'editor.card.preview': object
-    'editor.file.preview': object
+    'editor.card.preview': CardPreview
+    /** A file in a copied chat. Its fields are as the chat wrote them. */
+    'editor.file.preview': {
+      fileId: string | null
+      url: string
+      type: string | null
+      expireTime: string | null
+    }
   }
 }
 

@@ -8,6 +8,7 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
 import { cardView, part } from '../cards/cardView.ts'
+import type { CardPreview } from '../files/requestMediaPreview.ts'
 
 type Values = ProseMirrorNode['attrs']
 
@@ -21,7 +22,7 @@ interface ObjectCard {
   readsElements?: readonly string[]
   markdown?(values: Values): string
   /** The object as "editor.card.preview" names it. */
-  preview?(values: Values): object
+  preview?(values: Values): CardPreview
   /** What a tap does in place of a preview. */
   open?(values: Values): void
   /** Its kind, in the footer. */

@@ -23,8 +23,13 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
   interface ToPage {
     'editor.subpageIndex.refresh': { memoId?: string }
-    /** The host's answer to the settings: how many levels the block shows. */
-    'editor.subpageIndex.setLevels': unknown
+    /** The answer to "editor.subpageIndex.settings", with its ids: how many levels the block shows, null for all. */
+    'editor.subpageIndex.setLevels': {
+      memoId: string
+      cardId: string
+      requestId: string
+      maxDepth: number | null
+    }
   }
 }
 

@@ -28,6 +28,8 @@ export interface FileDropRequest extends FileRequest {
 
 /** What the host says of one file that it uploads. */
 export interface HostUploadNotice {
+  /** That of the request. One request may bring several files: each has a `fileId` of its own. */
+  nodeId?: string
   fileId: string
   /** In per cent. */
   progress?: number
@@ -51,7 +53,13 @@ declare module '../../shell/bus/hostEvents.ts' {
     EditorRequestFileSelect: FileRequest & { fileId: string; _source: string }
     EditorRequestFileDrop: FileDropRequest & { fileId: string; _source: string }
   }
-  interface ToPage extends Record<NoticeName, unknown> {}
+  interface ToPage {
+    /** The upload of a file has begun. Without these notices no file arrives in a memo. */
+    HostFileUploadStart: HostUploadNotice
+    HostFileUploadProgress: HostUploadNotice
+    /** The upload is over: `status` says how, and `url` where the file is. */
+    HostFileUploadResult: HostUploadNotice
+  }
 }
 
 /** Has the host let the user choose files. Answers with the id of the request. */
@@ -104,8 +112,7 @@ function listenToHost() {
   for (const name of NOTICES) {
     hostBus.on(name, notice => {
       if (!isRecord(notice) || typeof notice.fileId !== 'string') return
-      for (const listener of [...(listeners.get(`${name} ${notice.nodeId}`) ?? [])])
-        listener(notice as unknown as HostUploadNotice)
+      for (const listener of [...(listeners.get(`${name} ${notice.nodeId}`) ?? [])]) listener(notice)
     })
   }
 }

@@ -7,7 +7,7 @@ import { pendingAnchorLink, takeConfiguredLinks } from './pendingAnchorLink.ts'
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** The app's own button for a link to the selection. */
-    'editor.anchorLink.copy': { anchor?: unknown }
+    'editor.anchorLink.copy': { anchor?: string }
   }
 }
 

@@ -7,13 +7,16 @@ import { MEMO_FORMAT_VERSION } from '../connection/connectionConfig.ts'
 declare module '../../shell/bus/hostEvents.ts' {
   interface Asked {
     /** Whether the host has a newer build of this page. */
-    'editor.upgrade.check': { question: BuildVersion; reply: unknown }
+    'editor.upgrade.check': {
+      question: BuildVersion
+      reply: { hasUpdate?: boolean; remoteVersion?: string }
+    }
   }
   interface ToHost {
     'editor.upgrade.check.request': BuildVersion
   }
   interface ToPage {
-    'editor.upgrade.check.response': { hasUpdate?: unknown }
+    'editor.upgrade.check.response': { hasUpdate?: boolean }
   }
 }
 

@@ -11,7 +11,10 @@ export type UpgradeScope = 'current' | 'all'
 declare module '../../shell/bus/hostEvents.ts' {
   interface Asked {
     /** Changes to a newer page that the app has, or will have. */
-    'editor.package.switch': { question: object; reply: unknown }
+    'editor.package.switch': {
+      question: Record<string, never>
+      reply: { status?: 'done' | 'skipped' | 'busy' }
+    }
   }
   interface ToHost {
     'editor.upgrade.request': {
@@ -21,7 +24,8 @@ declare module '../../shell/bus/hostEvents.ts' {
     }
   }
   interface ToPage {
-    'editor.upgrade.response': Record<string, unknown>
+    /** The host takes the request up, unless `success` is false or it names an error. */
+    'editor.upgrade.response': { success?: boolean; error?: string; code?: number | string }
   }
 }
 

@@ -27,11 +27,11 @@ export interface CommentOpenRequest {
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.comment.open.input': CommentOpenRequest
-    'editor.comment.close.input': object
+    'editor.comment.close.input': Record<string, never>
   }
   interface ToPage {
     'editor.comment.open.input': CommentOpenRequest | null
-    'editor.comment.close.input': object
+    'editor.comment.close.input': Record<string, never>
   }
 }
 

@@ -3,7 +3,9 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { contentAs, toContentFormat, whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { HostHeightPage } from '../../editing/view/HostHeightPage.tsx'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import type { ToPage } from '../../shell/bus/hostEvents.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
+import type { HostErrorCode } from '../../shell/editorHostError.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { requestServer } from '../../shell/services/requestServer.ts'
@@ -25,7 +27,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.comment.has.attachment': { hasAttachment: boolean }
     /** The comment was sent: the host closes its input. */
-    'editor.comment.editor.cancel': object
+    'editor.comment.editor.cancel': Partial<CommentItem>
     'editor.comment.thread.change': CommentPushEvent
   }
   interface ToPage {
@@ -158,10 +160,10 @@ function announce(request: CommentOpenRequest | null, data: Partial<CommentItem>
   hostBus.emit('editor.comment.thread.change', { type, threadId, commentId: request?.id || data?.id })
 }
 
-function contentForHost(editor: Editor | null, question: Record<string, unknown>) {
+function contentForHost(editor: Editor | null, question: ToPage['editor.content.get.request']) {
   const format = toContentFormat(question.format)
   const selectionOnly = Boolean(question.selectionOnly)
-  const refuse = (errorCode: string, reason: string) => ({
+  const refuse = (errorCode: HostErrorCode, reason: string) => ({
     format,
     selectionOnly,
     content: '',

@@ -12,7 +12,7 @@ import { beginPendingComment } from '../threads/pendingComment.ts'
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** The host's own button for a comment on the selection asks what that belongs to. */
-    'editor.comment.anchor.get': { requestId?: string; anchor?: unknown }
+    'editor.comment.anchor.get': { requestId?: string; anchor?: CommentAnchor }
   }
   interface ToHost {
     'editor.comment.anchor.get': { requestId?: string; anchor: CommentAnchor | null; anchorText: string }

@@ -30,7 +30,7 @@ declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** For the page of the list. */
     'editor.select.comment.list': SelectCommentList
-    'editor.select.comment.list.close': object
+    'editor.select.comment.list.close': Record<string, never>
     /** Asks a memo for the list, such as for a comment that the user was notified of. */
     'editor.select.comment.list.get': ListRequest
   }

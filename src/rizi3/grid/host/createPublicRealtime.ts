@@ -15,7 +15,7 @@ import { gridSocketUrl } from './gridSocketUrl.ts'
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
     /** The public memo is visible again. */
-    'editor.public.grid.visible': { memoId?: unknown }
+    'editor.public.grid.visible': { memoId?: string }
   }
 }
 

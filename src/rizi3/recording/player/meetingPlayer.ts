@@ -30,7 +30,7 @@ declare module '../../shell/bus/hostEvents.ts' {
     'editor.aiMeeting.playback': { cardId: string; url: string; action: 'play' | 'pause' | 'stop' }
   }
   interface ToPage {
-    'editor.aiMeeting.stopPlayback': unknown
+    'editor.aiMeeting.stopPlayback': Record<string, never>
     'editor.aiMeeting.playbackStatus': AppPlaybackStatus
   }
 }

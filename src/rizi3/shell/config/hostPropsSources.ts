@@ -10,7 +10,7 @@ import {
 import { Platform } from '../platform.ts'
 import { reportTelemetry } from '../services/telemetry.ts'
 import { readDevUrlHostProps } from './devUrlHostProps.ts'
-import { validateDiffInput } from './diffInput.ts'
+import { type DiffInput, validateDiffInput } from './diffInput.ts'
 import { forgetHostProps, getHostProps, subscribeHostProps, updateHostProps } from './hostConfiguration.ts'
 import type { HostProps } from './hostProps.ts'
 
@@ -23,9 +23,9 @@ declare module '../bus/hostEvents.ts' {
   }
   interface ToPage {
     /** The host configuration, from the native app. */
-    'editor.config': RawProps
-    /** Two versions to compare, from the native app; see `DiffInput`. */
-    'diff.show': RawProps
+    'editor.config': Partial<HostProps>
+    /** Two versions to compare, from the native app. */
+    'diff.show': DiffInput
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { hostBus } from '../../shell/bus/hostBus.ts'
-import { executeTableAction, parseTableAction } from './executeTableAction.ts'
+import { executeTableAction, parseTableAction, type TableAction } from './executeTableAction.ts'
 import { getTableActionState, type TableActionState } from './tableActionState.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
@@ -8,7 +8,8 @@ declare module '../../shell/bus/hostEvents.ts' {
     'editor.table.actions': TableActionState
   }
   interface ToPage {
-    'editor.table.actions': unknown
+    /** What the user chose in the app's menu. The anchors are those of the page's own event; "close" ends the menu. */
+    'editor.table.actions': TableAction
   }
 }
 

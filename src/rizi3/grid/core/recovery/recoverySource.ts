@@ -1,6 +1,6 @@
 import { randomId } from '../../../../common/randomId.ts'
 import type { GridSession } from '../session/gridSession.ts'
-import { toHostQueueOps } from '../session/hostQueue.ts'
+import { type HostQueue, toHostQueueOps } from '../session/hostQueue.ts'
 import type { Freeze } from '../session/recovery.ts'
 import type { AttachedSource } from '../session/runtimeHooks.ts'
 import { isUnsent } from '../session/sessionOptions.ts'
@@ -15,7 +15,36 @@ export interface OfflineBinding {
   localId: string
 }
 
-export type RecoveryRequest = 'state' | 'handoff'
+/** A table's writes, as the page names them to the host. */
+interface AskedTable extends OfflineBinding {
+  localTableId: string
+  /** The same for these writes on every page of the device. */
+  taskKey: string
+  /** One page that has the table open. */
+  editorSessionId: string
+  /** The server's id; null for a table that the server doesn't know yet. */
+  tableId: string | null
+}
+
+interface HandoffNames {
+  handoffId: string
+  snapshotId: string
+  expectedLeaseEpoch?: number
+}
+
+/** What the page asks the host about who brings a table's writes to the server. */
+export interface RecoveryQuestions {
+  state: AskedTable &
+    (
+      | { action: 'open' }
+      | ({ action: 'status' } & HandoffNames)
+      | { action: 'release'; handoffId: string; expectedLeaseEpoch: number }
+    )
+  /** The writes come as in "editor.grid.queue", and whole in `recoveryState`. */
+  handoff: AskedTable & HandoffNames & HostQueue & { recoveryState: RecoveryState }
+}
+
+export type RecoveryRequest = keyof RecoveryQuestions
 
 /** What the host says of a table's writes. Anything unusable counts as "unknown". */
 export interface HostAnswer {
@@ -41,7 +70,10 @@ interface RecoverySourceOptions {
   /** Whether the page still has this binding. */
   isBound(): boolean
   /** Asks the host. Never rejects. */
-  ask(request: RecoveryRequest, payload: Readonly<Record<string, unknown>>): Promise<HostAnswer>
+  ask<Request extends RecoveryRequest>(
+    request: Request,
+    payload: RecoveryQuestions[Request],
+  ): Promise<HostAnswer>
   /** Absent on pages served over plain http. Such a page sends for itself, and hands nothing over. */
   locks?: Pick<LockManager, 'request'>
   isOnline(): boolean
@@ -148,8 +180,8 @@ export function createRecoverySource(options: RecoverySourceOptions): GridRecove
       const ack = await settle(reply)
       if (!ack) return
       const { handoffId, leaseEpoch } = ack
-      const release = { action: 'release', tableId: tableId(), handoffId, expectedLeaseEpoch: leaseEpoch }
-      reply = await options.ask('state', { ...identity, ...release })
+      const release = { action: 'release', handoffId, expectedLeaseEpoch: leaseEpoch } as const
+      reply = await options.ask('state', { ...identity, ...release, tableId: tableId() })
     }
     accept(reply)
   }

@@ -7,7 +7,12 @@ import { GRID_API, isTerminalCode } from '../model/contract.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridRequest } from '../model/request.ts'
 import type { Confirmation } from '../recovery/hostSettlement.ts'
-import type { HandoffAck, HostAnswer, RecoveryRequest } from '../recovery/recoverySource.ts'
+import type {
+  HandoffAck,
+  HostAnswer,
+  RecoveryQuestions,
+  RecoveryRequest,
+} from '../recovery/recoverySource.ts'
 import type { RecoveryState } from '../recovery/recoveryState.ts'
 
 interface Task {
@@ -26,8 +31,8 @@ export function createRecoveryOwner() {
   let wireTableId = ''
   let confirmations: Confirmation[] = []
 
-  function answer(taskKey: unknown): HostAnswer {
-    const known = { taskKey: taskKey as string, leaseEpoch }
+  function answer(taskKey: string | undefined): HostAnswer {
+    const known = { taskKey, leaseEpoch }
     if (!ack) return { ...known, state: 'source-owned' }
     return tasks.length
       ? { ...known, state: 'host-owned', ack }
@@ -46,13 +51,15 @@ export function createRecoveryOwner() {
   }
 
   return {
-    hear(kind: RecoveryRequest, payload: Readonly<Record<string, unknown>>): HostAnswer {
+    hear(
+      kind: RecoveryRequest,
+      payload: Partial<RecoveryQuestions['handoff']> & { action?: string },
+    ): HostAnswer {
       const { taskKey, handoffId, expectedLeaseEpoch, recoveryState } = payload
       if (typeof payload.tableId === 'string') wireTableId = payload.tableId
       if (kind === 'handoff' && ack?.handoffId !== handoffId) {
-        if (ack || expectedLeaseEpoch !== leaseEpoch)
-          return { state: 'rejected', taskKey: taskKey as string, leaseEpoch }
-        take(recoveryState as RecoveryState, handoffId as string)
+        if (ack || expectedLeaseEpoch !== leaseEpoch) return { state: 'rejected', taskKey, leaseEpoch }
+        take(recoveryState!, handoffId!)
       }
       const isReleased = payload.action === 'release' && ack?.handoffId === handoffId && !tasks.length
       if (isReleased && expectedLeaseEpoch === leaseEpoch) {

@@ -26,13 +26,16 @@ export interface LifecycleCheckpoint {
 
 export interface LifecycleRequest {
   requestId: string
+  /** The same for "prepare" and for the "commit" or "cancel" that ends it. */
   operationId: string
   phase: Phase
   owner: { memoId: string; localId: string }
+  /** One editor that has the memo open. */
   actorId: string
   checkpoint?: LifecycleCheckpoint
+  /** With "prepare": the tables, and what becomes of them. */
   tableIds?: readonly string[]
-  desired?: string
+  desired?: 'deleted' | 'active'
 }
 
 export interface LifecycleReply {
@@ -40,24 +43,27 @@ export interface LifecycleReply {
   operationId: string
   success: boolean
   error?: string
-  snapshot?: { suspendedIds?: unknown }
+  /** The tables of the offline scope that nobody may write to now. */
+  snapshot?: { suspendedIds?: readonly string[] }
+  /** To "open": operations that were prepared and never ended. The user is told that something failed. */
   interrupted?: readonly unknown[]
+  /** To "open": Yjs updates in Base64 that the memo lacks, such as the last checkpoint. */
   updates?: readonly string[]
 }
 
 declare module '../../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.database.lifecycle.request': LifecycleRequest
-    'editor.database.lifecycle.drained': { scope: unknown; actorId: string; requestId: string }
+    'editor.database.lifecycle.drained': { scope: string; actorId: string; requestId: string }
   }
   interface ToPage {
     'editor.database.lifecycle.reply': LifecycleReply
-    'editor.database.lifecycle.state': { scope?: unknown; suspendedIds?: unknown }
+    'editor.database.lifecycle.state': { scope: string; suspendedIds: readonly string[] }
     'editor.database.lifecycle.drain': {
-      scope?: unknown
-      actorId?: string
-      tableId?: string
-      requestId?: string
+      scope: string
+      actorId: string
+      tableId: string
+      requestId: string
     }
   }
 }
@@ -98,8 +104,10 @@ export function createDatabaseLifecycle(editor: Editor) {
 
   return {
     /** Asks the host to protect these tables until they have reached the desired state. Nothing where it doesn't do that. */
-    prepare: (tableIds: readonly string[], desired: string): Promise<LifecycleTransaction> | undefined =>
-      bridge?.prepare(tableIds, desired),
+    prepare: (
+      tableIds: readonly string[],
+      desired: 'deleted' | 'active',
+    ): Promise<LifecycleTransaction> | undefined => bridge?.prepare(tableIds, desired),
     destroy() {
       endProps()
       bridge?.destroy()
@@ -158,7 +166,7 @@ function createBridge(editor: Editor, yDoc: Y.Doc, binding: OfflineBinding) {
     return { ...owner, actorId, sequence: ++sequence, stateBase64 }
   }
 
-  function applySnapshot(snapshot: { suspendedIds?: unknown } | undefined) {
+  function applySnapshot(snapshot: LifecycleReply['snapshot']) {
     if (!isLive() || !Array.isArray(snapshot?.suspendedIds)) return
     setSuspendedTables(snapshot.suspendedIds.filter(id => typeof id === 'string'))
     void sessions().then(({ wakeGridSessions }) => wakeGridSessions())
@@ -217,7 +225,7 @@ function createBridge(editor: Editor, yDoc: Y.Doc, binding: OfflineBinding) {
   })
 
   return {
-    async prepare(tableIds: readonly string[], desired: string): Promise<LifecycleTransaction> {
+    async prepare(tableIds: readonly string[], desired: 'deleted' | 'active'): Promise<LifecycleTransaction> {
       await opening.catch(() => {
         opening = request('open').then(reply => applySnapshot(reply.snapshot))
         return opening
