@@ -4,8 +4,8 @@ import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 /** Pastes pictures, and cards whose HTML has no text, as their label and title where there are none, as in comments. */
 export const CardsAsText = Extension.create({
   name: 'cardsAsText',
-  // Ahead of the paste handlers that look at what kind of HTML there is.
-  priority: 5000,
+  // After the conversion of other programs' HTML, where some pictures are checkboxes.
+  priority: 500,
 
   transformPastedHTML(html) {
     if (!/data-type=|<img/i.test(html)) return html

@@ -1,5 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createPageEditor } from '../../app/editor/createPageEditor.ts'
+import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { parsePastedColor } from './html/normalizePastedColor.ts'
 import { loadConverters } from './markdownPaste.ts'
@@ -101,6 +103,15 @@ test('pictures that only the copying program can open are left out, with a notic
   pasteInto(memo, { 'text/html': html, 'text/plain': 'a\nb' })
   expect(outline()).toBe('p("a") p("b")')
   await expect.poll(() => document.querySelector('.richkit-toast')?.textContent).toMatch(/^Some pictures/)
+})
+
+test('a comment gets the ticks of a checklist, not the name of their pictures', () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const comment = createPageEditor({ element, extensions: CommentExtensionKit() })
+  pasteInto(comment, {
+    'text/html': `<ul>${officeTask('one', true)}</ul><p><img src="https://a.example/b.png"></p>`,
+  })
+  expect(comment.state.doc.toString()).toBe('doc(taskList(taskItem(paragraph("one"))), paragraph("[Image]"))')
 })
 
 test('hostile HTML runs nothing and loads nothing but its pictures', async () => {
