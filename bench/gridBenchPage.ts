@@ -15,7 +15,7 @@ export interface Times {
 export type BenchTable = Awaited<ReturnType<typeof openBenchTable>>
 
 const FIELDS = 12
-const EARLIER_PASTES = 3
+const EARLIER_WRITES = 3000
 const PASTED_ROWS = 500
 const PASTED_COLUMNS = 10
 const STRICT = { durability: 'strict' } as const
@@ -66,15 +66,6 @@ export async function openBenchTable(rows: number) {
     new Promise<void>(resolve => {
       onSaved = resolve
     })
-  // Edits have to stay fast after many others.
-  for (let round = 0; round < EARLIER_PASTES; round++) {
-    const { actions, store } = table.session
-    const records = store.snapshot().allRecords.slice(0, 1000)
-    await actions.batch('paste', together =>
-      Promise.all(records.map(({ rowId }) => together.updateCells(rowId, textsOf(round, 1)))),
-    )
-    await saved()
-  }
 
   const openBare = () =>
     openDB(`bare-${rows}`, 1, {
@@ -110,6 +101,26 @@ export async function openBenchTable(rows: number) {
     await journal.settleSuccess((await journal.listAll()).map(entry => entry.opId))
   }
 
+  function newWrite() {
+    const [{ rowId }] = table.session.store.snapshot().allRecords
+    const opId = generateObjectId()
+    const values = { [fieldIds[0]]: opId }
+    const body = { tableId, opId, clientId: 'bench', changes: [{ rowId, values }] }
+    return {
+      opId,
+      step: 'row/updateCells',
+      patch: { kind: 'setCells' as const, rowId, values },
+      request: { kind: 'row/update-cells' as const, body },
+    }
+  }
+
+  // Edits have to stay fast after many others.
+  isOnline = false
+  const { journal } = table.session
+  await Promise.all(Array.from({ length: EARLIER_WRITES }, () => journal.append(newWrite())))
+  await forgetWrites()
+  isOnline = true
+
   return {
     /** Somebody changes a cell. Resolves once the server has it. */
     async edit(round: number): Promise<void> {
@@ -132,23 +143,11 @@ export async function openBenchTable(rows: number) {
     /** One write into the queue. */
     async append(): Promise<Times> {
       isOnline = false
-      const { journal, store } = table.session
-      const [{ rowId }] = store.snapshot().allRecords
-      const write = () => {
-        const opId = generateObjectId()
-        const values = { [fieldIds[0]]: opId }
-        const body = { tableId, opId, clientId: 'bench', changes: [{ rowId, values }] }
-        return {
-          opId,
-          step: 'row/updateCells',
-          patch: { kind: 'setCells' as const, rowId, values },
-          request: { kind: 'row/update-cells' as const, body },
-        }
-      }
+      const { journal } = table.session
       return compare(
         50,
-        () => journal.append(write()),
-        () => writeBare([write()]),
+        () => journal.append(newWrite()),
+        () => writeBare([newWrite()]),
       )
     },
 
