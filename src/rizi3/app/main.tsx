@@ -26,8 +26,11 @@ createRoot(createMountElement()).render(
 )
 
 function createMountElement(): HTMLElement {
-  const element =
-    getContainer()?.shadowRoot?.appendChild(document.createElement('div')) ?? document.getElementById('root')!
+  const root = document.getElementById('root')
+  const shadowRoot = getContainer()?.shadowRoot
+  // React empties the element that it draws in.
+  if (shadowRoot) root?.replaceChildren()
+  const element = shadowRoot?.appendChild(document.createElement('div')) ?? root!
   element.className = 'memo-page'
   return element
 }

@@ -68,7 +68,7 @@ export class DeletedNodeSerializer {
       !element.matches(PICTURES) &&
       !element.querySelector(PICTURES)
     )
-      element.textContent = leafText(node)
+      element.textContent = [leafText(node), node.attrs.title].filter(Boolean).join(' ')
     return element
   }
 }

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { type OpenMemo, registeredFeatures } from '../../editing/features.ts'
+import { followEditable } from '../../editing/focus/followEditable.ts'
 import { setEditorEditable } from '../../editing/focus/setEditorEditable.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
@@ -56,7 +57,9 @@ function publish(editor: Editor) {
 function syncPlaceholder(editor: Editor) {
   const redraw = () => editor.view.updateState(editor.state)
   const speak = () => {
-    editor.view.dom.ariaLabel = translate('memo.editor.main.content.hint')
+    editor.view.dom.ariaLabel = translate(
+      editor.isEditable ? 'memo.editor.main.content.hint' : 'memo.editor.display.content.hint',
+    )
     redraw()
   }
   speak()
@@ -64,8 +67,10 @@ function syncPlaceholder(editor: Editor) {
     if (now.loading !== before.loading) redraw()
   })
   const stopListening = i18n.onChange(speak)
+  const endEditable = followEditable(editor, speak)
   return () => {
     endFollowing()
+    endEditable()
     stopListening()
   }
 }

@@ -1,10 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { FLASH_DURATION, flashRange } from '../../editing/view/anchorFlash.ts'
-import { scrollToPlace } from '../../editing/view/scrollToPlace.ts'
+import { scrollElementIntoView, scrollToPlace } from '../../editing/view/scrollToPlace.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { Platform } from '../../shell/platform.ts'
-import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
-import { anchorTargetElement, findLinkTarget } from './scrollToAnchorLink.ts'
+import { anchorTargetElement, findLinkTarget, isInSight } from './scrollToAnchorLink.ts'
 
 /** When the target is checked without a reason, in ms. */
 const LATE_CHECKS = [2000, 4000, 8000, 16_000]
@@ -13,8 +12,6 @@ const END = 20_000
 const ARMED = 900
 const FIRST_CHECK_IN_APP = 250
 const DEBOUNCE = 200
-/** How far from the edges the target has to be, in px. */
-const MARGIN = 16
 /** The app scrolls its web view only for larger moves, in px. */
 const THRESHOLD = 2
 
@@ -91,9 +88,9 @@ export function followAnchorTarget(editor: Editor, link: string): () => void {
 
 /** Answers whether the page had to scroll, and could. */
 function scrollIntoBounds(editor: Editor, position: number): boolean {
-  const bounds = getScrollerBounds(editor.view.dom)
   const before = editor.view.coordsAtPos(position)
-  if (before.top >= bounds.top + MARGIN && before.bottom <= bounds.bottom - MARGIN) return false
-  anchorTargetElement(editor, position)?.scrollIntoView({ block: 'start' })
+  const element = anchorTargetElement(editor, position)
+  if (!element || isInSight(editor, position)) return false
+  scrollElementIntoView(element, { block: 'start' })
   return Math.abs(editor.view.coordsAtPos(position).top - before.top) >= 1
 }

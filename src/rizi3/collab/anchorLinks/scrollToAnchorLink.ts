@@ -1,13 +1,17 @@
 import type { Editor } from '@tiptap/core'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { FLASH_DURATION, flashRange } from '../../editing/view/anchorFlash.ts'
-import { scrollToPlace } from '../../editing/view/scrollToPlace.ts'
+import { pinnedAbove, scrollToPlace } from '../../editing/view/scrollToPlace.ts'
 import { Platform } from '../../shell/platform.ts'
+import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { decodeAnchorLink } from './anchorLinkFormat.ts'
 import { type AnchorLinkTarget, resolveAnchorLink } from './anchorLinkPlace.ts'
 
 /** When a browser without the event "scrollend" has finished scrolling smoothly, in ms. */
 const SCROLL_DURATION = 700
+
+/** How far from the edges the target has to be, in px. */
+const MARGIN = 16
 
 /** How a link was opened: the level of its target, or why there is none. */
 export type AnchorLinkResult = AnchorLinkTarget['level'] | 'miss' | 'ignored'
@@ -29,10 +33,18 @@ export function scrollToAnchorLink(editor: Editor, link: string): AnchorLinkResu
 }
 
 function scrollToDocPos(editor: Editor, position: number): boolean {
-  const { top, bottom } = editor.view.coordsAtPos(position)
-  if (!Platform.isApp() && top >= 0 && bottom <= window.innerHeight) return false
+  if (!Platform.isApp() && isInSight(editor, position)) return false
   scrollToPlace(editor.view, position, anchorTargetElement(editor, position), 'start')
   return true
+}
+
+/** Whether the place can be read: not beyond the edge of what scrolls it, nor under a pinned table header. */
+export function isInSight(editor: Editor, position: number): boolean {
+  const bounds = getScrollerBounds(editor.view.dom)
+  const { top, bottom } = editor.view.coordsAtPos(position)
+  const element = anchorTargetElement(editor, position)
+  const hidden = element ? pinnedAbove(element) : 0
+  return top >= bounds.top + hidden + MARGIN && bottom <= bounds.bottom - MARGIN
 }
 
 /** Others may write while the page scrolls, so the target is looked up again. */

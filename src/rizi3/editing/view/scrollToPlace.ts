@@ -1,6 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
@@ -9,8 +10,10 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-/** What stays free above a place that the app scrolls to, for its own bar. */
+/** What stays free above a place that is scrolled to. */
 const MARGIN = 100
+/** Below a table's header that is pinned to the top. */
+const MARGIN_BELOW_HEADER = 16
 
 /** Brings a place into sight. `element` shows it, and comes to stand at the given edge where the page scrolls itself. */
 export function scrollToPlace(
@@ -20,11 +23,28 @@ export function scrollToPlace(
   edge: ScrollLogicalPosition,
 ) {
   if (getHostProps()?.isPC) {
-    if (element instanceof Element) element.scrollIntoView({ behavior: 'smooth', block: edge })
+    if (element instanceof Element) scrollElementIntoView(element, { behavior: 'smooth', block: edge })
     return
   }
   const { top } = view.coordsAtPos(position)
   if (top >= 0) hostBus.emit('editor.content.scroll.to', { top: Math.max(0, top - MARGIN) })
   // The event can't name a place above the viewport. Only a page that scrolls by itself has one.
   else window.scrollBy({ top: top - MARGIN, behavior: 'smooth' })
+}
+
+/** The same as `scrollIntoView`, with room above the element. */
+export function scrollElementIntoView(element: Element, options: ScrollIntoViewOptions) {
+  const { scroller } = getScrollerBounds(element)
+  const { style } = (scroller === window ? document.documentElement : scroller) as HTMLElement
+  const room = Math.max(MARGIN, pinnedAbove(element) + MARGIN_BELOW_HEADER)
+  // A margin of the element itself would be a change of the memo to ProseMirror.
+  style.scrollPaddingTop = `${room}px`
+  element.scrollIntoView(options)
+  style.scrollPaddingTop = ''
+}
+
+/** How much of the top of the page the header row of its table covers when the element stands there, in px. */
+export function pinnedAbove(element: Element): number {
+  const header = element.closest('.richkit-table.has-header-row')?.querySelector('tr')
+  return header && !header.contains(element) ? header.offsetHeight : 0
 }
