@@ -1,7 +1,10 @@
+import { createElement } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import SlashCommandDropdown from './SlashCommandDropdown.tsx'
 import { slashMenu } from './slashCommand.ts'
 
 afterEach(() => {
@@ -63,4 +66,12 @@ test('what a colleague types beside a resting caret opens no menu, and leaves an
   expect(shown()).toEqual(['heading2'])
   await userEvent.keyboard('{Enter}')
   expect(mine.getHTML().replace(/ data-id="[^"]*"/g, '')).toBe('<p>more /usrx</p><h2></h2>')
+})
+
+test('the list shows in the page, and the text names the active entry', async () => {
+  const memo = takeCaret(openMemo('<p>|</p>'))
+  await userEvent.keyboard('/h')
+  await render(createElement(SlashCommandDropdown, { editor: memo }))
+  const active = () => document.getElementById(memo.view.dom.getAttribute('aria-activedescendant') ?? '')
+  await expect.poll(() => active()?.role).toBe('option')
 })

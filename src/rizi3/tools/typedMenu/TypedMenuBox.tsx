@@ -28,6 +28,26 @@ export function TypedMenuBox({ editor, menu, label, className, footer, children 
     [editor, menu],
   )
   const subscribe = useMemo(() => followEditor(editor), [editor])
+  return (
+    <FloatingBox
+      anchor={anchor}
+      subscribe={subscribe}
+      className={`richkit-panel memo-typed-menu ${className}`}
+    >
+      <TypedMenuList editor={editor} label={label}>
+        {children}
+      </TypedMenuList>
+      {footer}
+    </FloatingBox>
+  )
+}
+
+/** A component of its own: the box has no content yet when it is first rendered. */
+function TypedMenuList({
+  editor,
+  label,
+  children,
+}: Pick<TypedMenuBoxProps, 'editor' | 'label' | 'children'>) {
   const list = useRef<HTMLDivElement>(null)
   const id = useId()
   // The focus stays in the text: screen readers are told there which entry is active.
@@ -41,15 +61,8 @@ export function TypedMenuBox({ editor, menu, label, className, footer, children 
     return () => dom.removeAttribute('aria-activedescendant')
   })
   return (
-    <FloatingBox
-      anchor={anchor}
-      subscribe={subscribe}
-      className={`richkit-panel memo-typed-menu ${className}`}
-    >
-      <div ref={list} role="listbox" aria-label={label} className="memo-typed-menu__list">
-        {children}
-      </div>
-      {footer}
-    </FloatingBox>
+    <div ref={list} role="listbox" aria-label={label} className="memo-typed-menu__list">
+      {children}
+    </div>
   )
 }
