@@ -62,12 +62,9 @@ export class DeletedNodeSerializer {
   private elementOf(node: Node): HTMLElement {
     const html = this.serializer.serializeNode(node)
     const element = html instanceof HTMLElement ? html : span(html)
-    if (
-      node.isAtom &&
-      !element.textContent?.trim() &&
-      !element.matches(PICTURES) &&
-      !element.querySelector(PICTURES)
-    )
+    const isSeen = element.textContent?.trim() || element.matches(PICTURES) || element.querySelector(PICTURES)
+    // Nobody loads the subpages of an older version, so their list would be called empty.
+    if (node.type.name === 'subpageIndex' || (node.isAtom && !isSeen))
       element.textContent = [leafText(node), node.attrs.title].filter(Boolean).join(' ')
     return element
   }
