@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { ChevronsRight, MessageSquareText } from 'lucide-react'
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { FrameProps } from '../../editing/features.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -38,7 +38,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   const ids = [...live.map(({ thread }) => thread.id), ...pending.map(({ id }) => id)]
   const anchorTops = useCommentSlotPositions(editor, isCollapsed ? [] : ids, rail)
   const activeId = selectedId !== null && ids.includes(selectedId) ? selectedId : null
-  const { tops, watch, stackTop, stackBottom } = useCardTops(anchorTops, ids, activeId)
+  const { watch, stackTop, stackBottom } = useCardTops(anchorTops, ids, activeId)
   const { offset, reset } = useRailOverscroll(rail, stackTop, stackBottom, !isCollapsed, HEADER_HEIGHT)
 
   const newestId = pending.at(-1)?.id
@@ -51,6 +51,14 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
     reset()
     if (activeId || isNarrow) useRailState.setState({ collapsed: activeId ? false : null })
   }, [activeId, isNarrow, reset])
+
+  // The cards move with each change of the text, and are the same then.
+  const cards = useMemo(() => {
+    const slot = (id: string, content: LiveThread | PendingComment) => (
+      <Slot key={id} id={id} content={content} editor={editor} watch={watch} isOpen={id === activeId} />
+    )
+    return [...pending.map(each => slot(each.id, each)), ...live.map(each => slot(each.thread.id, each))]
+  }, [pending, live, editor, watch, activeId])
 
   if (!ids.length) return null
   const title = translate('memo.comment.select.title')
@@ -78,11 +86,6 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
       </aside>
     )
   }
-  const slot = (id: string) => {
-    const anchorTop = anchorTops.get(id)
-    const shift = anchorTop === undefined ? 0 : (tops.get(id) ?? anchorTop) - anchorTop
-    return { id, editor, watch, anchorTop, shift, isOpen: id === activeId }
-  }
   return (
     <aside {...frame}>
       <header>
@@ -101,12 +104,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
         className="memo-comment-track"
         style={{ transform: offset ? `translateY(${-offset}px)` : undefined }}
       >
-        {pending.map(comment => (
-          <Slot key={comment.id} {...slot(comment.id)} content={comment} />
-        ))}
-        {live.map(each => (
-          <Slot key={each.thread.id} {...slot(each.thread.id)} content={each} />
-        ))}
+        {cards}
       </div>
     </aside>
   )
@@ -116,18 +114,14 @@ interface SlotProps {
   id: string
   editor: Editor
   watch: ReturnType<typeof useCardTops>['watch']
-  /** Where its text stands. Unknown until that is drawn. */
-  anchorTop?: number
-  /** How far the other cards push it away from there. */
-  shift: number
   isOpen: boolean
   content: LiveThread | PendingComment
 }
 
-/** Where a card stands. There may be hundreds: only those are drawn anew that move or change. */
-const Slot = memo(function Slot({ id, editor, watch, anchorTop, shift, isOpen, content }: SlotProps) {
+/** Where a card stands. There may be hundreds: they move without being drawn again. */
+const Slot = memo(function Slot({ id, editor, watch, isOpen, content }: SlotProps) {
   const element = useRef<HTMLDivElement>(null)
-  useEffect(() => watch(id, element.current!), [watch, id])
+  useLayoutEffect(() => watch(id, element.current!), [watch, id])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are reached by the keyboard
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
@@ -135,12 +129,6 @@ const Slot = memo(function Slot({ id, editor, watch, anchorTop, shift, isOpen, c
       ref={element}
       data-slot-id={id}
       className={`memo-comment-slot ${isOpen ? 'is-active' : ''}`}
-      // Not `visibility: hidden`: a new comment takes the focus, perhaps before its place is known.
-      style={{
-        top: anchorTop ?? 0,
-        transform: shift ? `translateY(${shift}px)` : undefined,
-        opacity: anchorTop === undefined ? 0 : undefined,
-      }}
       onClick={() => openThread(editor, id)}
     >
       {'thread' in content ? <Thread live={content} isOpen={isOpen} /> : <NewThread comment={content} />}

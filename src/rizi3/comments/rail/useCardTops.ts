@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { placeCards } from './placeCards.ts'
 
 /** Places the cards so that none covers another, whatever height each has. */
@@ -8,14 +8,15 @@ export function useCardTops(
   openId: string | null,
 ) {
   const [heights, setHeights] = useState<ReadonlyMap<string, number>>(new Map())
-  const elements = useRef(new Map<Element, string>())
+  const elements = useRef(new Map<HTMLElement, string>())
   const observer = useRef<ResizeObserver>(undefined)
   observer.current ??= new ResizeObserver(entries => {
     setHeights(before => {
       const after = new Map(before)
       for (const { target } of entries) {
-        const id = elements.current.get(target)
-        if (id) after.set(id, (target as HTMLElement).offsetHeight)
+        const element = target as HTMLElement
+        const id = elements.current.get(element)
+        if (id) after.set(id, element.offsetHeight)
       }
       return after
     })
@@ -41,7 +42,18 @@ export function useCardTops(
     })
     return placeCards(cards, openId)
   }, [anchorTops, heights, openId, key])
+  useLayoutEffect(() => {
+    for (const [{ style }, id] of elements.current) {
+      const anchorTop = anchorTops.get(id)
+      const shift = (tops.get(id) ?? 0) - (anchorTop ?? 0)
+      style.top = `${anchorTop ?? 0}px`
+      style.transform = shift ? `translateY(${shift}px)` : ''
+      // Not `visibility: hidden`: a new comment takes the focus, perhaps before its place is known.
+      style.opacity = anchorTop === undefined ? '0' : ''
+    }
+  })
+
   const stackTop = Math.min(...tops.values())
   const stackBottom = Math.max(...[...tops].map(([id, top]) => top + (heights.get(id) ?? 0)))
-  return { tops, watch, stackTop, stackBottom }
+  return { watch, stackTop, stackBottom }
 }
