@@ -18,7 +18,8 @@ export async function openMemoWindow(
   memo: string = crypto.randomUUID(),
   prepare?: (page: Page) => Promise<void>,
 ): Promise<MemoWindow> {
-  const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
+  const hasTouch = view !== 'web' && view !== 'shadow'
+  const page = await browser.newPage({ viewport: { width: 1400, height: 900 }, hasTouch })
   await prepare?.(page)
   await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/${view}/${names}`)
   const frames: Frame[] = []

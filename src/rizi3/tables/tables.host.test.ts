@@ -99,9 +99,9 @@ test('the app draws the menu of a row, and its command reaches that row', async 
       ['c', 'd'],
     ]),
   )
-  await memo.getByText('c', { exact: true }).click()
-  await handle(memo, 'row', 1).click()
-  await page.getByRole('button', { name: 'moveRowUp' }).click()
+  await memo.getByText('c', { exact: true }).tap()
+  await handle(memo, 'row', 1).tap()
+  await page.getByRole('button', { name: 'moveRowUp' }).tap()
   await expect.poll(() => cellsIn(memo)).toBe('c d/a b')
   await page.close()
 })
