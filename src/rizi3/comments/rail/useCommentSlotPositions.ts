@@ -42,13 +42,23 @@ export function useCommentSlotPositions(
       cancelAnimationFrame(frame)
       frame = requestAnimationFrame(measure)
     }
+    // A short memo fills the page: its text moves without changing its size.
+    let lastTop = 0
+    const followText = () => {
+      const { dom } = editor.view
+      const top = dom.lastElementChild instanceof HTMLElement ? dom.lastElementChild.offsetTop : 0
+      if (top !== lastTop) measureSoon()
+      lastTop = top
+    }
     const observer = new ResizeObserver(measureSoon)
     for (const element of [editor.view.dom, container]) observer.observe(element)
     window.addEventListener('resize', measureSoon)
+    editor.on('update', followText)
     return () => {
       cancelAnimationFrame(frame)
       observer.disconnect()
       window.removeEventListener('resize', measureSoon)
+      editor.off('update', followText)
     }
   }, [editor, container, measure])
 
