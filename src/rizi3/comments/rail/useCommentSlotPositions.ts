@@ -44,11 +44,16 @@ export function useCommentSlotPositions(
     }
     // A short memo fills the page: its text moves without changing its size.
     let lastTop = 0
+    let look = 0
     const followText = () => {
-      const { dom } = editor.view
-      const top = dom.lastElementChild instanceof HTMLElement ? dom.lastElementChild.offsetTop : 0
-      if (top !== lastTop) measureSoon()
-      lastTop = top
+      cancelAnimationFrame(look)
+      // Not at once: each key would wait for the layout.
+      look = requestAnimationFrame(() => {
+        const last = editor.isDestroyed ? null : editor.view.dom.lastElementChild
+        const top = last instanceof HTMLElement ? last.offsetTop : 0
+        if (top !== lastTop) measureSoon()
+        lastTop = top
+      })
     }
     const observer = new ResizeObserver(measureSoon)
     for (const element of [editor.view.dom, container]) observer.observe(element)
@@ -56,6 +61,7 @@ export function useCommentSlotPositions(
     editor.on('update', followText)
     return () => {
       cancelAnimationFrame(frame)
+      cancelAnimationFrame(look)
       observer.disconnect()
       window.removeEventListener('resize', measureSoon)
       editor.off('update', followText)
