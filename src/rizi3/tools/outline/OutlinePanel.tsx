@@ -28,14 +28,15 @@ export default function OutlinePanel({ editor, scroller, column, layout }: Outli
   const headings = useOutlineHeadings(editor)
   // The text stays centred: the outline takes what its margin has, and reserves nothing.
   const margin = useMargin(scroller, column)
-  const mode = headings.length ? outlineModeForWidth(margin) : 'icon'
+  const isMeasured = margin !== null
+  const mode = headings.length && isMeasured ? outlineModeForWidth(margin) : 'icon'
   useLayoutReports(
-    useMemo(() => layout && { ...layout, mode }, [layout, mode]),
+    useMemo(() => (layout && isMeasured ? { ...layout, mode } : null), [layout, mode, isMeasured]),
     true,
   )
   const currentId = useCurrentHeading(headings, scroller)
 
-  if (!headings.length) return null
+  if (!headings.length || !isMeasured) return null
   const lead = ({ id }: OutlineHeading) => {
     let pos = -1
     editor.state.doc.descendants((node, at) => {
@@ -128,9 +129,12 @@ function OutlineRows({ headings, currentId, onChoose }: OutlineRowsProps) {
   )
 }
 
-/** The room left of the text column, in px. */
-function useMargin(scroller: RefObject<HTMLElement | null>, column: RefObject<HTMLElement | null>): number {
-  const [margin, setMargin] = useState(0)
+/** The room left of the text column, in px; null until the browser has laid out the page. */
+function useMargin(
+  scroller: RefObject<HTMLElement | null>,
+  column: RefObject<HTMLElement | null>,
+): number | null {
+  const [margin, setMargin] = useState<number | null>(null)
   useLayoutEffect(() => {
     const [area, text] = [scroller.current, column.current]
     if (!area || !text) return
@@ -141,7 +145,6 @@ function useMargin(scroller: RefObject<HTMLElement | null>, column: RefObject<HT
     // The text moves when comments open beside it.
     observer.observe(text.parentElement!)
     observer.observe(text)
-    measure()
     return () => observer.disconnect()
   }, [scroller, column])
   return margin
