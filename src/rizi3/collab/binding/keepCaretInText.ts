@@ -4,27 +4,69 @@ import * as Y from 'yjs'
 /**
  * Keeps the caret in place while others write in the same text. After a remote change y-tiptap distrusts the relative
  * position of a caret whose block has another text now, and falls back to the old offset, which leads into the middle of a
- * word. It gets no offset to fall back to while the caret's Y.XmlText still exists. Returns what ends this.
+ * word. It gets no offset to fall back to while the caret's Y.XmlText still exists. A move deletes a block and writes it anew
+ * with the same id: the caret goes along. Returns what ends this.
  */
 export function keepCaretInText(binding: ProsemirrorBinding): () => void {
   const { doc } = binding
 
-  function isInLiveText(position: Y.RelativePosition | null): boolean {
-    const found = position && Y.createAbsolutePositionFromRelativePosition(position, doc)
+  function isInLiveText(position: Y.RelativePosition): boolean {
+    const found = Y.createAbsolutePositionFromRelativePosition(position, doc)
     return Boolean(found && !found.type._item?.deleted)
   }
 
-  function dropOffsets() {
+  /** The place of an offset of the shown document in the block's copy, if the block was moved. */
+  function inMovedBlock(offset: number): Y.RelativePosition | null {
+    const shown = binding.prosemirrorView?.state.doc
+    if (!shown || !(offset >= 0 && offset <= shown.content.size)) return null
+    const { parent, parentOffset } = shown.resolve(offset)
+    const block = parent.isTextblock && parent.attrs.id ? elementWithId(binding.type, parent.attrs.id) : null
+    return block && positionIn(block, parentOffset)
+  }
+
+  function follow(position: Y.RelativePosition, offset: number) {
+    if (isInLiveText(position)) return { position, offset: -1 }
+    const moved = inMovedBlock(offset)
+    return moved ? { position: moved, offset: -1 } : { position, offset }
+  }
+
+  function followText() {
     const selection = binding.beforeTransactionSelection
     if (!selection) return
-    const { anchor, head, absAnchor, absHead } = selection
+    const anchor = follow(selection.anchor, selection.absAnchor)
+    const head = follow(selection.head, selection.absHead)
     binding.beforeTransactionSelection = {
       ...selection,
-      absAnchor: isInLiveText(anchor) ? -1 : absAnchor,
-      absHead: isInLiveText(head) ? -1 : absHead,
+      anchor: anchor.position,
+      absAnchor: anchor.offset,
+      head: head.position,
+      absHead: head.offset,
     }
   }
 
-  doc.on('beforeObserverCalls', dropOffsets)
-  return () => doc.off('beforeObserverCalls', dropOffsets)
+  doc.on('beforeObserverCalls', followText)
+  return () => doc.off('beforeObserverCalls', followText)
+}
+
+function elementWithId(shared: Y.XmlFragment, id: string): Y.XmlElement | null {
+  for (const child of shared.toArray()) {
+    if (!(child instanceof Y.XmlElement)) continue
+    const found = child.getAttribute('id') === id ? child : elementWithId(child, id)
+    if (found) return found
+  }
+  return null
+}
+
+/** The position behind so much text and inline nodes of a textblock, or its end. */
+function positionIn(block: Y.XmlElement, offset: number): Y.RelativePosition {
+  let rest = offset
+  let last: Y.XmlText | undefined
+  for (const child of block.toArray()) {
+    if (child instanceof Y.XmlText) {
+      if (rest <= child.length) return Y.createRelativePositionFromTypeIndex(child, rest, -1)
+      last = child
+    }
+    rest -= child instanceof Y.XmlText ? child.length : 1
+  }
+  return Y.createRelativePositionFromTypeIndex(last ?? block, (last ?? block).length, -1)
 }

@@ -11,6 +11,7 @@ import {
 import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
+import { keepLinesInUse } from './keepLinesInUse.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
@@ -79,7 +80,11 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
 function guardWriteBack(binding: ProsemirrorBinding) {
   const write = binding._prosemirrorChanged
   binding._prosemirrorChanged = doc => {
-    if (!isWriteBackBlocked(binding.doc)) write.call(binding, doc)
+    if (isWriteBackBlocked(binding.doc)) return
+    binding.doc.transact(() => {
+      keepLinesInUse(binding, doc)
+      write.call(binding, doc)
+    }, ySyncPluginKey)
   }
 }
 

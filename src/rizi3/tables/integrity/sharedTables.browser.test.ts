@@ -2,8 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { mergeCells } from '@tiptap/pm/tables'
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { sortTableLine } from '../commands/sortLine.ts'
@@ -92,6 +95,52 @@ const put = (editor: Editor, row: number, column: number, text: string) => {
   const { start, map } = resolveTable(editor, 0)!
   editor.view.dispatch(editor.state.tr.insertText(text, start + map.map[row * map.width + column] + 2))
 }
+
+test.each<[LineOrientation, number, number, number, string]>([
+  ['column', 2, 0, 1, 'baxy/ed/hg'],
+  ['column', 2, 1, 0, 'baxy/ed/hg'],
+  ['column', 3, 0, 2, 'bcaxy/efd/hig'],
+  ['row', 3, 0, 2, 'def/ghi/axybc'],
+])(
+  'who types in a %s is not disturbed when a colleague moves one (%i columns, %i to %i)',
+  (orientation, columns, from, to, expected) => {
+    const memo = openTables(2)
+    const [mover, writer] = memo.editors
+    if (columns === 2) deleteLines(writer, 0, 'column', [2])
+    settle(memo)
+    const { start, map } = resolveTable(writer, 0)!
+    const caret = start + map.map[0] + 3
+    writer.commands.setTextSelection(caret)
+    const head = Y.relativePositionToJSON(relativePositionAt(writer.state, caret)!)
+    awarenessOf(memo.copies[0])
+      .getStates()
+      .set(memo.copies[1].clientID, { cursor: { anchor: head, head } })
+
+    const type = (text: string) => writer.view.dispatch(writer.state.tr.insertText(text))
+    type('x')
+    moveLineTo(mover, 0, orientation, from, to)
+    settle(memo)
+    type('y')
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([expected, expected])
+    mover.commands.undo()
+    settle(memo)
+    const before = columns === 2 ? 'axyb/de/gh' : 'axybc/def/ghi'
+    expect(memo.editors.map(draw)).toEqual([before, before])
+  },
+)
+
+test('a caret goes with its cell where the colleague who moves it cannot know of it', () => {
+  const memo = openTables(2)
+  const [mover, writer] = memo.editors
+  const { start, map } = resolveTable(writer, 0)!
+  writer.commands.setTextSelection(start + map.map[0] + 3)
+  moveLineTo(mover, 0, 'column', 0, 2)
+  settle(memo)
+  writer.view.dispatch(writer.state.tr.insertText('y'))
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(['bcay/efd/hig', 'bcay/efd/hig'])
+})
 
 test('undoing a column takes it from a row, too, that somebody added meanwhile', () => {
   const memo = openTables(2)

@@ -1,0 +1,77 @@
+import type { Node } from '@tiptap/pm/model'
+import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+
+/** How many other rows are rather written anew than one with somebody's caret in it. */
+const CARET_WEIGHT = 20
+
+/**
+ * Prepares the Y.Doc for rows or cells of a table that changed places. Yjs can't move: some stay, and the others are deleted
+ * and written anew, without what colleagues type there at this moment. Those with a colleague's caret stay. Left to itself,
+ * y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
+ */
+export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node) {
+  visit(binding.type, doc)
+
+  function visit(shared: Y.XmlFragment, node: Node) {
+    const children = shared.toArray() as Y.XmlElement[]
+    if (node.inlineContent || children.length !== node.childCount) return
+    const { tableRole } = node.type.spec
+    if (tableRole && dropMoved(shared, children, node)) return
+    if (tableRole === 'row') return
+    for (const [index, child] of children.entries()) {
+      const shown = node.child(index)
+      const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
+      if (!isSame) visit(child, shown)
+    }
+  }
+
+  /** Deletes the children that y-tiptap is to write anew. Returns whether any changed places. */
+  function dropMoved(shared: Y.XmlFragment, children: Y.XmlElement[], node: Node): boolean {
+    const placeOf = new Map(node.children.map((child, at) => [child.attrs.id, at]))
+    const places = children.map(child => placeOf.get(child.getAttribute('id')) ?? -1)
+    const haveIds = placeOf.size === children.length && !places.includes(-1)
+    if (!haveIds || places.every((place, at) => place === at)) return false
+    const inUse = typesWithCarets(binding.doc)
+    const weights = children.map((child, at) => {
+      // A cell that becomes a header cell, or stops being one, is another element.
+      if (child.nodeName !== node.child(places[at]).type.name) return 0
+      return inUse.has(child) ? CARET_WEIGHT : 1
+    })
+    const kept = heaviestInOrder(places, weights)
+    for (const [at, child] of [...children.entries()].reverse()) {
+      if (kept.has(at)) continue
+      binding.mapping.delete(child)
+      shared.delete(at, 1)
+    }
+    return true
+  }
+}
+
+/** The elements in which others have their carets. */
+function typesWithCarets(yDoc: Y.Doc): ReadonlySet<unknown> {
+  const types = new Set<unknown>()
+  for (const [client, state] of awarenessStatesOf(yDoc)) {
+    if (client === yDoc.clientID || !state?.cursor?.head) continue
+    const head = Y.createRelativePositionFromJSON(state.cursor.head)
+    const found = Y.createAbsolutePositionFromRelativePosition(head, yDoc)
+    for (let type = found?.type ?? null; type; type = type.parent) types.add(type)
+  }
+  return types
+}
+
+/** The indices of the increasing subsequence of `places` with the greatest weight. */
+function heaviestInOrder(places: readonly number[], weights: readonly number[]): ReadonlySet<number> {
+  const best: { weight: number; indices: number[] }[] = []
+  let heaviest = { weight: 0, indices: [] as number[] }
+  for (const [at, place] of places.entries()) {
+    let before = { weight: 0, indices: [] as number[] }
+    for (let other = 0; other < at; other++)
+      if (places[other] < place && best[other].weight > before.weight) before = best[other]
+    const weight = before.weight + weights[at]
+    best.push({ weight, indices: weights[at] ? [...before.indices, at] : before.indices })
+    if (weight > heaviest.weight) heaviest = best[at]
+  }
+  return new Set(heaviest.indices)
+}
