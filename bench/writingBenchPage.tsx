@@ -90,7 +90,7 @@ export async function openFramed(stateBase64: string): Promise<Editor> {
   // What loads on demand is there before anybody writes.
   await pause(2000)
   const editor = useEditorStore.getState().editor!
-  editor.commands.setTextSelection(editor.state.doc.content.size / 2)
+  editor.commands.setTextSelection(Math.floor(editor.state.doc.content.size / 2))
   return editor
 }
 
@@ -101,7 +101,7 @@ function openBare(): Editor {
   const place = document.body.appendChild(document.createElement('div'))
   Object.assign(place.style, { height: '600px', overflow: 'auto' })
   const editor = new Editor({ extensions, element: place })
-  editor.commands.setTextSelection(editor.state.doc.content.size / 2)
+  editor.commands.setTextSelection(Math.floor(editor.state.doc.content.size / 2))
   return editor
 }
 

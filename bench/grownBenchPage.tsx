@@ -1,0 +1,123 @@
+import '../src/rizi3/app/features.ts'
+import { type Editor, getSchema, type JSONContent } from '@tiptap/core'
+import { prosemirrorJSONToYXmlFragment } from '@tiptap/y-tiptap'
+import { createRoot } from 'react-dom/client'
+import * as Y from 'yjs'
+import { samples } from '../devhost/content/samples.ts'
+import { bytesToBase64 } from '../src/common/base64.ts'
+import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
+import { EditorExtensionKit } from '../src/rizi3/kits/documentKit.ts'
+import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
+import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
+import { openFramed, pause, timeOf } from './writingBenchPage.tsx'
+
+// What grown.bench.ts runs inside the page: a memo as it is after two years, in its whole frame.
+
+const LINES = 3000
+const OPENINGS = 5
+const KEYS = 30
+
+/** After how many lines there is another one of each. */
+const BLOCKS: Readonly<Record<string, number>> = {
+  image: 20,
+  codeDiagram: 100,
+  katexBlock: 100,
+  table: 150,
+  gridTable: 600,
+}
+
+/** Times in ms. */
+export interface GrownTimes {
+  opening: Record<'grown' | 'plain', number[]>
+  letter: Record<'memo' | 'element', number[]>
+  enter: Record<'memo' | 'element', number[]>
+}
+
+export async function measureGrown(): Promise<GrownTimes> {
+  console.log = () => {}
+  const states = { grown: grownMemo(true), plain: grownMemo(false) }
+  // Loads what belongs to the blocks.
+  await openFramed(states.grown)
+  useEditorStore.getState().resetFn()
+  document.body.replaceChildren()
+
+  const opening: GrownTimes['opening'] = { grown: [], plain: [] }
+  for (let round = 0; round < OPENINGS; round++)
+    for (const kind of ['plain', 'grown'] as const) opening[kind].push(await timeOfOpening(states[kind]))
+
+  const editor = await openFramed(states.grown)
+  const place = document.body.appendChild(document.createElement('div'))
+  Object.assign(place.style, { height: '600px', overflow: 'auto' })
+  const element = place.appendChild(editor.view.dom.cloneNode(true) as HTMLElement)
+  const line = element.children[Math.floor(element.children.length / 2)]
+  const times: Omit<GrownTimes, 'opening'> = {
+    letter: { memo: [], element: [] },
+    enter: { memo: [], element: [] },
+  }
+  const text = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode() as Text
+  for (let key = 0; key < KEYS; key++) {
+    times.letter.memo.push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
+    times.letter.element.push(await timeOf(() => text.insertData(5, 'x')))
+    times.enter.memo.push(await timeOf(() => editor.commands.splitBlock()))
+    times.enter.element.push(await timeOf(() => line.after(line.cloneNode(true))))
+  }
+  return { opening, ...times }
+}
+
+async function timeOfOpening(stateBase64: string): Promise<number> {
+  const place = document.body.appendChild(document.createElement('div'))
+  place.style.height = '600px'
+  const root = createRoot(place)
+  const start = performance.now()
+  updateHostProps({ ...getHostProps(), stateBase64 })
+  await useEditorStore.getState().initFn(getHostProps()!)
+  root.render(<EditorLayout />)
+  while (!useEditorStore.getState().editor?.view.dom.isConnected) await pause(0)
+  await nextPicture()
+  const time = performance.now() - start
+  await pause(500)
+  root.unmount()
+  useEditorStore.getState().resetFn()
+  place.remove()
+  return time
+}
+
+const nextPicture = () =>
+  new Promise<void>(over => requestAnimationFrame(() => requestAnimationFrame(() => over())))
+
+/** A colleague writes so many letters in the middle of the memo. */
+export async function writeAsColleague(letters: number) {
+  const { yDoc, editor } = useEditorStore.getState()
+  const other = new Y.Doc()
+  Y.applyUpdate(other, Y.encodeStateAsUpdate(yDoc))
+  const memo = other.getXmlFragment('default')
+  const line = memo.get(Math.floor(memo.length / 2) + 1) as Y.XmlElement
+  const text = line.get(0) as Y.XmlText
+  for (let letter = 0; letter < letters; letter++) {
+    const before = Y.encodeStateVector(other)
+    text.insert(3, 'y')
+    Y.applyUpdate(yDoc, Y.encodeStateAsUpdate(other, before), 'somebody else')
+    if (letter % 20 === 0) await pause(0)
+  }
+  other.destroy()
+  return (editor as Editor).state.doc.childCount
+}
+
+function grownMemo(hasBlocks: boolean): string {
+  const all = samples.flatMap(({ content }) => content) as JSONContent[]
+  const sample = (type: string) => all.find(block => block.type === type)!
+  const content: JSONContent[] = []
+  for (let line = 0; line < LINES; line++) {
+    const text = `${line}. Somebody wrote this line, and somebody else may still change it.`
+    content.push({ type: 'paragraph', attrs: { id: `line-${line}` }, content: [{ type: 'text', text }] })
+    if (!hasBlocks) continue
+    for (const [type, every] of Object.entries(BLOCKS)) {
+      const { attrs, ...block } = sample(type)
+      if (line % every === every - 1) content.push({ ...block, attrs: { ...attrs, id: `${type}-${line}` } })
+    }
+  }
+  const memo = new Y.Doc()
+  const schema = getSchema(EditorExtensionKit())
+  prosemirrorJSONToYXmlFragment(schema, { type: 'doc', content }, memo.getXmlFragment('default'))
+  return bytesToBase64(Y.encodeStateAsUpdate(memo))
+}
