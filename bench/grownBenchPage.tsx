@@ -36,8 +36,9 @@ export interface GrownTimes {
 export async function measureGrown(): Promise<GrownTimes> {
   console.log = () => {}
   const states = { grown: grownMemo(true), plain: grownMemo(false) }
-  // Loads what belongs to the blocks.
+  // Loads what belongs to the blocks, and gives them what the samples lack, such as the ids in cells.
   await openFramed(states.grown)
+  states.grown = bytesToBase64(Y.encodeStateAsUpdate(useEditorStore.getState().yDoc))
   useEditorStore.getState().resetFn()
   document.body.replaceChildren()
 

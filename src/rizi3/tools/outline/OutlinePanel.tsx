@@ -158,7 +158,7 @@ function useCurrentHeading(headings: readonly OutlineHeading[], scroller: RefObj
   const [currentId, setCurrentId] = useState<string>()
   useEffect(() => {
     const area = scroller.current
-    if (!area) return
+    if (!area || !headings.length) return
     // Measured once: reading a place at each scroll would have the browser lay out the page.
     const scrolled = area.scrollTop
     const { top } = area.getBoundingClientRect()

@@ -60,11 +60,10 @@ export function useOutlineHeadings(editor: Editor | null): readonly OutlineHeadi
       clearTimeout(timer)
       timer = setTimeout(collect, REFRESH_DELAY)
     }
-    // Folding a section and the arrival of a picture change no text.
+    // Folding a section and the arrival of a picture change no text. It also calls back once the memo has been laid out.
     const observer = new ResizeObserver(later)
     observer.observe(editor.view.dom)
     editor.on('update', later)
-    collect()
     return () => {
       clearTimeout(timer)
       observer.disconnect()
