@@ -4,6 +4,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../../blocks/cards/CardShield.tsx'
 import { useCardMenuHost } from '../../../blocks/cards/cardMenuHooks.ts'
 import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
+import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { usesNativeCardMenu } from '../../../shell/config/modes.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
@@ -195,7 +196,16 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   } else content = <GridSkeleton rows={DEFAULT_ROW_COUNT} label={translate('memo.database.syncing')} />
 
   return (
-    <div ref={menuHost} contentEditable={false}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape leads out of everything in it
+    <div
+      ref={menuHost}
+      contentEditable={false}
+      onKeyDown={event => {
+        const isOwn = event.currentTarget.contains(event.target as Element)
+        if (isOwn && event.key === 'Escape' && !event.nativeEvent.defaultPrevented)
+          writeOnBehind(editor, node.attrs.id)
+      }}
+    >
       <BindCardTapAndPress>{content}</BindCardTapAndPress>
     </div>
   )

@@ -99,7 +99,7 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
   }, [])
 
   return (
-    <CellTextBox {...place} isEditable>
+    <CellTextBox {...place} isEditable isEdited>
       <div ref={box} />
     </CellTextBox>
   )
@@ -107,12 +107,14 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
 
 interface CellTextBoxProps extends Omit<CellTextProps, 'text'> {
   isEditable: boolean
+  /** What is typed stays in sight while the table scrolls. */
+  isEdited?: boolean
   onClick?(event: React.MouseEvent): void
   children: ReactNode
 }
 
 /** Lies over a cell and follows it. */
-function CellTextBox({ label, rectOf, layout, isEditable, onClick, children }: CellTextBoxProps) {
+function CellTextBox({ label, rectOf, layout, isEditable, isEdited, onClick, children }: CellTextBoxProps) {
   useSyncExternalStore(layout.subscribe, layout.get)
   const box = useRef<HTMLElement>(null)
   // Beside the edge of the window, the text grows into the page.
@@ -124,8 +126,9 @@ function CellTextBox({ label, rectOf, layout, isEditable, onClick, children }: C
     style.translate = `${back(right, innerWidth)}px ${back(bottom, innerHeight)}px`
   })
   const rect = rectOf()
-  const isSeen = rect && rect.top >= SIZE.headerHeight - 1
+  const isSeen = rect && (isEdited || rect.top >= SIZE.headerHeight - 1)
   const { left = 0, top = 0, width = 0, height = 0 } = rect ?? {}
+  const topInSight = `clamp(${SIZE.headerHeight}px, ${top}px, 100% - ${height}px)`
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keys belong to the text field of the selected cell
     <section
@@ -134,7 +137,12 @@ function CellTextBox({ label, rectOf, layout, isEditable, onClick, children }: C
       aria-label={label}
       data-editable={isEditable}
       hidden={!isSeen}
-      style={{ left: left - 1, top: top - 1, minWidth: width + 1, minHeight: height + 1 }}
+      style={{
+        left: left - 1,
+        top: isEdited ? topInSight : top - 1,
+        minWidth: width + 1,
+        minHeight: height + 1,
+      }}
       onClick={onClick}
     >
       {children}

@@ -3,10 +3,11 @@ import { page, userEvent } from 'vitest/browser'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { SIZE } from '../tokens.ts'
 
-const people = () =>
+const people = (props: Parameters<typeof showTable>[2] = {}) =>
   showTable(
     [column('name'), column('size', 'NUMBER')],
     [{ name: 'a', size: 1 }, { name: 'b', size: 2 }, { name: 'c' }],
+    props,
   )
 
 type Table = Awaited<ReturnType<typeof people>>
@@ -26,6 +27,22 @@ test.each<[string, (table: Table) => unknown]>([
   await userEvent.keyboard('typed')
   await leave(table)
   await expect.poll(() => table.values('name').slice(0, 3)).toEqual(['typed', 'b', 'c'])
+})
+
+test('Tab leads through the cells and out of the table, and so does Escape', async () => {
+  const { values } = await people()
+  await userEvent.keyboard('{Tab}1{Tab}11{Tab}2{Tab}22{Tab}3{Tab}')
+  await expect.element(page.getByLabelText('3, size')).toHaveFocus()
+  await userEvent.keyboard('33{Tab}')
+  expect([values('name'), values('size')]).toEqual([
+    ['1', '2', '3'],
+    [11, 22, 33],
+  ])
+  await expect.element(page.getByRole('button', { name: 'New row' })).toHaveFocus()
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await expect.element(page.getByLabelText('name, 3')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(document.body)
 })
 
 test('a number that is refused stays open in its own cell', async () => {
@@ -112,4 +129,39 @@ test('a finger on the table leaves what is selected on the page', async () => {
   }
   expect(press('touch')).toBe('selected')
   expect(press('mouse')).toBe('')
+})
+
+test('whoever selects a cell in another table takes their mark along, also by way of a text', async () => {
+  const [first, second] = [await people({ presence: 'on-selection' }), await people()]
+  const sendCursor = vi.spyOn(first.session, 'sendCursor')
+  await first.click(0, 2)
+  expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: { rowId: 'r2', fieldId: 'name' } })
+  ;(document.activeElement as HTMLElement).blur()
+  expect(sendCursor).toHaveBeenCalledOnce()
+  await second.click(0, 1)
+  expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: null })
+})
+
+test('a text that is edited with its links stays in sight while its row scrolls away', async () => {
+  const rows = Array.from({ length: 40 }, (_, row) => ({
+    name: `row ${row}`,
+    note: 'see https://example.com',
+  }))
+  const { canvas, position, values } = await showTable([column('name'), column('note', 'LONG_TEXT')], rows, {
+    maxRows: 6,
+  })
+  await canvas.dblClick({ position: position(1, 1) })
+  const editor = page.getByRole('textbox', { name: 'note', exact: true })
+  await expect.element(editor).toBeVisible()
+  const scrolled = { deltaY: 400, bubbles: true, cancelable: true }
+  document.querySelector('canvas')!.dispatchEvent(new WheelEvent('wheel', scrolled))
+  await new Promise(requestAnimationFrame)
+  await userEvent.keyboard(' first')
+  await expect.element(editor).toBeVisible()
+  const table = canvas.element().getBoundingClientRect()
+  const { top } = editor.element().getBoundingClientRect()
+  expect(top - table.top).toBeGreaterThanOrEqual(SIZE.headerHeight)
+  expect(top - table.top).toBeLessThan(SIZE.headerHeight + SIZE.rowHeight)
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(values('note')[0]).toBe('see https://example.com first')
 })

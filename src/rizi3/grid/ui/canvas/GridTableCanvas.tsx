@@ -114,10 +114,6 @@ export function GridTableCanvas({
         onPaste={event => cells?.onClipboard(event.nativeEvent)}
         onDragOver={event => cells?.onDragOver(event.nativeEvent)}
         onDrop={event => cells?.onDrop(event.nativeEvent)}
-        onBlur={event => {
-          const next = event.relatedTarget?.closest('.grid-body')
-          if (next && next !== event.currentTarget) cells?.leave()
-        }}
         onMouseLeave={() => cells?.leaveRow()}
       >
         <div ref={container} className="grid-canvas" />

@@ -31,20 +31,18 @@ export function PresenceMarks({ session, canvas, layout }: PresenceMarksProps) {
       const isOtherWindow = selection?.clientId && selection.clientId !== clientId
       if (!isOtherWindow || (typeof ts === 'number' && Date.now() - ts > STALE)) return []
     }
-    const rect =
-      focusCell &&
-      canvas.rectOf({
-        rowId: store.currentId(focusCell.rowId),
-        fieldId: store.currentId(focusCell.fieldId),
-      })
+    if (!focusCell) return []
+    const { rowId, fieldId } = focusCell
+    const rect = canvas.rectOf({ rowId: store.currentId(rowId), fieldId: store.currentId(fieldId) })
     if (!rect || rect.top < SIZE.headerHeight - 1) return []
     const person = getPerson(userId)
     const name = person?.name.trim() || cursor.userName?.trim() || t('memo.database.person.unknown')
     const color = cursor.color ?? person?.color ?? personColor(userId)
-    return { userId, name, color, rect }
+    // In another cell, the name is shown anew.
+    return { key: `${userId}:${rowId}:${fieldId}`, name, color, rect }
   })
-  return marks.map(({ userId, name, color, rect }) => (
-    <div key={userId} className="grid-presence" style={{ ...rect, borderColor: color }}>
+  return marks.map(({ key, name, color, rect }) => (
+    <div key={key} className="grid-presence" style={{ ...rect, borderColor: color }}>
       <span style={{ background: color, color: readableOn(color) }}>{name}</span>
     </div>
   ))

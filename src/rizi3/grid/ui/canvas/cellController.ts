@@ -6,6 +6,7 @@ import {
   getRuntime,
   isReadonlyField,
   specOf,
+  valueToText,
 } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
 import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
@@ -77,6 +78,9 @@ const ignore = () => {}
 
 const isSame = (a: CellPlace | null | undefined, b: CellPlace) =>
   a?.rowId === b.rowId && a.fieldId === b.fieldId
+
+/** Clears the selection of the table that has one. At most one on the page has selected cells. */
+let leaveSelected: (() => void) | undefined
 
 /** What people do to the cells of one table on a canvas: with mouse, fingers, keys, clipboard and dropped files. */
 export function createCellController(options: CellControllerOptions) {
@@ -154,6 +158,14 @@ export function createCellController(options: CellControllerOptions) {
     layer,
     rectOf: grid.rectOf,
     textOf,
+    labelOf(place) {
+      const cell = cellAt(store, place)
+      if (!cell) return ''
+      const { field, record } = cell
+      const [first] = store.snapshot().fields
+      const rowName = field === first ? '' : valueToText(record?.[first.fieldId], first)
+      return [rowName, field.name, valueToText(record?.[field.fieldId], field)].filter(Boolean).join(', ')
+    },
     commit(place, text) {
       const cell = cellAt(store, place)
       const value = cell ? parseTyped(text, cell.field) : null
@@ -170,9 +182,19 @@ export function createCellController(options: CellControllerOptions) {
     const isFree = input.moveTo(cell)
     // Nobody leaves a cell whose text can't be stored: what is typed next would still go there.
     if (!isFree && cell) return grid.select(input.edited()!)
-    if (cell) store.leaveAdded(cell.rowId)
+    if (cell) {
+      if (leaveSelected !== leave) leaveSelected?.()
+      leaveSelected = leave
+      store.leaveAdded(cell.rowId)
+    }
     // Others see where people write, not where they read.
     if (sharesSelection) session.sendCursor({ focusCell: isEditable ? cell : null })
+  }
+
+  function leave() {
+    input.moveTo(null)
+    grid.unselect()
+    if (sharesSelection) session.sendCursor({ focusCell: null })
   }
 
   /** Writes what was typed while the host had stopped the table. */
@@ -281,6 +303,8 @@ export function createCellController(options: CellControllerOptions) {
     return isTaken
   }
 
+  input.element.addEventListener('focus', grid.selectAny)
+
   const endings = [
     watchRowMenu(container, point => {
       const place = grid.cellUnder(point)
@@ -329,7 +353,7 @@ export function createCellController(options: CellControllerOptions) {
       const isTypedAt = (place: CellPlace) => textOf(place) !== null
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
-      }
+      } else if (event.key === 'Escape') input.element.blur()
     },
 
     /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
@@ -364,14 +388,8 @@ export function createCellController(options: CellControllerOptions) {
       if (files.length && place) uploadInto(place, files)
     },
 
-    /** Another table on the page has the selection now: at most one has selected cells. */
-    leave() {
-      input.moveTo(null)
-      grid.unselect()
-      if (sharesSelection) session.sendCursor({ focusCell: null })
-    },
-
     dispose() {
+      if (leaveSelected === leave) leaveSelected = undefined
       for (const end of endings) end?.()
       closePanel?.()
       input.dispose()

@@ -8,6 +8,8 @@ interface CellInputOptions {
   rectOf(place: CellPlace): { left: number; top: number; width: number; height: number } | null
   /** What can be typed into the cell: its text, or null when it has no text editor. */
   textOf(place: CellPlace): string | null
+  /** What screen readers say of a cell. */
+  labelOf(place: CellPlace): string
   /** Stores what was typed. False keeps the editor open, because the cell can't hold it. */
   commit(place: CellPlace, text: string): boolean
   onEditingChange(isEditing: boolean): void
@@ -22,7 +24,7 @@ const MOST_HEIGHT = 240
  * selected cell, so that the first letter typed, or an IME's first composition, already goes into it.
  */
 export function createCellInput(options: CellInputOptions) {
-  const { layer, rectOf, textOf, commit, onEditingChange } = options
+  const { layer, rectOf, textOf, labelOf, commit, onEditingChange } = options
   const input = document.createElement('textarea')
   Object.assign(input, { className: 'grid-cell-input', rows: 1, spellcheck: false, autocomplete: 'off' })
   layer.append(input)
@@ -35,6 +37,8 @@ export function createCellInput(options: CellInputOptions) {
     input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
     input.inputMode = edited ? 'text' : 'none'
+    const place = edited?.place ?? selected
+    input.ariaLabel = place && labelOf(place)
     position()
   }
 

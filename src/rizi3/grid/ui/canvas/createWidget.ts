@@ -68,6 +68,8 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
     widthMode: 'standard',
     overscrollBehavior: 'auto',
   } as ConstructorParameters<typeof ListTable>[1])
+  // The keyboard works in the selected cell's text field, not in the widget.
+  for (const element of [widget.getElement(), container.querySelector('input')!]) element.tabIndex = -1
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)

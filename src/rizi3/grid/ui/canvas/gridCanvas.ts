@@ -351,6 +351,19 @@ export function createGridCanvas(
       widget.selectCells([{ start, end: to }])
       noteSelection()
     },
+    /** Selects the next cell, or the one before it, also in another row. False beyond the last and the first one. */
+    stepInOrder(by: 1 | -1): boolean {
+      if (!selected) return false
+      const { fields, records } = content
+      const at = (rowOf(selected.from.rowId) - 1) * fields.length + colOf(selected.from.fieldId) + by
+      const isThere = at >= 0 && at < fields.length * records.length
+      if (isThere) widget.selectCell(at % fields.length, Math.floor(at / fields.length) + 1)
+      return isThere
+    },
+    /** Selects the first cell in sight, unless one is selected: the keys work from there. */
+    selectAny() {
+      if (!selected && content.records.length) widget.selectCell(0, widget.getBodyVisibleRowRange().rowStart)
+    },
     /** The cell at a point of the page. */
     cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {
       const box = container.getBoundingClientRect()

@@ -15,7 +15,7 @@ interface KeyActions {
   isTyped(place: CellPlace): boolean
 }
 
-/** What a key does to a table's cells. False leaves it to the text field. */
+/** What a key does to a table's cells. False leaves it to the text field: Tab beyond the last cell goes on in the page. */
 export function pressGridKey(
   event: KeyboardEvent,
   grid: GridCanvas,
@@ -29,16 +29,15 @@ export function pressGridKey(
     if (key === 'Escape') input.cancel()
     else if (key === 'Enter' && !shiftKey && !altKey) {
       if (input.finish()) grid.step(0, 1)
-    } else if (key === 'Tab') {
-      if (input.finish()) grid.step(shiftKey ? -1 : 1, 0)
-    } else return false
+    } else if (key === 'Tab') return !input.finish() || grid.stepInOrder(shiftKey ? -1 : 1)
+    else return false
     return true
   }
   const [right, down] = ARROWS[key] ?? [0, 0]
   if (isCommand && key.toLowerCase() === 'a') grid.selectAll()
   else if ((key === 'Delete' || key === 'Backspace') && !isCommand && !altKey) actions.clear()
   else if (right || down) grid.step(right, down, shiftKey, isCommand)
-  else if (key === 'Tab') grid.step(shiftKey ? -1 : 1, 0)
+  else if (key === 'Tab') return grid.stepInOrder(shiftKey ? -1 : 1)
   else if (place && (key === 'Enter' || key === 'F2' || (key === ' ' && !actions.isTyped(place)))) {
     actions.edit(place)
   } else return false
