@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import type { ResolvedPos } from '@tiptap/pm/model'
 import {
   Copy,
   IndentIncrease,
@@ -19,6 +20,7 @@ import { openBlockComment } from '../../collab/anchors/commentServices.ts'
 import { TEXT_BLOCK_TYPES } from '../../editing/actionMenu/textBlockTypes.ts'
 import { type ActionName, memoAction, runAction } from '../../editing/actions.ts'
 import { getCardId } from '../../editing/blockTypes.ts'
+import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
@@ -36,6 +38,12 @@ import { mayWrite, offeredActions } from './offeredActions.ts'
 import { selectAt, selectionAt } from './placesOfBlock.ts'
 import { SizeGrid } from './SizeGrid.tsx'
 
+const ALIGNMENTS = [
+  ['alignLeft', 'left'],
+  ['alignCenter', 'center'],
+  ['alignRight', 'right'],
+] as const
+
 interface BlockMenuProps {
   editor: Editor
   /** Follows its block while others write. */
@@ -44,12 +52,20 @@ interface BlockMenuProps {
   onClose(): void
 }
 
+function isNestedItem($line: ResolvedPos): boolean {
+  const items = Array.from({ length: $line.depth }, (_, depth) => isListItem($line.node(depth).type.name))
+  return items.filter(Boolean).length > 1
+}
+
 /** What can be done to one block. */
 export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuProps) {
   const translate = useTranslate()
   const { node, position } = block
   const offered = offeredActions(editor, node)
   const kind = blockKind(node, editor.state.doc.resolve(position).parent)
+  const $line = selectionAt(editor, block, 'all')?.$from
+  const line = $line?.parent
+  const isIndented = Boolean($line && (line!.attrs.indent || isNestedItem($line)))
   const act = (place: PlaceInBlock, name: ActionName, value?: unknown) => {
     if (selectAt(editor, block, place)) runAction(editor, name, value as never)
   }
@@ -110,8 +126,22 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
       ),
       offered.has('indentAlign') && (
         <Submenu key="indentAlign" icon={IndentIncrease} text="editor.alignment.indent.title">
-          {(['alignLeft', 'alignCenter', 'alignRight', 'indent', 'outdent'] as const).map(name => (
-            <MenuEntry key={name} onClick={() => act('all', name)}>
+          {ALIGNMENTS.map(([name, side]) => (
+            <MenuItemRadio
+              key={name}
+              checked={side === (line?.attrs.textAlign ?? 'left')}
+              onClick={() => act('all', name)}
+            >
+              <Icon icon={memoAction(name).icon} />
+              {translate(memoAction(name).text)}
+            </MenuItemRadio>
+          ))}
+          {(['indent', 'outdent'] as const).map(name => (
+            <MenuEntry
+              key={name}
+              disabled={name === 'outdent' && !isIndented}
+              onClick={() => act('all', name)}
+            >
               <Icon icon={memoAction(name).icon} />
               {translate(memoAction(name).text)}
             </MenuEntry>
