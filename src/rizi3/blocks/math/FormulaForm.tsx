@@ -1,4 +1,6 @@
 import { type FormEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { randomId } from '../../../common/randomId.ts'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { editorAnchor } from '../../editing/view/editorAnchor.ts'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
@@ -48,11 +50,18 @@ export default function FormulaForm() {
   /** Escape leaves the formula as it was. A press elsewhere keeps what was written. */
   function close(source = formula.text) {
     useFormulaEditor.setState({ formula: null })
-    const { editor } = formula
+    const { editor, type } = formula
+    if (editor.isDestroyed || !source || !editor.isEditable) return
+    const isChanged = source !== formula.text
+    const text = source.trim()
     const found = find(formula)
-    if (!found || !source || !editor.isEditable) return
+    if (!found) {
+      // A colleague has deleted the formula. It was selected, so that the caret is in its place.
+      if (isChanged) editor.commands.command(insertBehindSelection({ type, attrs: { text, id: randomId() } }))
+      return
+    }
     const { tr: transaction } = editor.state
-    if (source !== formula.text) transaction.setNodeAttribute(found.position, 'text', source.trim())
+    if (isChanged) transaction.setNodeAttribute(found.position, 'text', text)
     placeCaretBehind(transaction, found.position)
     editor.view.dispatch(transaction)
   }

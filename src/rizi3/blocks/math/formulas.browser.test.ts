@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { FormulaEditor } from './FormulaEditor.tsx'
-import { editFormula } from './formulaEditing.ts'
+import { editFormula, formulasIn } from './formulaEditing.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -67,6 +67,37 @@ test('the form of a formula writes into that one, also when a colleague has put 
   await form.getByRole('button', { name: 'Done' }).click()
   expect(written(anna)).toEqual(['<new><x^2> and <y>'])
 })
+
+test.each([
+  [
+    'katex',
+    '<p>one <span data-type="katex" id="x" data-text="x"></span> two</p><p>three</p>',
+    ['one <x^2> two', 'three'],
+  ],
+  [
+    'katexBlock',
+    '<p>one</p><div data-type="katexBlock" id="x" data-text="x"></div><p>two</p>',
+    ['one', '[x^2]', 'two'],
+  ],
+])(
+  'what was written in the form of a %s that a colleague has deleted is put in its place',
+  async (type, html, expected) => {
+    updateHostProps({ device: 'PC' })
+    const { editors, synchronise } = openSharedMemo(2, html)
+    const [anna, ben] = editors
+    const [{ position }] = formulasIn(anna.state.doc, type)
+    editFormula(anna, position, anna.view.nodeDOM(position) as Element)
+    const form = await render(createElement(Suspense, null, createElement(FormulaEditor)))
+    const source = form.getByRole('textbox', { name: 'Formula' })
+    await source.fill('x^2')
+    ben.commands.deleteRange({ from: position, to: position + 1 })
+    synchronise()
+    await form.getByRole('button', { name: 'Done' }).click()
+    expect(written(anna)).toEqual(expected)
+    anna.commands.undo()
+    expect(written(anna).join()).not.toContain('x')
+  },
+)
 
 test('a formula runs nothing and leads nowhere', async () => {
   const memo = openMemo()
