@@ -1,4 +1,4 @@
-import { type Extensions, Mark } from '@tiptap/core'
+import { type Extensions, Mark, type Node } from '@tiptap/core'
 import { TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { Color } from '@tiptap/extension-text-style'
@@ -12,9 +12,15 @@ import { MemoTaskItem } from './taskItem.ts'
 
 const TextKit = StarterKit.extend({
   addExtensions() {
-    return this.parent!().map(part => (part instanceof Mark ? withSignsBehindBreaks(part) : part))
+    return this.parent!().map(part => {
+      if (part instanceof Mark) return withSignsBehindBreaks(part)
+      return part.name === 'orderedList' ? withoutPasteReader(part as Node) : part
+    })
   },
 })
+
+/** Tiptap's reader of pasted lists takes "A. Smith" for one, and splits code. Lists are read with all other Markdown. */
+const withoutPasteReader = (list: Node) => list.extend({ addProseMirrorPlugins: () => [] })
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {

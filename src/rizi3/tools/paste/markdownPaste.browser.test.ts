@@ -35,6 +35,7 @@ test.each([
   ['**-5%** *"a"*', 'p(bold("-5%"), " ", italic("\\"a\\""))'],
   ['a\n---\nb', 'p("a") horizontalRule p("b")'],
   ['3. c\n5. e\n6. f', 'orderedList(listItem(p("c"))) orderedList(listItem(p("e")), listItem(p("f")))'],
+  ['1. 2026. 12. 27 **a**\n2. b', 'orderedList(listItem(p("2026. 12. 27 ", bold("a"))), listItem(p("b")))'],
   [
     '==a **b** ~~c~~== $x$',
     'p(highlight("a "), bold(highlight("b")), highlight(" "), strike(highlight("c")), " ", katex)',
@@ -90,11 +91,21 @@ test.each([
   '{"a": "*", "b": "*"}',
   '电话：138****1234，139****5678',
   'Regards\n-- \nTom',
+  '2026. 12. 27 회의\n2026. 12. 29 휴가',
+  '27. 12. 2026',
+  'A. Smith called',
 ])('%j is no Markdown', text => {
   pasteInto(memo, { 'text/plain': text })
   expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
   expect(memo.state.doc.children.every(({ type }) => type.name === 'paragraph')).toBe(true)
   expect(memo.getHTML()).not.toMatch(/<(em|s|strong|mark|code)>/)
+})
+
+test('a numbered line pasted into code stays in it', () => {
+  memo.commands.setContent('<pre><code>ab</code></pre>')
+  memo.commands.setTextSelection(4)
+  pasteInto(memo, { 'text/plain': '1. one' })
+  expect(outline(memo)).toContain('codeBlock("a1. oneb")')
 })
 
 test('what formatted text shows is not read as Markdown once more', () => {

@@ -1,5 +1,5 @@
-import { attention, setextUnderline } from 'micromark-core-commonmark'
-import type { Code, Construct, Extension, TokenizeContext } from 'micromark-util-types'
+import { attention, list, setextUnderline } from 'micromark-core-commonmark'
+import type { Code, Construct, Effects, Extension, TokenizeContext } from 'micromark-util-types'
 
 /** Pairing signs takes a time that grows with the square of their number. */
 const MOST_SIGNS = 2000
@@ -20,6 +20,9 @@ const CLOSES = /[\s*_~=)\]}"'<|.,;:!?-]|[^\0-\x7f\p{L}\p{N}]/u
 /** Names in Python, such as `__init__`, stand before brackets, in quotes and in assignments. */
 const OPENS_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}])/u
 const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=)/u
+
+/** A date with points, or a year at the end of a sentence: `2026. 12. 27`, `27. 12. 2026`. */
+const DATE = /^(\d{4}\.|\d\d?\. +\d\d?\.)(\s|$)/
 
 /** Whether the signs from `start` to `end` may begin marked text, and whether they may end it. */
 export function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
@@ -44,7 +47,7 @@ export function spanRole(text: string, start: number, end: number): { opens: boo
 /**
  * Reads stars, underscores and the given other signs as `spanRole` says. CommonMark would find emphasis in code, sums
  * and times, and none beside the punctuation of Chinese and Japanese text. Nor do dashes below a line make a heading: in
- * mails they begin the signature.
+ * mails they begin the signature. Dates are no lists of numbers.
  */
 export function spanSigns(text: string, others: Record<number, Construct>): Extension {
   let paragraph: TokenizeContext | undefined
@@ -70,10 +73,28 @@ export function spanSigns(text: string, others: Record<number, Construct>): Exte
     },
   })
 
+  const listWithoutDates: Construct = {
+    ...list,
+    name: 'listWithoutDates',
+    tokenize(effects, ok, nok) {
+      const { offset } = this.now()
+      return DATE.test(text.slice(offset, offset + 20)) ? nok : list.tokenize.call(this, effects, ok, nok)
+    },
+    continuation: {
+      tokenize(effects, ok, nok) {
+        // The next item is read as the first one was.
+        const attempt: Effects['attempt'] = (construct, ...states) =>
+          effects.attempt(construct === list ? listWithoutDates : construct, ...states)
+        return list.continuation!.tokenize.call(this, { ...effects, attempt }, ok, nok)
+      },
+    },
+  }
+
   const signs = { [ASTERISK]: attention, [UNDERSCORE]: attention, ...others }
   return {
     text: Object.fromEntries(Object.entries(signs).map(([code, construct]) => [code, withRole(construct)])),
+    document: Object.fromEntries(Array.from('*+-0123456789', sign => [sign.charCodeAt(0), listWithoutDates])),
     flow: { [EQUALS]: { ...setextUnderline, name: 'equalsUnderline' } },
-    disable: { null: ['setextUnderline'] },
+    disable: { null: ['list', 'setextUnderline'] },
   }
 }
