@@ -102,3 +102,14 @@ test('a saved map finds its block by id, in one step that can be undone', () => 
   saveMindMap(map, {}, '')
   expect(find().nodeCount).toBe(2)
 })
+
+test('a map that somebody removes while it is open comes back once with what was changed', () => {
+  const memo = openMemo('<p>a</p>')
+  memo.commands.insertMindMap()
+  const maps = () => memo.state.doc.children.filter(({ type }) => type.name === 'mindMap')
+  const { id, data } = maps()[0].attrs
+  memo.commands.setContent('<p>a</p>')
+  for (const topic of ['x', 'y'])
+    saveMindMap({ editor: memo, id, data, isReadOnly: false }, { nodeData: { topic } }, '')
+  expect(maps().map(({ attrs }) => attrs)).toMatchObject([{ id, data: { nodeData: { topic: 'y' } } }])
+})

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { create } from 'zustand'
+import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { defaultPreview } from './defaultPreview.ts'
@@ -16,17 +17,21 @@ interface OpenMindMap {
 /** The map that is open over the page. */
 export const useMindMapEditor = create<{ map: OpenMindMap | null }>()(() => ({ map: null }))
 
-/** Writes a changed map and its new picture at once. */
+/** Writes a changed map and its new picture at once. A map that somebody has removed meanwhile comes back with the changes. */
 export function saveMindMap({ editor, id }: OpenMindMap, data: object, preview: string) {
-  const block = editor.isDestroyed || !editor.isEditable ? null : findBlock(editor.state.doc, id)
-  if (block?.node.type.name !== 'mindMap') return
+  if (editor.isDestroyed || !editor.isEditable) return
+  const block = findBlock(editor.state.doc, id)
   const root = rootOf(data)
-  const transaction = editor.state.tr.setNodeMarkup(block.position, undefined, {
-    ...block.node.attrs,
+  const attrs = {
+    ...(block?.node.attrs ?? { id }),
     data,
-    preview: preview || block.node.attrs.preview || defaultPreview(root?.topic ?? ''),
+    preview: preview || block?.node.attrs.preview || defaultPreview(root?.topic ?? ''),
     nodeCount: root ? countTopics(root) : 1,
     lastEditTime: Date.now(),
-  })
-  asOneUndoStep(editor, () => editor.view.dispatch(transaction))
+  }
+  asOneUndoStep(editor, () =>
+    block
+      ? editor.view.dispatch(editor.state.tr.setNodeMarkup(block.position, undefined, attrs))
+      : editor.commands.command(insertBehindSelection({ type: 'mindMap', attrs })),
+  )
 }

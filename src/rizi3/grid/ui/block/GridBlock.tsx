@@ -1,10 +1,12 @@
 import type { Editor, NodeViewProps } from '@tiptap/react'
 import { Database, Download } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import * as Y from 'yjs'
 import { BindCardTapAndPress } from '../../../blocks/cards/CardShield.tsx'
 import { useCardMenuHost } from '../../../blocks/cards/cardMenuHooks.ts'
 import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
 import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
+import { getEditorSharedDoc } from '../../../editing/yjs/sharedDocument.ts'
 import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { usesNativeCardMenu } from '../../../shell/config/modes.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
@@ -79,7 +81,13 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
     },
     [editor, getPos],
   )
-  const writeStats = useStatsWriter(write)
+  const hasSigned = useRef(false)
+  const sign = useCallback(() => {
+    if (hasSigned.current || latest.current.readonly || !latest.current.tableId) return
+    hasSigned.current = true
+    signBlock(editor, latest.current.tableId)
+  }, [editor])
+  const writeStats = useStatsWriter(write, () => isGridCreatedHere(localId) || hasSigned.current)
 
   const isBegunHere =
     !tableId && (isGridCreatedHere(localId) || readRowInitMode(getGridCacheKey(), localId) === 'local')
@@ -156,6 +164,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
             configApi.current = api
           }}
           onStatsChange={writeStats}
+          onEdit={sign}
           onExposeExport={run => {
             exportFile.current = run
           }}
@@ -211,8 +220,16 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   )
 }
 
-/** Writes the last report once no other has come for a while, or when the block goes. */
-function useStatsWriter(write: (attrs: Partial<GridTableNodeAttrs>) => void): (stats: TableStats) => void {
+/**
+ * Writes the last report once no other has come for a while, or when the block goes. Pages that only look on let the others
+ * write first: what they write counts as a colleague's work, which undo leaves alone.
+ */
+function useStatsWriter(
+  write: (attrs: Partial<GridTableNodeAttrs>) => void,
+  isWorkedOnHere: () => boolean,
+): (stats: TableStats) => void {
+  const latestIsWorkedOnHere = useRef(isWorkedOnHere)
+  latestIsWorkedOnHere.current = isWorkedOnHere
   const pending = useRef<{ stats: TableStats; timer: ReturnType<typeof setTimeout> }>(null)
   const flush = useCallback(() => {
     if (!pending.current) return
@@ -225,10 +242,25 @@ function useStatsWriter(write: (attrs: Partial<GridTableNodeAttrs>) => void): (s
   return useCallback(
     stats => {
       clearTimeout(pending.current?.timer)
-      pending.current = { stats, timer: setTimeout(flush, STATS_DELAY) }
+      const delay = STATS_DELAY + (latestIsWorkedOnHere.current() ? 0 : HEAD_START)
+      pending.current = { stats, timer: setTimeout(flush, delay) }
     },
     [flush],
   )
+}
+
+/**
+ * Undoing the insertion of a block leaves it there when others have written in it. The rows aren't in the memo, so whoever
+ * changes them writes the block's table id again.
+ */
+function signBlock(editor: Editor, tableId: string) {
+  const yDoc = getEditorSharedDoc(editor)
+  const isBlock = (element: unknown) =>
+    element instanceof Y.XmlElement && element.getAttribute('tableId') === tableId
+  yDoc?.transact(() => {
+    const blocks = yDoc.getXmlFragment('default').createTreeWalker(isBlock)
+    for (const block of blocks) (block as Y.XmlElement).setAttribute('tableId', tableId)
+  })
 }
 
 /** Changes the block without a step in the history: nobody did it. */

@@ -102,3 +102,26 @@ test('a table that is refused for a while says so, also in an export, and comes 
   await table.waitFor()
   await page.close()
 })
+
+test.each([
+  ['leaves the rows of a colleague', 'one\n', 1],
+  ['takes a database back that a colleague has only seen', '', 0],
+])('undoing an insertion %s', async (_what, written, left) => {
+  const { page, frames, editors } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  const [anna, mei] = frames
+  await writeInto(anna, 'above')
+  await anna.evaluate(() => window.editor!.commands.insertGridTable())
+  const canvas = mei.locator('.grid-canvas')
+  await canvas.locator('canvas').waitFor()
+  await expect.poll(() => mei.locator('.grid-block-footer').textContent()).toContain('3 rows')
+  if (written) {
+    await canvas.click({ position: { x: 60, y: 54 } })
+    await page.keyboard.type(written)
+  }
+  await editors[0].focus()
+  await page.keyboard.press('Control+z')
+  await writeInto(anna, '!')
+  await expect.poll(() => textIn(mei)).toContain('!')
+  expect(await mei.locator('.grid-block-footer').count()).toBe(left)
+  await page.close()
+})

@@ -36,6 +36,8 @@ interface DatabaseSurfaceProps extends OpenTableOptions {
   hotkeyScope?: 'surface'
   onConfigApi?(api: ConfigApi): void
   onStatsChange?(stats: TableStats): void
+  /** The person has changed the table on this page. */
+  onEdit?(): void
   /** Gets what saves the table as a file; null when it goes. */
   onExposeExport?(run: (() => void) | null): void
 }
@@ -67,7 +69,7 @@ interface OpenSurfaceProps extends DatabaseSurfaceProps, OpenTable {
 }
 
 function OpenSurface({ session, view, retry, readonly, surface, ...props }: OpenSurfaceProps) {
-  const { onStatsChange, onConfigApi } = props
+  const { onStatsChange, onEdit, onConfigApi } = props
   const translate = useTranslate()
   const newRow = useRef<() => void>(null)
   const isReadonly = useRef(readonly)
@@ -115,6 +117,8 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     )
     return getRuntime().bindTable?.({ ...handle, newRow: () => newRow.current?.() })
   }, [session, view])
+
+  useEffect(() => session.history.subscribe(() => session.history.canUndo() && onEdit?.()), [session, onEdit])
 
   const onKeyDown = useMemo(() => historyKeys(session), [session])
   const ownsPageKeys = props.hotkeyScope === undefined
