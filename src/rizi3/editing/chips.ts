@@ -1,6 +1,13 @@
 import { Fragment, type Node, type NodeType, Slice } from '@tiptap/pm/model'
-import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+
+/** What a chip replaces: selected text, but not a selected card or picture. The chip gets a line below that. */
+function replacedRange(selection: Selection): { from: number; to: number } {
+  const { to } = selection
+  const isBlock = selection instanceof NodeSelection && selection.node.isBlock
+  return { from: isBlock ? to : selection.from, to }
+}
 
 /**
  * Puts an inline atom, such as a mention, in place of a range, with a no-break space behind it and the caret after that.
@@ -9,7 +16,7 @@ import type { EditorView } from '@tiptap/pm/view'
 export function insertChip(
   transaction: Transaction,
   chip: Node,
-  { from, to }: { from: number; to: number } = transaction.selection,
+  { from, to }: { from: number; to: number } = replacedRange(transaction.selection),
 ): boolean {
   const edges = [transaction.doc.resolve(from), transaction.doc.resolve(to)]
   if (edges.some(({ parent }) => parent.type.spec.code)) return false

@@ -30,6 +30,28 @@ test.each([
   expect(withCaret(memo).replaceAll('&nbsp;', '\u00a0')).toMatch(after)
 })
 
+test('a date or mention gets a line below the card that is selected', () => {
+  const memo = openMemo('<p>a</p><div data-type="katexBlock" text="x"></div><p>b</p>')
+  const before = memo.state.doc
+  for (const insert of [
+    () => memo.commands.insertDate({ timestamp: day }),
+    () => memo.commands.insertMention({ id: 'anna', label: 'Anna' }),
+  ]) {
+    memo.commands.setNodeSelection(3)
+    insert()
+    memo.commands.insertContent('c')
+    const { children } = memo.state.doc
+    expect(children.map(({ type }) => type.name)).toEqual([
+      'paragraph',
+      'katexBlock',
+      'paragraph',
+      'paragraph',
+    ])
+    expect(children[2].textContent).toBe('\u00a0c')
+    memo.commands.setContent(before.toJSON())
+  }
+})
+
 test('a copied date gets an id of its own, and a moved one keeps it', () => {
   const memo = openMemo(`<p>${chip('first')}</p><p></p>`)
   const slice = memo.state.doc.slice(1, 2)
