@@ -26,19 +26,34 @@ export function createCompositionHold(yDoc: Y.Doc) {
   let held: (() => void)[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  /**
+   * ProseMirror hears of a caret that was moved a moment later. A change in between would put it back, and the next letters
+   * would go to its old place.
+   */
+  function readCaret() {
+    const view = views.get(yDoc) as (EditorView & { domObserver?: { flush(): void } }) | undefined
+    view?.domObserver?.flush()
+  }
+
   function release() {
     timer = undefined
     if (views.get(yDoc)?.composing) {
       timer = setTimeout(release, CHECK)
       return
     }
-    for (const apply of held.splice(0)) apply()
+    for (const apply of held.splice(0)) {
+      readCaret()
+      apply()
+    }
   }
 
   return {
     /** Applies the change now, or in its order when the composition has ended. */
     receive(apply: () => void) {
-      if (!held.length && !views.get(yDoc)?.composing) return apply()
+      if (!held.length && !views.get(yDoc)?.composing) {
+        readCaret()
+        return apply()
+      }
       held.push(apply)
       timer ??= setTimeout(release, CHECK)
     },
