@@ -39,8 +39,12 @@ export function CardHeader(props: CardHeaderProps) {
       ) : (
         <div className="meeting-title">
           <Icon icon={AudioLines} />
-          <strong>{translate('memo.meeting.note')}</strong>
-          <time>{formatTimeRange(attributes.recordStartTime, attributes.recordEndTime, i18n.language)}</time>
+          <div>
+            <strong>{translate('memo.meeting.note')}</strong>
+            <time>
+              {formatTimeRange(attributes.recordStartTime, attributes.recordEndTime, i18n.language)}
+            </time>
+          </div>
         </div>
       )}
       <div className="meeting-actions" data-card-content="" data-export-exclude="">
