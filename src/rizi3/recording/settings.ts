@@ -25,6 +25,8 @@ export const SETTINGS = {
   mostHeld: 15 * 16_000 * 2,
   /** A summary that hasn't come by then has failed, whatever happened to whoever asked for it. */
   summaryWait: 600_000,
+  /** How often the page looks whether the server has the memo as it is here. */
+  savedCheck: 200,
   /** An upload whose outcome the host never tells is given up after this time. */
   uploadWait: 1_800_000,
 } as const

@@ -1,7 +1,9 @@
 import type { Editor } from '@tiptap/core'
+import { useEditorStore } from '../../shell/editorStore.ts'
+import { mayEditNow } from '../../shell/editRight.ts'
 import { addRecordings, cardBlockIn } from '../card/cardBlock.ts'
 import { MeetingCardRegistry } from '../card/registry.ts'
-import { backOffDelay, MOST_ATTEMPTS } from '../settings.ts'
+import { backOffDelay, MOST_ATTEMPTS, SETTINGS } from '../settings.ts'
 import {
   discardRecording,
   listLocalRecordings,
@@ -24,11 +26,16 @@ export function startRecoveryUploader(editor: Editor): () => void {
   const taken = new Set<string>()
   let queue: Promise<unknown> = Promise.resolve()
 
-  async function look() {
+  async function look(failures = 0): Promise<void> {
     const recordings = await listLocalRecordings().catch(error => {
       console.log('[recording-storage] The file store of this page is not available', error)
-      return []
+      return null
     })
+    if (!recordings) {
+      if (failures + 1 === MOST_ATTEMPTS) return
+      await pause(backOffDelay(failures), signal)
+      return signal.aborted ? undefined : look(failures + 1)
+    }
     for (const { dir, meta } of recordings) if (meta && !taken.has(dir) && !signal.aborted) void takeUp(dir)
   }
 
@@ -49,6 +56,8 @@ export function startRecoveryUploader(editor: Editor): () => void {
   }
 
   async function upload(dir: string) {
+    // Before that the card and what it plays aren't here.
+    await until(() => useEditorStore.getState().provider?.isSynced !== false, signal)
     const recording = (await listLocalRecordings()).find(each => each.dir === dir)
     if (!recording?.meta || signal.aborted) return
     const { meta, files } = recording
@@ -79,6 +88,9 @@ export function startRecoveryUploader(editor: Editor): () => void {
       if (result?.status !== 'success') continue
       if (signal.aborted) return
       if (!isOutdated) addRecordings(block, result.downloadUrl)
+      // Until the server knows where the sound is, this device has the only copy that can be found.
+      await until(() => !useEditorStore.getState().provider?.hasUnsyncedChanges || !mayEditNow(), signal)
+      if (signal.aborted) return
       // Only now nobody else uploads it.
       await callOpfsWorker('saveMeta', { dir, meta: { ...meta, state: 'uploaded' } })
       discardUnplayed(dir)
@@ -142,12 +154,18 @@ function untilOnline(signal: AbortSignal): Promise<unknown> {
   })
 }
 
+async function until(isTrue: () => boolean, signal: AbortSignal) {
+  while (!isTrue() && !signal.aborted) await pause(SETTINGS.savedCheck, signal)
+}
+
 function pause(duration: number, signal: AbortSignal): Promise<unknown> {
   return new Promise(resolve => {
-    const timer = setTimeout(resolve, duration)
-    signal.addEventListener('abort', () => {
+    const end = () => {
       clearTimeout(timer)
+      signal.removeEventListener('abort', end)
       resolve(null)
-    })
+    }
+    const timer = setTimeout(end, duration)
+    signal.addEventListener('abort', end)
   })
 }
