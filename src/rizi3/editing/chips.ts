@@ -1,12 +1,10 @@
 import { Fragment, type Node, type NodeType, Slice } from '@tiptap/pm/model'
-import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** What a chip replaces: selected text, but not a selected card or picture. The chip gets a line below that. */
-function replacedRange(selection: Selection): { from: number; to: number } {
-  const { to } = selection
-  const isBlock = selection instanceof NodeSelection && selection.node.isBlock
-  return { from: isBlock ? to : selection.from, to }
+/** What a chip replaces: selected text, but no selected cards, pictures or cells. The chip gets a line below those. */
+function replacedRange({ $from, from, to }: Selection): { from: number; to: number } {
+  return { from: $from.parent.inlineContent ? from : to, to }
 }
 
 /**

@@ -52,6 +52,13 @@ test('a date or mention gets a line below the card that is selected', () => {
   }
 })
 
+test('a date leaves the text of selected cells', () => {
+  const memo = openMemo('<table><tr><td><p>a</p></td><td><p>b</p></td></tr></table>')
+  memo.commands.setCellSelection({ anchorCell: 2, headCell: 7 })
+  memo.commands.insertDate({ timestamp: day })
+  expect(memo.state.doc.textContent).toBe('ab\u00a0')
+})
+
 test('a copied date gets an id of its own, and a moved one keeps it', () => {
   const memo = openMemo(`<p>${chip('first')}</p><p></p>`)
   const slice = memo.state.doc.slice(1, 2)
