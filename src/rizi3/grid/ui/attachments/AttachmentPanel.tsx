@@ -12,7 +12,7 @@ import type { AttachmentCellContext, UploadTask } from './attachmentController.t
 import { attachmentController } from './attachmentController.ts'
 import type { FileServices } from './attachmentField.ts'
 import attachmentStyles from './attachments.css?inline'
-import { fileUrl, previewUrl } from './previewUrl.ts'
+import { fileUrl, previewUrl, resolveFileUrl } from './previewUrl.ts'
 
 addStyles(attachmentStyles)
 
@@ -74,7 +74,7 @@ export function AttachmentPanel({ context, services }: AttachmentPanelProps) {
   async function download(file: GridAttachment) {
     try {
       if (services.download) return await services.download(file, context)
-      const url = fileUrl(file, context, services)
+      const url = await resolveFileUrl(file, context, services)
       if (!url) throw new Error(translate('memo.database.attachment.unavailable'))
       Object.assign(document.createElement('a'), {
         href: url,
@@ -87,11 +87,15 @@ export function AttachmentPanel({ context, services }: AttachmentPanelProps) {
     }
   }
 
-  function open(file: GridAttachment) {
-    const url = fileUrl(file, context, services)
-    if (services.open) services.open({ ...file, url }, context)
-    else if (url?.startsWith('blob:')) window.open(url, '_blank', 'noopener')
-    else if (url) getRuntime().openLink?.(url)
+  async function open(file: GridAttachment) {
+    if (services.open) return services.open({ ...file, url: fileUrl(file, context, services) }, context)
+    try {
+      const url = await resolveFileUrl(file, context, services)
+      if (url?.startsWith('blob:')) window.open(url, '_blank', 'noopener')
+      else if (url) getRuntime().openLink?.(url)
+    } catch (reason) {
+      fail(reason)
+    }
   }
 
   return (
@@ -118,7 +122,7 @@ export function AttachmentPanel({ context, services }: AttachmentPanelProps) {
             {isEditable && files.length > 1 && (
               <Icon icon={GripVertical} size={14} className="grid-picker-grip" />
             )}
-            <button type="button" className="grid-file" onClick={() => open(file)}>
+            <button type="button" className="grid-file" onClick={() => void open(file)}>
               <FilePicture file={file} url={previewUrl(file, context, services)} />
               <span>
                 <span>{file.fileName}</span>

@@ -34,19 +34,29 @@ export function fileUrl(
   return known ?? safeAttachmentUrl(file.url)
 }
 
-/** Loads the picture of a file, for `previewUrl` to name it, and keeps it until the returned function is called. */
-export async function loadAttachmentImage(
+/** The address of a file, for whoever wants to open it now. */
+export async function resolveFileUrl(
   file: GridAttachment,
   cell: CellAddress,
   services?: AttachmentServices,
-): Promise<() => void> {
-  if (!file.thumbnailUrl && file.type === 'Image' && services?.resolve) {
+): Promise<string | undefined> {
+  if (services?.resolve) {
     const urls = getOrAdd(resolved, services, () => new Map())
     if (!urls.get(file.fileId)) {
       const url = await withinTime(services.resolve(file, cell))
       urls.set(file.fileId, safeAttachmentUrl(url) ?? null)
     }
   }
+  return fileUrl(file, cell, services)
+}
+
+/** Loads the picture of a file, for `previewUrl` to name it, and keeps it until the returned function is called. */
+export async function loadAttachmentImage(
+  file: GridAttachment,
+  cell: CellAddress,
+  services?: AttachmentServices,
+): Promise<() => void> {
+  if (!file.thumbnailUrl && file.type === 'Image') await resolveFileUrl(file, cell, services)
   const url = previewUrl(file, cell, services)
   if (!url) throw new Error('Database 附件图片无法加载')
   return holdImage(url)

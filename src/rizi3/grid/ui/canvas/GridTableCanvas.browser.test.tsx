@@ -105,7 +105,6 @@ test.each([
     await click(1, row)
     await userEvent.keyboard('{Enter}')
     await expect.element(page.getByRole('dialog')).toBeVisible()
-    await expect.poll(() => document.activeElement?.matches('[role=dialog] :is(input, button)')).toBe(true)
     await userEvent.keyboard('{Enter}')
     await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   }

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useRef } from 'react'
+import { lazy, Suspense, useLayoutEffect, useRef } from 'react'
 import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
 
 const Calendar = lazy(() => import('../../../ui/controls/Calendar.tsx'))
@@ -13,8 +13,13 @@ interface DateInputProps {
 /** A calendar for one day. Everybody sees the same day, whatever their time zone. */
 export function DateInput({ value, onChange, onDone }: DateInputProps) {
   const hasMoved = useRef(false)
+  const panel = useRef<HTMLDivElement>(null)
+  // Its keys count also before the calendar is loaded and takes the focus.
+  useLayoutEffect(() => panel.current!.focus({ preventScroll: true }), [])
   return (
     <div
+      ref={panel}
+      tabIndex={-1}
       className="grid-date-panel"
       onKeyDownCapture={event => {
         // The calendar has the focus on a day that nobody has chosen yet.

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import {
+  type CellValue,
   type FilterCondition,
   fieldOptions,
   type GridField,
@@ -10,6 +11,7 @@ import {
   toEpochMs,
 } from '../../core/index.ts'
 import { toTextList } from '../cells/persons.ts'
+import { ShownValue } from '../panels/RowValueEditor.tsx'
 import { DateInput } from '../pickers/DateInput.tsx'
 import { PersonInput } from '../pickers/PersonInput.tsx'
 import { SelectInput } from '../pickers/SelectInput.tsx'
@@ -111,7 +113,7 @@ function FilterValue({ field, value, onChange }: FilterValueProps) {
         aria-haspopup="dialog"
         onClick={() => setAnchor(elementAnchor(trigger.current!))}
       >
-        {text || translate(empty)}
+        {text ? <ShownValue field={field} value={value as CellValue} /> : translate(empty)}
       </button>
       {anchor && (
         <GridPopover anchor={anchor} label={field.name} onClose={close}>
