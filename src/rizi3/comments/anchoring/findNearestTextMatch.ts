@@ -4,7 +4,7 @@ import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 /** How far from its old place a lost text is searched, in document positions. */
 const ORPHAN_SEARCH_MARGIN = 2000
 
-/** Finds a quote near a position. Blocks are separated by a blank, as in a quote. */
+/** Finds a quote near a position. Lines may have been split or joined in it since. */
 export function findNearestTextMatch(
   doc: Node,
   text: string,
@@ -19,10 +19,6 @@ export function findNearestTextMatch(
   let flat = ''
   const positions: number[] = []
   doc.nodesBetween(start, end, (node, at) => {
-    if (node.isTextblock && flat) {
-      flat += ' '
-      positions.push(at)
-    }
     if (!node.isText) return
     const from = Math.max(start, at)
     const to = Math.min(end, at + node.nodeSize)
@@ -31,10 +27,22 @@ export function findNearestTextMatch(
   })
 
   let nearest: ResolvedRange | null = null
-  for (let index = flat.indexOf(text); index >= 0; index = flat.indexOf(text, index + 1)) {
-    const range = { from: positions[index], to: positions[index + text.length - 1] + 1 }
+  for (let index = 0; index < flat.length; index++) {
+    const length = lengthOfQuote(flat, index, text)
+    if (!length) continue
+    const range = { from: positions[index], to: positions[index + length - 1] + 1 }
     const isNearer = !nearest || Math.abs(range.from - position) < Math.abs(nearest.from - position)
     if (isNearer && isWanted(range)) nearest = range
   }
   return nearest
+}
+
+/** How many characters a quote takes up at an index, 0 where it isn't. A blank may stand for the end of a line. */
+function lengthOfQuote(flat: string, index: number, quote: string): number {
+  let end = index
+  for (let at = 0; at < quote.length; at++) {
+    if (flat[end] === quote[at]) end++
+    else if (quote[at].trim()) return 0
+  }
+  return end - index
 }

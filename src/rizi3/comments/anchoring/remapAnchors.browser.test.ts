@@ -362,3 +362,25 @@ test('a thread that begins while a colleague rebuilds its line never comes to th
     randomRuns(60),
   )
 })
+
+test('a thread that begins on a word which a colleague is splitting comes to both halves', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>seven eight nine</p>')
+  const [anna, mei] = editors
+  let threads: AnchoredThread[] = []
+  const anchors = remapAnchors(anna, {
+    threads: () => threads,
+    reanchor: updates => {
+      threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
+    },
+  })
+  const start = 1 + 'seven '.length
+  for (const place of [start, start + 'ei'.length + 2])
+    asOneUndoStep(anna, () => anna.chain().setTextSelection(place).splitBlock().run())
+  const anchor = createCommentAnchor(mei, start, start + 'eight'.length)!
+  threads = [{ id: 'late', anchor, anchorText: 'eight' }]
+  synchronise()
+  anchors.locate()
+  expect(getAnchorQuote(anna, threads[0].anchor)).toBe('ei ght')
+  anchors.end()
+  for (const editor of editors) editor.destroy()
+})

@@ -1,11 +1,16 @@
 import type { Editor } from '@tiptap/core'
-import { createCommentAnchor, type ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
+import {
+  createCommentAnchor,
+  type ResolvedRange,
+  resolveCommentAnchor,
+} from '../../collab/anchors/commentAnchor.ts'
 import { currentYTransaction } from '../../editing/yjs/currentYTransaction.ts'
 import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
+import { trimToLeaves } from '../anchoring/leavesIn.ts'
 import { type ReanchorCause, remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { endLiveThreads, extentOf, LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
 import {
@@ -57,12 +62,13 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   }
 
   /** Notes which comments being written have lost their words. Answers whether that has changed anything. */
-  function followPending({ ranges }: ThreadPlaces): boolean {
+  function followPending({ ranges, changed }: ThreadPlaces): boolean {
     const followed = new Map<string, PendingComment>()
     for (const comment of getPendingComments()) {
       const { id, isLost = false } = comment
-      const isGone = !ranges.get(id)?.length
-      const anchor = isGone ? findArrived(comment) : null
+      const kept = ranges.get(id) ?? []
+      const isGone = !kept.length
+      const anchor = isGone || changed.has(id) ? findArrived(comment, kept) : null
       if (anchor) {
         console.log('[reanchor]', 'remote change', [id])
         followed.set(id, { ...comment, anchor, isLost: false })
@@ -74,18 +80,29 @@ export function keepCommentsCurrent(editor: Editor): () => void {
 
   /**
    * Nobody else knows of comments being written, and so nobody gives them new anchors. Their words are those that the change
-   * which is being applied has inserted, as when a colleague splits or moves their line or restores them.
+   * which is being applied has inserted, as when a colleague splits or moves their line or restores them, and those that
+   * are still in place.
    */
-  function findArrived({ id, anchorText }: PendingComment) {
+  function findArrived({ id, anchor, anchorText }: PendingComment, kept: readonly ResolvedRange[]) {
     const known = currentYTransaction(editor.state)?.beforeState
-    if (!known) return null
+    if (!known || (kept.length && anchor.parts)) return null
+    const place = resolveCommentAnchor(editor, anchor)
+    const { doc } = editor.state
+    const words = kept.flatMap(part => trimToLeaves(doc, part) ?? [])
+    const start = words[0]?.from ?? place?.from
+    const end = words.at(-1)?.to ?? place?.to
     const hasArrived = (position: number) => {
       const item = relativePositionAt(editor.state, position)?.item
       return Boolean(item && item.clock >= (known.get(item.client) ?? 0))
     }
-    const isNew = ({ from, to }: ResolvedRange) => hasArrived(from) && hasArrived(to - 1)
-    const range = findNearestTextMatch(editor.state.doc, anchorText, extentOf(id)?.from ?? 0, isNew)
-    return range && createCommentAnchor(editor, range.from, range.to)
+    const isTheirs = ({ from, to }: ResolvedRange) =>
+      (from === start || hasArrived(from)) &&
+      (to === end || hasArrived(to - 1)) &&
+      words.every(part => from <= part.from && part.to <= to)
+    const near = start ?? extentOf(id)?.from ?? 0
+    const range = findNearestTextMatch(doc, anchorText, near, isTheirs)
+    const isSame = range?.from === kept[0]?.from && range?.to === kept.at(-1)?.to
+    return range && !isSame ? createCommentAnchor(editor, range.from, range.to) : null
   }
 
   const anchors = remapAnchors(editor, { threads, reanchor, onPlaces: publish })

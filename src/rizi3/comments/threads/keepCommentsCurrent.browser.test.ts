@@ -1,0 +1,49 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
+import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import { keepCommentsCurrent } from './keepCommentsCurrent.ts'
+import { beginPendingComment, getPendingComments } from './pendingComment.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+function splitAt(editor: Editor, words: string) {
+  let place = 0
+  editor.state.doc.descendants((node, position) => {
+    const at = node.text?.indexOf(words) ?? -1
+    if (at >= 0) place ||= position + at
+  })
+  editor.chain().setTextSelection(place).splitBlock().run()
+}
+
+test('a comment being written stays on all its words while a colleague splits and joins them', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>red apple pie</p><p>apple</p>')
+  const [anna, mei] = editors
+  const end = keepCommentsCurrent(anna)
+  const from = 1 + 'red '.length
+  const anchor = createCommentAnchor(anna, from, from + 'apple'.length)!
+  beginPendingComment({ anchor, anchorText: 'apple' })
+
+  const commented = () =>
+    resolveAnchorRanges(anna, getPendingComments()[0].anchor).map(({ from, to }) =>
+      anna.state.doc.textBetween(from, to, '|'),
+    )
+  const edits: [edit: () => void, commented: string][] = [
+    [() => splitAt(mei, 'ple pie'), 'ap|ple'],
+    [() => splitAt(mei, 'ap'), 'ap|ple'],
+    [() => mei.commands.undo(), 'ap|ple'],
+    [() => mei.commands.undo(), 'apple'],
+    [() => splitAt(mei, 'e pie'), 'appl|e'],
+    [() => mei.commands.joinBackward(), 'apple'],
+    [() => mei.commands.toggleHeading({ level: 2 }), 'apple'],
+  ]
+  for (const [edit, expected] of edits) {
+    asOneUndoStep(mei, edit)
+    synchronise()
+    expect(commented().join('|')).toBe(expected)
+  }
+  end()
+  for (const editor of editors) editor.destroy()
+})
