@@ -5,13 +5,16 @@ import { KeepAlignment } from './keepAlignment.ts'
 import { keepCaretInSight } from './keepCaretInSight.ts'
 import { MarginCaret } from './MarginCaret.tsx'
 import { scrollingGuard } from './scrollingGuard.ts'
+import { SteadyMouseSelection } from './steadyMouseSelection.ts'
 import { TouchSelectionGuard } from './touchSelectionGuard.ts'
 
 /** Where clicks and touches put the caret, and what input methods leave around it. */
 export const caret: Feature = {
   extensions: {
     document: ({ isPreview }) =>
-      isPreview ? [] : [ClickToCaret, TouchSelectionGuard, KeepAlignment, JoinSplitParagraph],
+      isPreview
+        ? []
+        : [ClickToCaret, TouchSelectionGuard, SteadyMouseSelection, KeepAlignment, JoinSplitParagraph],
   },
   frame: { besideText: MarginCaret },
   companions: { scrollingGuard, keepCaretInSight },
