@@ -135,6 +135,27 @@ test('the focus returns to the text after a comment, and Escape keeps what was w
   await page.close()
 })
 
+test('a card that stands far from its text is in sight when it opens', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  await page.setViewportSize({ width: 1900, height: 700 })
+  const [anna] = frames
+  await writeInto(anna, `one two three four five${'\n'.repeat(30)}`)
+  for (const words of ['one', 'two', 'three', 'four', 'five']) {
+    await beginComment(page, anna, words, `${'Line\n'.repeat(6)}About ${words}`)
+    await page.keyboard.press('Control+Enter')
+    await anna.locator('.memo-comment-thread', { hasText: `About ${words}` }).waitFor()
+  }
+  await anna.getByText('About five').click()
+  const input = anna.locator('.memo-comment-slot.is-active .comment-editor-content')
+  const isInSight = () =>
+    input.evaluate(element => {
+      const { top, bottom } = element.getBoundingClientRect()
+      return top > 0 && bottom < innerHeight
+    })
+  await expect.poll(isInSight).toBe(true)
+  await page.close()
+})
+
 test('a file of a half-written comment is uploaded while its input is closed', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
   await page.setViewportSize({ width: 1900, height: 1000 })

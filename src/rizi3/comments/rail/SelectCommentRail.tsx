@@ -5,13 +5,14 @@ import type { FrameProps } from '../../editing/features.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHighlight } from '../highlights/commentHighlights.ts'
 import { extentOf, type LiveThread, useLiveThreads } from '../threads/liveThreads.ts'
 import { type PendingComment, usePendingComments } from '../threads/pendingComment.ts'
 import { CommentBubbles } from './CommentBubbles.tsx'
 import { NewThread } from './NewThread.tsx'
-import { HEADER_HEIGHT } from './placeCards.ts'
+import { HEADER_HEIGHT, scrollToCard } from './placeCards.ts'
 import { selectThread, useRailState } from './railState.ts'
 import styles from './SelectCommentRail.css?inline'
 import { Thread } from './Thread.tsx'
@@ -51,6 +52,19 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
     reset()
     if (activeId || isNarrow) useRailState.setState({ collapsed: activeId ? false : null })
   }, [activeId, isNarrow, reset])
+
+  // The open card stands beside its text, which may be out of sight: with many comments, cards stand far from theirs.
+  const openTop = activeId === null ? undefined : anchorTops.get(activeId)
+  const isPlaced = openTop !== undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever scrolls on isn't brought back
+  useEffect(() => {
+    // A click on commented text opens its card, too. That text stays under the mouse.
+    const card = rail?.querySelector<HTMLElement>('.memo-comment-slot.is-active')
+    if (!isPlaced || !card || (activeId !== newestId && editor.view.hasFocus())) return
+    const { scroller, ...view } = getScrollerBounds(rail!)
+    const top = rail!.getBoundingClientRect().top + Math.max(openTop, HEADER_HEIGHT)
+    scroller.scrollBy(0, scrollToCard({ top, height: card.offsetHeight }, view))
+  }, [activeId, isPlaced, rail])
 
   // The cards move with each change of the text, and are the same then.
   const cards = useMemo(() => {

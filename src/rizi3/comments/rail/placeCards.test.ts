@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HEADER_HEIGHT, placeCards } from './placeCards.ts'
+import { HEADER_HEIGHT, placeCards, scrollToCard } from './placeCards.ts'
 
 const cards = (count: number, anchorY: (at: number) => number) =>
   Array.from({ length: count }, (_, at) => ({ id: String(at), anchorY: anchorY(at), height: 100, order: at }))
@@ -22,4 +22,15 @@ test('without an open card, the first one stands below the header', () => {
       null,
     ).values(),
   ]).toEqual([44, 156])
+})
+
+test.each([
+  ['in sight', 300, 100, 0],
+  ['above', -200, 100, -344],
+  ['under the header', 110, 100, -34],
+  ['below', 1000, 100, 312],
+  ['half below', 750, 100, 62],
+  ['higher than the page', 200, 900, 56],
+])('scrolls to an open card that is %s', (_where, top, height, by) => {
+  expect(scrollToCard({ top, height }, { top: 100, bottom: 800 })).toBe(by)
 })

@@ -17,3 +17,13 @@ export function placeCards(
   const belowHeader = cards.map(card => ({ ...card, anchorY: Math.max(card.anchorY, HEADER_HEIGHT) }))
   return layoutCommentCards(belowHeader, openId, GAP)
 }
+
+/** How far to scroll until a card is in sight, below the rail's header. Of one that is too high, the top counts. */
+export function scrollToCard(
+  card: { top: number; height: number },
+  view: { top: number; bottom: number },
+): number {
+  const aboveTop = card.top - view.top - HEADER_HEIGHT
+  const belowBottom = card.top + card.height + GAP - view.bottom
+  return Math.min(aboveTop, Math.max(belowBottom, 0))
+}
