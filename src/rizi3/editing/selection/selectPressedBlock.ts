@@ -30,6 +30,8 @@ function selectBlockAt(view: EditorView, { target, clientX: left, clientY: top }
   const node = position < 0 ? null : doc.nodeAt(position)
   // Beside a block, ProseMirror gives the nearest one.
   const isPressed = node && view.nodeDOM(position)?.contains(target as Node)
-  if (isPressed && node.isBlock && node.isAtom && NodeSelection.isSelectable(node))
-    view.dispatch(transaction.setSelection(NodeSelection.create(doc, position)).setMeta('pointer', true))
+  if (!isPressed || !node.isBlock || !node.isAtom || !NodeSelection.isSelectable(node)) return
+  view.dispatch(transaction.setSelection(NodeSelection.create(doc, position)).setMeta('pointer', true))
+  // Where the browser focuses the editor, its caret goes to the start, and in a shadow root ProseMirror takes it over.
+  view.focus()
 }

@@ -1,10 +1,15 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { createPageEditor } from '../../app/editor/createPageEditor.ts'
+import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { findNodePosition } from './findNodePosition.ts'
 import { isSelectionOfTypes } from './isSelectionOfTypes.ts'
 import { moveCaretAfterSelection } from './moveCaretAfterSelection.ts'
 import { selectEnclosingBlockText } from './selectEnclosingBlockText.ts'
+
+const PICTURE = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"/>')}`
 
 afterEach(() => document.body.replaceChildren())
 
@@ -43,6 +48,21 @@ test('a pressed block is selected before the editor takes the focus, so that Web
   const place = { clientX: left + width / 2, clientY: top + height / 2 }
   line.dispatchEvent(new MouseEvent('mousedown', { ...place, bubbles: true, cancelable: true }))
   expect(selected).toBe('horizontalRule')
+})
+
+test('a block that is clicked first of all stays selected in a shadow root', async () => {
+  const element = document.createElement('div')
+  document.body.appendChild(document.createElement('div')).attachShadow({ mode: 'open' }).append(element)
+  const content = `<p>a</p><img src="${PICTURE}"><p>b</p>`
+  const memo = createPageEditor({ element, extensions: EditorExtensionKit(), content })
+  const picture = element.querySelector('img')!
+  await expect.poll(() => picture.naturalWidth).toBe(90)
+  const isToldOfSelection = new Promise(told =>
+    document.addEventListener('selectionchange', told, { once: true }),
+  )
+  await userEvent.click(picture)
+  await isToldOfSelection
+  expect(memo.state.selection).toBeInstanceOf(NodeSelection)
 })
 
 test.each([
