@@ -26,12 +26,15 @@ interface CellTextViewProps extends CellTextProps {
 /** All of a text for which its cell is too small, over the cell. */
 export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewProps) {
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** The click that ends the tap by which the text was opened isn't meant for it. */
+  const isPressed = useRef(false)
   const close = useRef(onClose)
   close.current = onClose
   useEffect(() => {
     const onPress = (event: Event) => {
       const [target] = event.composedPath() as Element[]
-      if (!target.closest('.grid-cell-text')) close.current()
+      isPressed.current = target.closest('.grid-cell-text') !== null
+      if (!isPressed.current) close.current()
     }
     document.addEventListener('pointerdown', onPress, true)
     return () => document.removeEventListener('pointerdown', onPress, true)
@@ -45,6 +48,7 @@ export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewPr
       isEditable={onEdit !== undefined}
       onClick={event => {
         clearTimeout(opening.current)
+        if (event.detail && !isPressed.current) return
         const href = (event.target as Element).closest('a')?.getAttribute('href')
         if (!href) {
           // A drag selects text to copy; a double click selects a word, but wants to edit.

@@ -164,3 +164,17 @@ test('a text that is edited with its links stays in sight while its row scrolls 
   await userEvent.keyboard('{Control>}{Enter}{/Control}')
   expect(values('note')[0]).toBe('see https://example.com first')
 })
+
+test('a tap on a cut text shows all of it, and the next one edits it', async () => {
+  const name = 'a name that is far too long for the width of its cell'
+  const { click } = await showTable([column('name')], [{ name }])
+  await click(0, 1)
+  const text = page.elementLocator(document.querySelector('.grid-cell-text')!)
+  await expect.element(text).toHaveTextContent(name)
+  // A browser sends the click of a tap to what lies under the finger by then.
+  text.element().dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
+  await expect.element(text).toBeVisible()
+  await text.click()
+  await userEvent.keyboard('!{Enter}')
+  await expect.element(page.getByLabelText(`${name}!`)).toBeInTheDocument()
+})

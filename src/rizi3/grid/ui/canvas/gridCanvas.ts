@@ -427,6 +427,8 @@ export function createGridCanvas(
       removeEventListener('resize', onResize)
       endImages()
       endTheme()
+      // VTable waits for a long press, and fails when its table is gone by then.
+      clearTimeout(widget.eventManager.touchSetTimeout)
       widget.release()
     },
   }
