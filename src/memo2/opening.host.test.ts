@@ -28,7 +28,7 @@ async function stopClock() {
 async function save(newRev: number, answer = {}): Promise<SaveRequest & Record<string, unknown>> {
   await phone.page.clock.runFor(300)
   expect(await phone.heard(3080)).toHaveLength(newRev)
-  await phone.answer(3080, { code: 0, data: { id: 'from the app', upgradeMemo: 'no' } })
+  await phone.answer(3080, { code: 0, data: { id: 'memo', title: 'from the app', upgradeMemo: 'no' } })
   const request = (await phone.heard(1100)).at(-1)!
   expect(request).toMatchObject({ url: '/npc/v1/note/auth/save', method: 'POST' })
   await phone.answer(1100, {
@@ -52,7 +52,7 @@ test('an older memo becomes a pad when it is edited, and runs nothing', async ()
   expect(await phone.memo()).toEqual(whole)
 
   expect(await save(1)).toMatchObject({
-    id: 'from the app',
+    title: 'from the app',
     upgradeMemo: true,
     userChange: { baseRev: 0, padId: '' },
   })
@@ -112,6 +112,18 @@ test('text that the app adds is saved like an edit', async () => {
     .insert('\n')
   expect(await phone.memo()).toEqual(added)
   await save(1)
+})
+
+test('a change is saved in no other memo that the app speaks of already', async () => {
+  await stopClock()
+  await phone.write('ab')
+  await phone.page.keyboard.type('c')
+  await phone.command(3004)
+  await phone.answer(3080, { code: 0, data: { id: 'next' } })
+  expect(await phone.heard(1100)).toEqual([])
+  await phone.page.clock.runFor(1000)
+  await phone.answer(3080, { code: 0, data: { id: 'memo' } })
+  expect(await phone.heard(1100)).toMatchObject([{ data: { id: 'memo', userChange: { padId: 'pad' } } }])
 })
 
 test('a memo without its last newline can be written on', async () => {

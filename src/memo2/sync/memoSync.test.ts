@@ -144,7 +144,7 @@ test('nothing of a memo that was left reaches the next one', () => {
   reports = 0
   sync.open(loadPadContent({ ...PAD, padId: 'second' }, 'memo 2'))
   expect(reports).toBe(1)
-  expect(memo!.isOpen()).toBe(false)
+  expect(memo!.isMeantBy({})).toBe(false)
   memo!.onAnswer({ id: 'memo', padId: 'pad' })
   type('z')
   sync.flush()

@@ -1,7 +1,14 @@
 import { AttributePool } from '../changeset/attributePool.ts'
 import { checked, isIdentity, unpack } from '../changeset/pack.ts'
 import { moveToPool, prepareForWire } from '../changeset/wire.ts'
-import type { SaveAnswer, SaveRequest, ServerMessage, UserChange } from './messages.ts'
+import {
+  areOtherMemos,
+  type MemoNames,
+  type SaveAnswer,
+  type SaveRequest,
+  type ServerMessage,
+  type UserChange,
+} from './messages.ts'
 import {
   acknowledge,
   isOnServer,
@@ -30,7 +37,7 @@ export interface Outside {
   /** Hands a change to the app, which carries it to the server. Nothing may leave once another memo is open. */
   save(
     request: SaveRequest,
-    memo: { localId: string; isOpen(): boolean; onAnswer(answer: SaveAnswer): void },
+    memo: { localId: string; isMeantBy(names: MemoNames): boolean; onAnswer(answer: SaveAnswer): void },
   ): void
   /** Hands the memo's state to the app, which can reopen it from there. */
   cacheMemoState(): void
@@ -63,7 +70,7 @@ export class MemoSync {
       const isOpen = () => this.options === memo
       outside.save(request, {
         localId: memo.localId,
-        isOpen,
+        isMeantBy: names => isOpen() && !areOtherMemos(names, memo),
         onAnswer: answer => isOpen() && this.learnIds(answer),
       })
     })

@@ -1,17 +1,19 @@
 import type { NativeResult } from '../../bridge/messages.ts'
 import { MemoCommand } from '../commands.ts'
-import type { SaveAnswer, SaveRequest } from './messages.ts'
+import type { MemoNames, SaveAnswer, SaveRequest } from './messages.ts'
 
 interface OpenMemo {
-  isOpen(): boolean
+  isMeantBy(names: MemoNames): boolean
   onAnswer(answer: SaveAnswer): void
 }
 
 /** Asks the app how the memo is to be saved, and has it carry the change to the server. */
 export function requestSaveMemo(body: SaveRequest, memo: OpenMemo): void {
   const complete = ({ code, data }: NativeResult) => {
-    // By now the app may speak of the next memo already.
-    if (Number(code) === 0 && memo.isOpen()) saveMemoToServer({ ...(data as object), ...body }, memo)
+    if (Number(code) !== 0) return
+    // By now the app may speak of the next memo already. The change would be saved there.
+    if (memo.isMeantBy({ ...(data as MemoNames) })) saveMemoToServer({ ...(data as object), ...body }, memo)
+    else console.warn('The app answered for another memo', data)
   }
   window.vesk?.sendMessage({ cmdId: MemoCommand.SAVE_MEMO, params: { complete } })
 }
