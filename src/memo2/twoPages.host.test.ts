@@ -97,6 +97,21 @@ test('words that are saved while the memo is being opened anew stay single', asy
   await room.close()
 })
 
+test('words that could not be saved come back with their memo, and reach no other one', async () => {
+  const { room, frames } = await openRoom('left')
+  await expect.poll(() => savedText('left')).toBe(`${START}\n`)
+  await choose(room, 0, 'Go offline')
+  await write(frames[0], 'last ', [0, 0])
+  await choose(room, 0, 'New memo')
+  await expect.poll(() => frames[0].locator('.ql-editor').innerText()).toBe('\n')
+  await room.evaluate(() => location.assign('#old-memo/next'))
+  await expect.poll(() => room.frames().includes(frames[0])).toBe(false)
+  await room.evaluate(() => location.assign('#old-memo/left'))
+  await expect.poll(() => savedText('left')).toBe(`last ${START}\n`)
+  expect(await savedText('next')).toBe('\n')
+  await room.close()
+})
+
 /** Formats and insertions: nothing that takes words away. */
 const COMMANDS = [3020, 3030, 3031, 3050, 3052, 3053, 3054, 3055, 3060, 3092, 3093]
 const PARAMS = { index: 1, type: 1, files: [{ fileType: 5, fileName: 'plan' }] }

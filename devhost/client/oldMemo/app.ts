@@ -1,5 +1,5 @@
 import type { NativeMessage } from '../../../src/bridge/messages.ts'
-import { areOtherMemos, type MemoNames } from '../../../src/memo2/sync/messages.ts'
+import type { MemoNames } from '../../../src/memo2/sync/messages.ts'
 import type { Person } from '../../people.ts'
 import { type Device, type NativeFrame, openNativeFrame } from '../nativeFrame.ts'
 import { requestServer, type ServerRequest } from '../requestServer.ts'
@@ -24,21 +24,33 @@ interface Options {
   onTraffic(direction: 'to page' | 'to app', message: NativeMessage): void
 }
 
-type PadVo = MemoNames & { baseRev: number }
+type PadVo = MemoNames & { baseRev: number; oldAtext?: object }
+
+/** The last report of each memo on each phone. What was not saved yet comes back with it. */
+const reports = new Map<string, PadVo>()
 
 /** Plays the native app around one page of an old memo: keeps its reports, carries its saves, relays its server. */
 export function openMemoApp(stage: HTMLElement, { person, device, first, onTraffic }: Options): MemoApp {
   const pageId = crypto.randomUUID()
   let memo = first
-  let reported: PadVo | undefined
   let isOnline = true
   let socket: WebSocket | undefined
+
+  // The simulated server calls a new memo as the app did.
+  const keyOf = ({ id, localId }: MemoNames) => `${device} ${id || localId}`
+
+  /** The memo with all that the page reported of it, unless it is a comparison. */
+  function withReport(data: MemoData): MemoData {
+    const report = reports.get(keyOf(data))
+    const isComparison = (data.padVo as PadVo | undefined)?.oldAtext
+    return report && !isComparison ? { ...data, version: 2, padVo: report } : data
+  }
 
   function follow() {
     socket?.close()
     const id = memo.id || memo.localId
     if (!isOnline || !id) return
-    const since = reported?.baseRev ?? (memo.padVo as PadVo | undefined)?.baseRev ?? 0
+    const since = (withReport(memo).padVo as PadVo | undefined)?.baseRev ?? 0
     const query = new URLSearchParams({ pageId, since: String(since) })
     socket = new WebSocket(`${location.origin.replace('http', 'ws')}/old-memos/${id}?${query}`)
     socket.onmessage = ({ data }) => frame.send(3082, { data: JSON.parse(data) })
@@ -66,8 +78,7 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
     // The page reports the last words of the memo before.
     frame.send(3004)
     memo = data
-    reported = undefined
-    frame.send(3010, { data })
+    frame.send(3010, { data: withReport(data) })
     follow()
   }
 
@@ -82,12 +93,13 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
         frame.send(3001, { model: 'edit' })
         frame.send(3002, { placeholder: '' })
         // The page before may have saved and reported until now.
-        show(reported ? { ...memo, version: 2, padVo: reported } : memo)
+        show(memo)
         return undefined
       },
       3011({ padVo }) {
         // The last words of one memo may come when the next one is open already.
-        if (!areOtherMemos(padVo as PadVo, memo)) reported = padVo as PadVo
+        const report = padVo as PadVo
+        reports.set(keyOf(report.id || report.localId ? report : memo), report)
         return undefined
       },
       3072: ({ playFlag }) => ({ code: 0, data: { playFlag } }),
@@ -110,6 +122,7 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
       frame.view.dispatchEvent(new Event(online ? 'online' : 'offline'))
     },
     close() {
+      frame.send(1401)
       socket?.close()
       frame.close()
     },
