@@ -17,6 +17,20 @@ test('every event says what its payload holds', () => {
   expect([...events.matchAll(empty)].map(([, event]) => event)).toEqual([])
 })
 
+test('every type that an event uses is written out', () => {
+  const code = read(EVENTS_DOCUMENT)
+    .split('```ts')
+    .slice(1)
+    .map(part => part.split('```')[0])
+    .join('')
+    .replaceAll(/\/\*[^]*?\*\/|'[^'\n]*'|^\w+(?=:)/gm, '')
+  const described = new Set([...code.matchAll(/^(?:interface|type) (\w+)/gm)].map(([, name]) => name))
+  const elsewhere =
+    /^(Blob|File|HTMLElement|JSONContent|Range|Exclude|Extract|Omit|Partial|Pick|Readonly|Record|Required|Data|Fields|Kind)$/
+  const used = new Set(code.match(/\b[A-Z]\w+/g))
+  expect([...used].filter(name => !described.has(name) && !elsewhere.test(name))).toEqual([])
+})
+
 test('the reference names every command of the host', () => {
   const sources = ['src/rizi3/app/hostCommands/commands.ts', 'src/rizi3/app/layout/layoutCommands.ts']
   const features = readdirSync('src/rizi3', { recursive: true, encoding: 'utf8' })

@@ -128,10 +128,11 @@ function declarationOf(
   const symbol = checker.getSymbolAtLocation(name)
   if (!symbol) return undefined
   const target = symbol.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(symbol) : symbol
-  const declaration = target.declarations[0]?.resolve()
-  if (!declaration || !(isInterfaceDeclaration(declaration) || isTypeAliasDeclaration(declaration)))
-    return undefined
-  return declaration.getSourceFile().fileName.includes('/node_modules/') ? undefined : declaration
+  // A list of values and the type of its values share one name.
+  const declaration = target.declarations
+    .map(found => found.resolve())
+    .find(found => found && (isInterfaceDeclaration(found) || isTypeAliasDeclaration(found)))
+  return declaration?.getSourceFile().fileName.includes('/node_modules/') ? undefined : declaration
 }
 
 /** Types that are derived from values are written out, since the values are not in the document. */
@@ -165,7 +166,7 @@ function write(events: HostEvent[], types: Map<string, string>): string {
   const declarations = byName([...types].map(([name, text]) => ({ name, text }))).map(type => type.text)
   return [
     '# Events between the document editor and its host',
-    "Written by `npm run docs` from the types in the source; don't edit it by hand. [memo.md](memo.md) says how events travel.",
+    "Written by `npm run docs` from the types in the source; don't edit it by hand. [memo.md](memo.md) says how events travel. `JSONContent` and `Range` are types of Tiptap.",
     ...sections,
     `## Types\n\n${code(declarations)}`,
     '',

@@ -13,7 +13,7 @@ const GRID_RECOVERY_EVENTS = {
 /** The answer repeats both. */
 interface AnswerMarks {
   requestId: string
-  offlineSyncProtocol: typeof OFFLINE_SYNC_PROTOCOL
+  offlineSyncProtocol: 1
 }
 
 declare module '../../shell/bus/hostEvents.ts' {

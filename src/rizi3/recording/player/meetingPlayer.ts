@@ -19,6 +19,7 @@ export type PlaybackStatus = (typeof PlaybackStatus)[keyof typeof PlaybackStatus
 interface MeetingPlayback {
   cardId: string
   url: string
+  /** 0 while it loads, 1 while it plays, 2 paused, 3 stopped. */
   playStatus: PlaybackStatus
   currentTime: number
   duration: number
