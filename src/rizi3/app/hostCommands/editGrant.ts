@@ -10,7 +10,7 @@ import { reportSelectionChange } from '../editor/selectionReport.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
-    /** Whether the person may write now, and where they touched the page to begin with it. */
+    /** In the native app: whether the person may write now, and where they touched the page to begin with it. */
     'editor.editable': { editable?: boolean | string; top?: number; left?: number }
   }
 }

@@ -22,9 +22,11 @@ interface UploadRequest {
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
+    /** Begins an upload at the selection, such as for the host's own button. */
     HostRequestUpload: UploadRequest
   }
   interface ToHost {
+    /** The user asked for files in a menu of the page: send it back, and the upload begins. */
     HostRequestUpload: UploadRequest
   }
 }

@@ -50,7 +50,9 @@ type NoticeName = (typeof NOTICES)[number]
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
+    /** Has the host let the user choose files, and upload them. */
     EditorRequestFileSelect: FileRequest & { fileId: string; _source: string }
+    /** Has the host upload these files, or fetch one from the web. */
     EditorRequestFileDrop: FileDropRequest & { fileId: string; _source: string }
   }
   interface ToPage {
