@@ -23,7 +23,7 @@ test('every type that an event uses is written out', () => {
     .slice(1)
     .map(part => part.split('```')[0])
     .join('')
-    .replaceAll(/\/\*[^]*?\*\/|'[^'\n]*'|^\w+(?=:)/gm, '')
+    .replaceAll(/\/\*[\s\S]*?\*\/|'[^'\n]*'|^\w+(?=:)/gm, '')
   const described = new Set([...code.matchAll(/^(?:interface|type) (\w+)/gm)].map(([, name]) => name))
   const elsewhere =
     /^(Blob|File|HTMLElement|JSONContent|Range|Exclude|Extract|Omit|Partial|Pick|Readonly|Record|Required|Data|Fields|Kind)$/

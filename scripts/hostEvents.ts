@@ -130,8 +130,8 @@ function declarationOf(
   const target = symbol.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(symbol) : symbol
   // A list of values and the type of its values share one name.
   const declaration = target.declarations
-    .map(found => found.resolve())
-    .find(found => found && (isInterfaceDeclaration(found) || isTypeAliasDeclaration(found)))
+    .flatMap(handle => handle.resolve() ?? [])
+    .find(node => isInterfaceDeclaration(node) || isTypeAliasDeclaration(node))
   return declaration?.getSourceFile().fileName.includes('/node_modules/') ? undefined : declaration
 }
 
