@@ -8,6 +8,7 @@ import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
 import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
 import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
+import { RedoKey } from '../editing/keyboard/redoKey.ts'
 import { MemoTaskItem } from './taskItem.ts'
 
 const TextKit = StarterKit.extend({
@@ -27,6 +28,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
   return [
     CleanPaste,
     CorrectAttributes,
+    RedoKey,
     TextKit.configure({
       link: false,
       trailingNode: false,

@@ -194,3 +194,12 @@ test('the keypress that WebKit sends for Escape replaces no selected block', () 
   memo.view.dom.dispatchEvent(new KeyboardEvent('keypress', { charCode: 27, keyCode: 27, bubbles: true }))
   expect(memo.getHTML()).toBe(before)
 })
+
+test('with Caps Lock on, redo undoes nothing where nothing is left to redo', () => {
+  for (const memo of [openSharedMemo(1, '<p></p>').editors[0], openMemo('<p></p>')]) {
+    memo.commands.insertContent('kept')
+    const redo = new KeyboardEvent('keydown', { key: 'z', keyCode: 90, ctrlKey: true, shiftKey: true })
+    memo.view.someProp('handleKeyDown', handle => handle(memo.view, redo))
+    expect(memo.getText()).toContain('kept')
+  }
+})

@@ -101,7 +101,9 @@ function movedCells(event: Y.YEvent<Y.AbstractType<unknown>>, inserted: Y.XmlEle
     if (!event.adds(item) && (!item.deleted || event.deletes(item))) before.push(idOf(item))
   }
   const after = (event.target as Y.XmlElement).toArray()
-  const places = inserted.map(cell => [cell, before.indexOf(cell.getAttribute('id'))] as const)
+  // Faulty clients write other things among the cells.
+  const cells = inserted.filter(cell => cell instanceof Y.XmlElement)
+  const places = cells.map(cell => [cell, before.indexOf(cell.getAttribute('id'))] as const)
   return new Map(places.filter(([cell, place]) => place >= 0 && after.indexOf(cell) !== place))
 }
 

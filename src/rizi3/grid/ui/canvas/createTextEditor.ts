@@ -32,13 +32,14 @@ export function createTextEditor(place: HTMLElement, options: TextEditorOptions)
       onLeave({ isDiscarded, byKey: true })
       return true
     }
-  const keys = {
+  const keys: Record<string, Command> = {
     Enter: addLine,
     'Shift-Enter': addLine,
     'Mod-Enter': leave(false),
     Escape: leave(true),
     'Mod-z': undo,
-    'Mod-Shift-z': redo,
+    // Otherwise Caps Lock makes it an undo where nothing is left to redo.
+    'Mod-Shift-z': (state, dispatch) => redo(state, dispatch) || true,
     'Mod-y': redo,
   }
   const doc = schema.node('doc', null, schema.node('cellText', null, text ? schema.text(text) : undefined))
