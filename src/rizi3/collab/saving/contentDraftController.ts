@@ -132,8 +132,8 @@ export class ContentDraftController {
     const report = { stateBase64, isDraft, draftReason: isDraft ? UNSYNCED : null }
     const last = this.lastEmitted
     const isKnown =
-      hostProps?.stateBase64 === stateBase64 ||
-      (last?.stateBase64 === stateBase64 && last.isDraft === isDraft)
+      (stateBase64 === hostProps?.stateBase64 || stateBase64 === last?.stateBase64) &&
+      (!last || last.isDraft === isDraft)
     const contentChanged = this.localEditPending
     this.localEditPending = false
     this.lastEmitted = report

@@ -169,6 +169,18 @@ test('a state that the host has already is not sent', () => {
   expect(heard()).toEqual([])
 })
 
+test('a draft that comes back with the configuration is reported once more when the server has it', () => {
+  attach()
+  type('text')
+  vi.advanceTimersByTime(DRAFT_DELAY)
+  const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(memo))
+  useEditorStore.setState({ hostProps: normalizeHostProps({ docLocalId: 'memo', stateBase64 }) })
+  heard()
+  unsynced(0)
+  vi.advanceTimersByTime(DRAFT_DELAY)
+  expect(heard()).toContainEqual(SAFE)
+})
+
 test('the summary never ends in half an emoji', () => {
   const schema = getSchema([StarterKit])
   const doc = schema.node('doc', null, schema.node('paragraph', null, schema.text(`a${'😀'.repeat(150)}`)))
