@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { openMemo } from '../../testing/testMemo.ts'
 import { BlockHoverToolbar } from './BlockHoverToolbar.tsx'
 
-test('the toolbar of a card waits for a slow press', async () => {
+test('the toolbar of a card stands in one line, and waits for a slow press', async () => {
   const memo = openMemo()
   memo.commands.setContent([{ type: 'image', attrs: { id: 'image', src: '/a.png' } }])
   await render(
@@ -17,6 +17,9 @@ test('the toolbar of a card waits for a slow press', async () => {
     </div>,
   )
   await userEvent.hover(memo.view.dom.querySelector('[data-block-toolbar]')!)
+  const toolbar = page.getByRole('toolbar')
+  await expect.element(toolbar, { timeout: 20_000 }).toBeVisible()
+  expect(toolbar.element().clientHeight).toBe(40)
   await userEvent.click(page.getByRole('button', { name: 'Align right' }), { delay: 400, timeout: 20_000 })
   expect(memo.getJSON().content!.find(({ type }) => type === 'image')!.attrs!.align).toBe('right')
 })
