@@ -1,4 +1,8 @@
 import type { DecorationAttrs, EditorView } from '@tiptap/pm/view'
+import nameRests from '../../ui/nameRests.css?inline'
+import { addStyles } from '../../ui/styleRoot.ts'
+
+addStyles(nameRests, 'blocks')
 
 /** What others see of a person beside their caret. */
 export interface CaretUser {

@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } fro
 import { flushSync } from 'react-dom'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Icon } from '../../../ui/Icon.tsx'
+import nameRests from '../../../ui/nameRests.css?inline'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { type GridSession, getRuntime, specOf, toStoredValue } from '../../core/index.ts'
 import { loadPersons } from '../cells/persons.ts'
@@ -18,7 +19,7 @@ import { PresenceMarks } from './PresenceMarks.tsx'
 import { OpenRowButton, RowGutter } from './RowGutter.tsx'
 import { ValueEditor } from './ValueEditor.tsx'
 
-addStyles(canvasStyles, 'blocks')
+for (const styles of [canvasStyles, nameRests]) addStyles(styles, 'blocks')
 
 export interface GridTableCanvasProps {
   session: GridSession
