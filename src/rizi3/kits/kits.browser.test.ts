@@ -20,7 +20,9 @@ afterEach(() => {
 function open(extensions: Extensions, content = ''): Editor {
   const editor = new Editor({ element: document.body, extensions, content })
   editors.push(editor)
-  editor.commands.focus('end')
+  editor.commands.setTextSelection(editor.state.doc.content.size)
+  // Not `commands.focus`, which waits for the next frame: the first key may come before.
+  editor.view.focus()
   return editor
 }
 

@@ -17,7 +17,7 @@ test.each([
   ['```Py ', undefined],
 ])('typing %j makes a code block in %s', async (typed, language) => {
   const memo = openMemo('<p></p>')
-  memo.commands.focus()
+  memo.view.focus()
   await userEvent.keyboard(typed)
   const block = memo.getJSON().content!.find(({ type }) => type === 'codeBlock')
   expect(block?.attrs?.language).toBe(language)
@@ -45,7 +45,8 @@ test('code at the edges of a memo has lines around it, and a comment changes onl
   const types = () => anna.getJSON().content!.map(({ type }) => type)
   expect(types()).toEqual(['paragraph', 'codeBlock', 'paragraph'])
   synchronise()
-  anna.commands.focus(4)
+  anna.commands.setTextSelection(4)
+  anna.view.focus()
   await userEvent.keyboard('{ControlOrMeta>}/{/ControlOrMeta}')
   mei.commands.insertContentAt(10, '!')
   synchronise()

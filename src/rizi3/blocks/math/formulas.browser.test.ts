@@ -25,14 +25,14 @@ test.each([
   ['a $$x$$ b', ['a ', '[x]', ' b']],
 ])('typing %j gives %j', async (typed, expected) => {
   const memo = openMemo('<p></p>')
-  memo.commands.focus()
+  memo.view.focus()
   await userEvent.keyboard(typed.replaceAll('{', '{{'))
   expect(written(memo).filter(Boolean)).toEqual(expected)
 })
 
 test('Backspace gives back what was typed, and code stays code', async () => {
   const memo = openMemo('<p></p><pre><code>x</code></pre><p></p>')
-  memo.commands.focus('start')
+  memo.view.focus()
   await userEvent.keyboard('$100-$[Backspace]200')
   expect(written(memo)[0]).toBe('$100-$200')
   memo.commands.focus(memo.state.doc.child(0).nodeSize + 1)

@@ -11,7 +11,7 @@ const choose = (text: string) => cdp().send('Input.insertText', { text })
 
 test('the first word of a memo is there once, though its line gets an id with the first letter', async () => {
   const memo = openMemo()
-  memo.commands.focus()
+  memo.view.focus()
   await compose('に')
   await compose('にほ')
   await choose('日本')
@@ -22,7 +22,8 @@ test('the first word of a memo is there once, though its line gets an id with th
 test('somebody else may align the line in which a word is being chosen', async () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>one</p>')
   const [anna, mei] = editors
-  anna.commands.focus('end')
+  anna.commands.setTextSelection(4)
+  anna.view.focus()
   await compose('に')
   mei.commands.setTextAlign('center')
   synchronise()

@@ -14,7 +14,8 @@ afterEach(() => document.body.replaceChildren())
 test('one undo takes back a word of an input method, however long it took', async () => {
   const { editors, copies } = openSharedMemo(1, '<p>one</p>')
   const [memo] = editors
-  memo.commands.focus('end')
+  memo.commands.setTextSelection(4)
+  memo.view.focus()
   for (const text of ['に', 'にほ', 'にほん']) {
     await cdp().send('Input.imeSetComposition', {
       text,
@@ -33,7 +34,7 @@ test('one undo takes back a word of an input method, however long it took', asyn
 
 test('one undo takes back a paste, and not the words typed just before', async () => {
   const [memo] = openSharedMemo(1, '<p></p>').editors
-  memo.commands.focus()
+  memo.view.focus()
   await userEvent.keyboard('one ')
   memo.view.pasteText('two')
   expect(memo.getText()).toBe('one two')

@@ -54,12 +54,13 @@ test('a table has no header row, and none can be put into its cells', async () =
 test('what a colleague types beside a resting caret opens no menu, and leaves an open one as it is', async () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>/usr</p><p></p>')
   const [mine, theirs] = editors
-  mine.commands.focus(5)
+  mine.view.focus()
+  mine.commands.setTextSelection(5)
   theirs.commands.insertContentAt(5, 'x')
   synchronise()
   expect(shown()).toEqual([])
 
-  mine.commands.focus('end')
+  mine.commands.setTextSelection(mine.state.doc.content.size)
   await userEvent.keyboard('/h2')
   theirs.commands.insertContentAt(1, 'more ')
   synchronise()
