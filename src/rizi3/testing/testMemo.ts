@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { createPageEditor } from '../app/editor/createPageEditor.ts'
+import { receiveUpdate } from '../collab/binding/keepUnsentText.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import documentStyles from '../editing/document.css?inline'
 import { awarenessOf } from '../editing/yjs/sharedDocument.ts'
@@ -45,7 +46,8 @@ export function openSharedMemo(people: number, content?: string) {
 
   /** One copy hears what the server knows, and tells it what is new. */
   function exchange(copy: Y.Doc) {
-    Y.applyUpdate(copy, Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy)), 'other')
+    const update = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
+    receiveUpdate(copy, update, () => Y.applyUpdate(copy, update, 'other'))
     Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
   }
   return { editors, copies, synchronise, exchange }

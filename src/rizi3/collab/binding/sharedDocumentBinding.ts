@@ -12,6 +12,7 @@ import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
 import { keepLinesInUse } from './keepLinesInUse.ts'
+import { keepUnsentText } from './keepUnsentText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
@@ -59,7 +60,15 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
     sync,
     registerForComposition(yDoc),
     new Plugin({
-      view: view => ({ destroy: keepCaretInText(ySyncPluginKey.getState(view.state)!.binding) }),
+      view(view) {
+        const { binding } = ySyncPluginKey.getState(view.state)!
+        const ends = [keepCaretInText(binding), keepUnsentText(binding)]
+        return {
+          destroy() {
+            for (const end of ends) end()
+          },
+        }
+      },
     }),
     history,
     plainAtoms(),

@@ -4,10 +4,11 @@ import {
   MessageType,
   WebSocketStatus,
 } from '@hocuspocus/provider'
-import { createDecoder, readVarString, readVarUint } from 'lib0/decoding'
+import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
 import type * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { createCompositionHold } from '../binding/compositionHold.ts'
+import { receiveUpdate } from '../binding/keepUnsentText.ts'
 
 interface SyncClientOptions {
   address: string
@@ -68,8 +69,11 @@ class SyncProvider extends HocuspocusProvider {
   override onMessage(event: MessageEvent) {
     const message = createDecoder(new Uint8Array(event.data))
     readVarString(message)
-    if (readVarUint(message) === MessageType.Sync) this.hold.receive(() => super.onMessage(event))
-    else super.onMessage(event)
+    if (readVarUint(message) !== MessageType.Sync) return super.onMessage(event)
+    readVarUint(message)
+    // Or a state vector, with which nothing is applied.
+    const update = readVarUint8Array(message)
+    this.hold.receive(() => receiveUpdate(this.document, update, () => super.onMessage(event)))
   }
 
   override onClose() {

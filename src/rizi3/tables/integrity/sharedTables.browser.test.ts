@@ -9,7 +9,9 @@ import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
+import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { sortTableLine } from '../commands/sortLine.ts'
+import { toggleTableHeader } from '../commands/toggleHeader.ts'
 import { deleteLines } from '../operations/deleteLines.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
 import { moveLineTo } from '../operations/moveLines.ts'
@@ -140,6 +142,68 @@ test('a caret goes with its cell where the colleague who moves it cannot know of
   writer.view.dispatch(writer.state.tr.insertText('y'))
   settle(memo)
   expect(memo.editors.map(draw)).toEqual(['bcay/efd/hig', 'bcay/efd/hig'])
+})
+
+const writeAt = (editor: Editor, row: number, column: number, edit: (pos: number) => void) => {
+  const { start, map } = resolveTable(editor, 0)!
+  edit(start + map.map[row * map.width + column] + 2)
+}
+const replaceLetter = (editor: Editor) =>
+  writeAt(editor, 0, 0, at => editor.view.dispatch(editor.state.tr.insertText('x', at, at + 1)))
+const addLetters = (editor: Editor) =>
+  writeAt(editor, 0, 0, at => editor.view.dispatch(editor.state.tr.insertText('xy', at + 1)))
+const addLine = (editor: Editor) =>
+  writeAt(editor, 0, 0, at => {
+    editor.commands.setTextSelection(at + 1)
+    editor.commands.enter()
+    editor.commands.insertContent('x')
+  })
+
+test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
+  ['its column moves', addLetters, other => moveLineTo(other, 0, 'column', 0, 2), 'bcaxy/efd/hig'],
+  ['its row moves', addLetters, other => moveLineTo(other, 0, 'row', 0, 2), 'def/ghi/axybc'],
+  [
+    addLetters,
+    other => sortTableLine(other, 0, 'column', 0, 'desc'),
+    'gbc/def/axyhi',
+  ],
+  ['its row becomes a header', addLetters, other => toggleTableHeader(other, 0, 'row'), 'AXYBC/def/ghi'],
+  [
+    'its cell is merged',
+    addLetters,
+    other => mergeCellsOfLine(other, 0, 'column', 0),
+    'axydgbc/axydgef/axydghi',
+  ],
+  [
+    'its cell is merged into another',
+    editor => put(editor, 1, 0, 'xy'),
+    other => mergeCellsOfLine(other, 0, 'column', 0),
+    'axydgbc/axydgef/axydghi',
+  ],
+  [
+    'its column moves, in place of a letter',
+    replaceLetter,
+    other => moveLineTo(other, 0, 'column', 0, 2),
+    'bcx/efd/hig',
+  ],
+  ['its column moves, in a new line', addLine, other => moveLineTo(other, 0, 'column', 0, 2), 'bcax/efd/hig'],
+  [
+    'its column moves and others write there, too',
+    replaceLetter,
+    other => {
+      moveLineTo(other, 0, 'column', 0, 2)
+      put(other, 0, 2, 'n')
+    },
+    'bcnax/efd/hig',
+  ],
+])('what somebody writes offline in a cell stays when %s', (_name, write, change, expected) => {
+  const memo = openTables(3)
+  const [writer, other] = memo.editors
+  write(writer)
+  change(other)
+  memo.exchange(memo.copies[1])
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual([expected, expected, expected])
 })
 
 test('undoing a column takes it from a row, too, that somebody added meanwhile', () => {

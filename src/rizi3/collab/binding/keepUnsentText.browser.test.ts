@@ -1,0 +1,57 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+/** A memo of two people. The first of them is offline until `synchronise`. */
+function openMemo() {
+  const memo = openSharedMemo(2, '<p data-id="a">one two</p><p data-id="b">three</p>')
+  memo.synchronise()
+  const texts = () => memo.editors.map(({ state }) => state.doc.textBetween(0, state.doc.content.size, '|'))
+  return { ...memo, texts }
+}
+
+const select = (editor: Editor, id: string, from: number, to = from) => {
+  const start = findBlock(editor.state.doc, id)!.position + 1
+  return editor.chain().setTextSelection({ from: start + from, to: start + to })
+}
+const rewrite = (editor: Editor) => select(editor, 'a', 1).toggleBulletList().run()
+
+test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
+  ['letters', writer => select(writer, 'a', 3).insertContent('x').run(), rewrite, 'onex two|three'],
+  ['a replaced word', writer => select(writer, 'a', 4, 7).insertContent('2').run(), rewrite, 'one 2|three'],
+  [
+    'letters where the others write, too',
+    writer => select(writer, 'a', 3).insertContent('x').run(),
+    other => {
+      rewrite(other)
+      select(other, 'a', 7).insertContent('y').run()
+    },
+    'one twoy|onex two|three',
+  ],
+])('keeps %s that were written offline in a block that became a list', (_name, write, change, expected) => {
+  const memo = openMemo()
+  const [writer, other] = memo.editors
+  write(writer)
+  // Another visit has another client id.
+  memo.copies[0].clientID = 99
+  change(other)
+  memo.exchange(memo.copies[1])
+  memo.synchronise()
+  memo.synchronise()
+  expect(memo.texts()).toEqual([expected, expected])
+})
+
+test('leaves text deleted that the server had', () => {
+  const memo = openMemo()
+  const [writer, other] = memo.editors
+  select(writer, 'a', 3).insertContent('x').run()
+  memo.synchronise()
+  select(other, 'a', 3, 8).deleteSelection().run()
+  rewrite(other)
+  select(other, 'a', 0, 1).deleteSelection().run()
+  memo.synchronise()
+  expect(memo.texts()).toEqual(['ne|three', 'ne|three'])
+})
