@@ -12,31 +12,34 @@ const CARET_WEIGHT = 20
  * y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
 export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node) {
-  visit(binding.type, doc)
+  visit(binding.type, doc, doc)
 
-  function visit(shared: Y.XmlFragment, node: Node) {
+  function visit(shared: Y.XmlFragment, node: Node, parent: Node) {
     const children = shared.toArray() as Y.XmlElement[]
     if (node.inlineContent || children.length !== node.childCount) return
     const { tableRole } = node.type.spec
-    if (tableRole && dropMoved(shared, children, node)) return
+    if (tableRole && dropMoved(shared, children, node, parent)) return
     if (tableRole === 'row') return
     for (const [index, child] of children.entries()) {
       const shown = node.child(index)
       const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
-      if (!isSame) visit(child, shown)
+      if (!isSame) visit(child, shown, node)
     }
   }
 
   /** Deletes the children that y-tiptap is to write anew. Returns whether any changed places. */
-  function dropMoved(shared: Y.XmlFragment, children: Y.XmlElement[], node: Node): boolean {
+  function dropMoved(shared: Y.XmlFragment, children: Y.XmlElement[], node: Node, parent: Node): boolean {
     const placeOf = new Map(node.children.map((child, at) => [child.attrs.id, at]))
     const places = children.map(child => placeOf.get(child.getAttribute('id')) ?? -1)
-    const haveIds = placeOf.size === children.length && !places.includes(-1)
-    if (!haveIds || places.every((place, at) => place === at)) return false
+    if (placeOf.size !== children.length || places.every((place, at) => place === at)) return false
+    // Sorting a column moves its cells into other rows.
+    const isInOtherRow = (child: Y.XmlElement) =>
+      parent.children.some(row => row.children.some(({ attrs }) => attrs.id === child.getAttribute('id')))
+    if (!children.every((child, at) => places[at] >= 0 || isInOtherRow(child))) return false
     const inUse = typesWithCarets(binding.doc)
     const weights = children.map((child, at) => {
       // A cell that becomes a header cell, or stops being one, is another element.
-      if (child.nodeName !== node.child(places[at]).type.name) return 0
+      if (child.nodeName !== node.maybeChild(places[at])?.type.name) return 0
       return inUse.has(child) ? CARET_WEIGHT : 1
     })
     const kept = heaviestInOrder(places, weights)

@@ -163,6 +163,7 @@ test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
   ['its column moves', addLetters, other => moveLineTo(other, 0, 'column', 0, 2), 'bcaxy/efd/hig'],
   ['its row moves', addLetters, other => moveLineTo(other, 0, 'row', 0, 2), 'def/ghi/axybc'],
   [
+    'its column is sorted',
     addLetters,
     other => sortTableLine(other, 0, 'column', 0, 'desc'),
     'gbc/def/axyhi',
