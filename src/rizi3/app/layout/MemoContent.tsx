@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { type createContentComponent, EditorContext } from '@tiptap/react'
 import { type ComponentProps, type RefObject, useLayoutEffect, useMemo, useSyncExternalStore } from 'react'
-
+import { keepReadingPlace } from '../../editing/view/keepReadingPlace.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 
 type WithBlockViews = Editor & { contentComponent: ReturnType<typeof createContentComponent> }
@@ -22,6 +22,7 @@ export function MemoContent({ editor, ref, ...props }: MemoContentProps) {
     // ProseMirror caches the document or shadow root that it is in.
     editor.view.updateRoot()
     Object.assign(editor, { isEditorContentInitialized: true })
+    return keepReadingPlace(editor)
   }, [editor, ref])
 
   return (

@@ -1,8 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useState } from 'react'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { listenToScrolls } from '../../ui/scrolling/listenToScrolls.ts'
 import { hasHeaderLine, type TableInfo, tableAt } from '../operations/resolveTable.ts'
-import { listenToScrolls, pinnedHeaderBand, visibleBox } from '../view/stickyHeader.ts'
+import { pinnedHeaderBand, visibleBox } from '../view/stickyHeader.ts'
 
 /** One dimension of a line, relative to the table's frame, in px. */
 export interface Span {

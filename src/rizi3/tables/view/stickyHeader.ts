@@ -1,4 +1,5 @@
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { listenToScrolls } from '../../ui/scrolling/listenToScrolls.ts'
 
 /**
  * Keeps the header row of a table in sight that scrolls sideways: `position: sticky` would stick to the box that scrolls.
@@ -51,15 +52,6 @@ export function pinnedHeaderBand(table: HTMLElement): { top: number; bottom: num
   return cell && cell.top > row!.getBoundingClientRect().top + 1
     ? { top: cell.top, bottom: cell.bottom }
     : null
-}
-
-/** Calls back on all scrolling around an element. Scroll events don't leave a shadow root, and those of the page around it don't enter one. */
-export function listenToScrolls(element: Element, onScroll: () => void): () => void {
-  const listening = new AbortController()
-  for (const target of [window, element.getRootNode()]) {
-    target.addEventListener('scroll', onScroll, { capture: true, passive: true, signal: listening.signal })
-  }
-  return () => listening.abort()
 }
 
 /** The part of the window in which an element can be seen: all that scrolls it cuts something off. */
