@@ -1,11 +1,14 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useRef, useState } from 'react'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import { translate } from '../../shell/i18n.ts'
+import { showHostToast } from '../../shell/services/hostToast.ts'
 import { CommentBubbles } from '../rail/CommentBubbles.tsx'
 import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
 import { endPendingComments, getPendingComments, usePendingComments } from '../threads/pendingComment.ts'
 import {
   closeSelectCommentList,
+  noteOwnChange,
   openRequestedList,
   openSelectCommentListFor,
   publishSelectCommentList,
@@ -32,20 +35,16 @@ export function CommentBubbleLayer({ editor }: { editor: Editor }) {
     if (written && live.some(isThere)) endPendingComments()
   }, [editor, live])
 
+  // The host's input stays open: only its page knows what is written there.
+  const isLost = pending?.isLost
   useEffect(() => {
-    if (!pending) return
-    const check = () => {
-      if (!getPendingComments().some(({ isLost }) => isLost)) return
-      endPendingComments()
-      hostBus.emit('editor.comment.close.input', {})
-    }
-    editor.on('update', check)
-    return () => void editor.off('update', check)
-  }, [editor, pending])
+    if (isLost) showHostToast(translate('memo.comment.text.unseen'))
+  }, [isLost])
 
   useEffect(() => {
     const ends = [
       hostBus.on('editor.comment.close.input', () => endPendingComments()),
+      hostBus.on('editor.comment.thread.change', noteOwnChange),
       hostBus.on('editor.select.comment.list.close', closeSelectCommentList),
       hostBus.on('editor.select.comment.list.get', request =>
         openRequestedList(editor, latest.current, request),

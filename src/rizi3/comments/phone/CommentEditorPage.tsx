@@ -21,6 +21,7 @@ import {
   DOCUMENT_COMMENT_API,
   SELECT_COMMENT_API,
 } from '../threads/commentRecords.ts'
+import { fetchAllOpenThreads } from '../threads/fetchAllOpenThreads.ts'
 import { bodyOf } from '../threads/selectComments.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
@@ -88,13 +89,15 @@ export default function CommentEditorPage() {
 
   async function send(payload: CommentSendPayload) {
     sending.current = generation
-    const { code, data } = await sendComment(request, payload)
+    const isLost = await isGone(request)
+    const { code, data } = isLost ? { code: -1, data: null } : await sendComment(request, payload)
     if (sending.current === generation) sending.current = null
     // The host may have opened the next comment meanwhile.
     const isLast = current.current.generation === generation
     if (code !== 0) {
       if (!isLast && keepsDraft(request)) draft.current ??= payload.content
-      return showHostToast(translate('memo.comment.send.failed'), ToastType.ERROR)
+      const reason = translate(isLost ? 'memo.comment.gone' : 'memo.comment.send.failed')
+      return showHostToast(reason, ToastType.ERROR)
     }
     if (isLast && keepsDraft(request)) draft.current = null
     if (isSelect(request)) announce(request, data)
@@ -136,6 +139,14 @@ function initialContent(request: CommentOpenRequest | null, draft: JSONContent |
   if (request.type === 'edit') return request.content
   if (isSelect(request)) return request.type === 'reply' ? request.content : null
   return request.type === 'reply' ? mergeReplyPrefix(draft, request.content) : draft
+}
+
+/** Whether somebody has resolved or deleted what is answered or changed: nobody would see it. */
+async function isGone(request: CommentOpenRequest | null): Promise<boolean> {
+  if (!isSelect(request) || !request?.threadId) return false
+  const threads = await fetchAllOpenThreads(getCurrentMemoId())
+  const thread = threads?.find(({ id }) => id === request.threadId)
+  return threads !== null && !(request.id ? thread?.comments.some(({ id }) => id === request.id) : thread)
 }
 
 function sendComment(request: CommentOpenRequest | null, payload: CommentSendPayload) {

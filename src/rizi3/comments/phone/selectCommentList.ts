@@ -3,8 +3,10 @@ import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import { translate } from '../../shell/i18n.ts'
+import { showHostToast } from '../../shell/services/hostToast.ts'
 import { BUBBLE_GROUP_DISTANCE } from '../rail/CommentBubbles.tsx'
-import type { CommentThread } from '../threads/commentRecords.ts'
+import { type CommentPushEvent, CommentPushType, type CommentThread } from '../threads/commentRecords.ts'
 import { extentOf, type LiveThread } from '../threads/liveThreads.ts'
 
 /** The threads that the host shows in its list. */
@@ -44,6 +46,8 @@ let opened: { threadIds: ReadonlySet<string>; seen: ReadonlySet<string> } | { an
 let sent: CommentThread[] | null = null
 /** What the host has asked for and isn't there yet: the threads may still be loading. */
 let wanted: ListRequest | null = null
+/** The user has just closed a thread or deleted a comment on another page of this device. */
+let isOwnChange = false
 
 /** Has the host open its list for some threads. */
 export function openSelectCommentListFor(live: Live, threadIds: readonly string[], focusedId?: string) {
@@ -70,6 +74,8 @@ function open(live: Live, focusedId?: string) {
 
 /** Keeps the open list in line with the memo. Without any thread, it closes. */
 export function publishSelectCommentList(editor: Editor, live: Live) {
+  const isOwn = isOwnChange
+  isOwnChange = false
   if (wanted) return openRequestedList(editor, live, wanted)
   if (!opened) return
   if ('seen' in opened) opened = withNewNeighbours(editor, live, opened)
@@ -81,7 +87,15 @@ export function publishSelectCommentList(editor: Editor, live: Live) {
   hostBus.emit('editor.select.comment.list.change', { threads })
   if (threads.length) return
   closeSelectCommentList()
-  hostBus.emit('editor.comment.close.input', {})
+  if (isOwn) hostBus.emit('editor.comment.close.input', {})
+  // The input stays open for what the user may be writing there.
+  else showHostToast(translate('memo.comment.list.gone'))
+}
+
+/** Hears what the user does on other pages of this device. */
+export function noteOwnChange({ type }: CommentPushEvent) {
+  const { THREAD_RESOLVED, COMMENT_DELETED } = CommentPushType
+  isOwnChange = type === THREAD_RESOLVED || type === COMMENT_DELETED
 }
 
 export function closeSelectCommentList() {
