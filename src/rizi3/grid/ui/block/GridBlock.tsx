@@ -5,7 +5,6 @@ import * as Y from 'yjs'
 import { BindCardTapAndPress } from '../../../blocks/cards/CardShield.tsx'
 import { useCardMenuHost } from '../../../blocks/cards/cardMenuHooks.ts'
 import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
-import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { getEditorSharedDoc } from '../../../editing/yjs/sharedDocument.ts'
 import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { usesNativeCardMenu } from '../../../shell/config/modes.ts'
@@ -205,16 +204,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   } else content = <GridSkeleton rows={DEFAULT_ROW_COUNT} label={translate('memo.database.syncing')} />
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Escape leads out of everything in it
-    <div
-      ref={menuHost}
-      contentEditable={false}
-      onKeyDown={event => {
-        const isOwn = event.currentTarget.contains(event.target as Element)
-        if (isOwn && event.key === 'Escape' && !event.nativeEvent.defaultPrevented)
-          writeOnBehind(editor, node.attrs.id)
-      }}
-    >
+    <div ref={menuHost} contentEditable={false}>
       <BindCardTapAndPress>{content}</BindCardTapAndPress>
     </div>
   )

@@ -1,5 +1,6 @@
 import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react'
-import { lazy, Suspense } from 'react'
+import { type KeyboardEvent, lazy, Suspense } from 'react'
+import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 
 const GridBlock = lazy(() => import('./GridBlock.tsx'))
@@ -10,6 +11,14 @@ export function GridTableView(props: NodeViewProps) {
     <NodeViewWrapper
       data-type="gridTable"
       className={`grid-block ${props.selected ? 'is-selected' : ''}`}
+      // A click beside its cells, or before they are there, takes the focus from the memo: with the block selected in the
+      // editor, the next letter would replace the database.
+      tabIndex={-1}
+      onKeyDown={(event: KeyboardEvent) => {
+        const isOwn = event.currentTarget.contains(event.target as Element)
+        if (isOwn && event.key === 'Escape' && !event.nativeEvent.defaultPrevented)
+          writeOnBehind(props.editor, props.node.attrs.id)
+      }}
       onDragStart={(event: DragEvent) => {
         event.preventDefault()
         event.stopPropagation()

@@ -42,6 +42,35 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await page.close()
 })
 
+test('letters typed beside the cells, or before the table has loaded, leave the database and its memo alone', async () => {
+  let load = () => {}
+  const loaded = new Promise<void>(resolve => {
+    load = resolve
+  })
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna', undefined, async page => {
+    await page.route(/\/GridBlock/, async route => {
+      await loaded
+      await route.continue()
+    })
+  })
+  const [frame] = frames
+  await writeInto(frame, 'above')
+  await frame.evaluate(() => window.editor!.commands.insertGridTable())
+  const memo = await textIn(frame)
+
+  await frame.locator('.grid-block-loading').click()
+  await page.keyboard.type('one')
+  load()
+  await frame.locator('.grid-block-footer').click()
+  await page.keyboard.type('two')
+  expect(await textIn(frame)).toBe(memo)
+  expect(await frame.locator('.grid-block').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('below')
+  expect(await textIn(frame)).toBe(`${memo}below`)
+  await page.close()
+})
+
 test('what is being typed in a cell or a row is there when the host takes unsent edits over', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
   const [frame] = frames
