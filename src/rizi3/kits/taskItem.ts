@@ -7,7 +7,7 @@ import { translate } from '../shell/i18n.ts'
 
 /**
  * A task whose checkbox is disabled while the editor is read-only: Tiptap's takes the focus then, and undoes each press.
- * Under a finger, ticking a task brings up no keyboard.
+ * Under a finger, ticking a task brings up no keyboard; whoever ticks it with a key stays there.
  */
 export const MemoTaskItem = TaskItem.extend({
   addNodeView() {
@@ -23,8 +23,8 @@ export const MemoTaskItem = TaskItem.extend({
       follow()
       const tick = (event: Event) => {
         const position = getPos()
-        const isWriting = editor.isFocused || !matchMedia('(pointer: coarse)').matches
-        if (event.target !== checkbox || isWriting || position === undefined) return
+        const isByMouse = !checkbox.matches(':focus') && !matchMedia('(pointer: coarse)').matches
+        if (event.target !== checkbox || editor.isFocused || isByMouse || position === undefined) return
         // Tiptap's own listener focuses the editor.
         event.stopPropagation()
         editor.view.dispatch(editor.state.tr.setNodeAttribute(position, 'checked', checkbox.checked))
@@ -32,6 +32,8 @@ export const MemoTaskItem = TaskItem.extend({
       view.dom.addEventListener('change', tick, { capture: true })
       return {
         ...view,
+        // Else a key pressed on the checkbox replaces what is selected in the memo, and Tab leads back there.
+        stopEvent: ({ type, target }) => type.startsWith('key') && target === checkbox,
         // Else ProseMirror reads all tasks again when the right to write changes.
         ignoreMutation: ({ type, target }) => type === 'attributes' && target === checkbox,
         destroy: followEditable(editor, follow),

@@ -1,8 +1,8 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { NodeSelection, Plugin, PluginKey, Selection } from '@tiptap/pm/state'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Paperclip } from 'lucide-react'
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
+import { writeOn } from '../../editing/focus/writeOn.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -84,6 +84,7 @@ export function CommentInput(props: CommentInputProps) {
   const isUploading = files.attachments.some(({ status }) => status === 'uploading')
   const canSend = (hasContent || uploaded.length > 0) && !isUploading && !obstacle
 
+  const box = useRef<HTMLDivElement>(null)
   const isUnderway = useRef(false)
   async function send() {
     const content = written()
@@ -91,9 +92,11 @@ export function CommentInput(props: CommentInputProps) {
     const isEmpty = !hasCommentContent(content) && !uploaded.length
     if (isEmpty || isUploading || obstacle || isUnderway.current) return
     isUnderway.current = true
+    const editor = editorRef.current
+    // The button is disabled while the comment is sent, and would lose the focus.
+    if (box.current!.matches(':focus-within')) editor?.view.focus()
     setSending(true)
     // What is typed meanwhile would be lost with the input. An editor that isn't editable would lose the focus.
-    const editor = editorRef.current
     editor?.registerPlugin(new Plugin({ key: sendingLock, filterTransaction: change => !change.docChanged }))
     try {
       await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
@@ -104,7 +107,6 @@ export function CommentInput(props: CommentInputProps) {
     }
   }
 
-  const box = useRef<HTMLDivElement>(null)
   // Whoever has sent or cancelled a comment goes on writing in the memo.
   useLayoutEffect(() => {
     const element = box.current!
@@ -187,18 +189,10 @@ export function CommentInput(props: CommentInputProps) {
   )
 }
 
-/**
- * Without scrolling, and with the caret behind what is selected: the next letter would replace that. The page of the
- * native app's input has no memo.
- */
+/** The page of the native app's input has no memo. */
 function focusMemo() {
   const { editor } = useEditorStore.getState()
-  if (!editor || editor.isDestroyed) return
-  const { selection, tr: transaction } = editor.state
-  if (selection instanceof NodeSelection) placeCaretBehind(transaction, selection.from)
-  else if (!selection.empty) transaction.setSelection(Selection.near(selection.$to, -1))
-  if (transaction.selectionSet) editor.view.dispatch(transaction)
-  editor.view.focus()
+  if (editor && !editor.isDestroyed) writeOn(editor.view)
 }
 
 /** A click beside the text leaves the caret in it, and a phone's keyboard open. */

@@ -195,6 +195,37 @@ test('the keypress that WebKit sends for Escape replaces no selected block', () 
   expect(memo.getHTML()).toBe(before)
 })
 
+test('keys on a checkbox or on a heading’s button leave the selected block alone', async () => {
+  const memo = openMemo(`${tasks('<p>a</p>', '<p>b</p>')}<h1>c</h1><p>d</p><hr><p>e</p>`)
+  // The blocks get their ids a moment later, which ends a selection.
+  await expect.poll(() => memo.getHTML()).toContain('<hr data-id')
+  const selectRule = () => {
+    memo.view.focus()
+    memo.commands.setNodeSelection(memo.state.doc.content.size - 4)
+  }
+  selectRule()
+  const [first, second] = memo.view.dom.querySelectorAll('input')
+  first.focus()
+  await userEvent.keyboard('x {Backspace}{Tab}')
+  expect(document.activeElement).toBe(second)
+  expect(first.checked).toBe(true)
+  expect((memo.state.selection as NodeSelection).node?.type.name).toBe('horizontalRule')
+
+  selectRule()
+  memo.view.dom.querySelector<HTMLElement>('.richkit-heading-fold')!.focus()
+  await userEvent.keyboard('x')
+  expect(withCaret(memo)).toMatch(/<hr><p>x\|e<\/p>$/)
+})
+
+test('Tab leads into a selected card', async () => {
+  const memo = openMemo(`<h1>a</h1><p>b</p>`)
+  memo.commands.insertContentAt(0, { type: 'fileCard', attrs: { fileName: 'a.pdf', src: '/a.pdf' } })
+  memo.view.focus()
+  memo.commands.setNodeSelection(0)
+  await userEvent.keyboard('{Tab}')
+  expect(memo.view.nodeDOM(0)!.contains(document.activeElement)).toBe(true)
+})
+
 test('with Caps Lock on, redo undoes nothing where nothing is left to redo', () => {
   for (const memo of [openSharedMemo(1, '<p></p>').editors[0], openMemo('<p></p>')]) {
     memo.commands.insertContent('kept')

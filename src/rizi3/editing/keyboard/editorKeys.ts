@@ -1,5 +1,5 @@
 import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
-import { AllSelection, Plugin, PluginKey } from '@tiptap/pm/state'
+import { AllSelection, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
@@ -68,6 +68,7 @@ export const EditorKeys = Extension.create({
     return {
       ...Object.fromEntries(shortcuts),
       Enter: ({ editor }) => replaceAll(editor) || handleIndentedEnter(editor),
+      Tab: ({ editor }) => enterSelectedBlock(editor),
     }
   },
 
@@ -86,4 +87,17 @@ export const EditorKeys = Extension.create({
 /** Enter on an AllSelection. Tiptap's commands find no textblock to split there. */
 function replaceAll({ state, commands }: Editor): boolean {
   return state.selection instanceof AllSelection && commands.deleteSelection()
+}
+
+/** Goes to the first control in a selected card or database. The browser would go to the first one of the memo. */
+function enterSelectedBlock(editor: Editor): boolean {
+  const { selection } = editor.state
+  const isBlock = selection instanceof NodeSelection && selection.node.isBlock && selection.node.isAtom
+  // In a table, the key goes on to the next cell.
+  if (!isBlock || editor.isActive('table')) return false
+  const block = editor.view.nodeDOM(selection.from) as HTMLElement
+  return [...block.querySelectorAll<HTMLElement>('button, input, textarea')].some(control => {
+    if (control.tabIndex >= 0) control.focus()
+    return control.matches(':focus')
+  })
 }
