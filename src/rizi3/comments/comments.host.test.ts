@@ -76,6 +76,28 @@ test('a half-written comment stays at its words when another begins', async () =
   await page.close()
 })
 
+test('a half-written comment leaves the focus to the text, beside which there is no room for it', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'shadow', 'anna')
+  const [anna] = frames
+  const isInText = () => anna.evaluate(() => window.editor!.view.hasFocus())
+  await writeInto(anna, 'one two three')
+  for (const words of ['one', 'three']) {
+    await select(anna, words)
+    await page.getByRole('button', { name: 'Comment on the selection' }).click()
+    const slot = anna.locator('.memo-comment-slot', { hasText: words })
+    await slot.locator('.comment-editor-content:focus').waitFor()
+    await page.keyboard.type(`About ${words}`)
+    if (words === 'one') await page.keyboard.press('Escape')
+    else await slot.getByRole('button', { name: 'Send' }).press('Enter')
+    await expect.poll(isInText).toBe(true)
+  }
+  await anna.locator('.memo-comment', { hasText: 'three' }).click()
+  await anna.locator('.memo-comment-slot', { hasText: 'About one' }).waitFor()
+  await page.keyboard.type('!')
+  expect(await textIn(anna)).toContain('!')
+  await page.close()
+})
+
 /** Begins a comment on some words, as one does with the host's button. */
 async function beginComment(page: Page, memo: Frame, words: string, comment: string) {
   await select(memo, words)

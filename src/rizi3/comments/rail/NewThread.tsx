@@ -33,7 +33,8 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
         initialContent={draft?.content}
         initialAttachments={draft?.attachments}
         uploadKey={draft?.uploadKey}
-        autoFocus
+        // One that was left half written comes back with the rail, while people write in the memo.
+        autoFocus={!draft}
         defaultExpanded
         obstacle={isLost ? translate('memo.comment.text.gone') : undefined}
         onSend={send}

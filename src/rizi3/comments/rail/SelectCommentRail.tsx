@@ -8,6 +8,7 @@ import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHighlight } from '../highlights/commentHighlights.ts'
+import { commentDrafts } from '../threads/commentDrafts.ts'
 import { extentOf, type LiveThread, useLiveThreads } from '../threads/liveThreads.ts'
 import { type PendingComment, usePendingComments } from '../threads/pendingComment.ts'
 import { CommentBubbles } from './CommentBubbles.tsx'
@@ -44,7 +45,8 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
 
   const newestId = pending.at(-1)?.id
   useEffect(() => {
-    if (newestId) selectThread(newestId)
+    // Not one that was left half written, when the comment begun after it is sent.
+    if (newestId && !commentDrafts.has(newestId)) selectThread(newestId)
   }, [newestId])
   useEffect(() => openHighlight(editor.view, activeId), [editor, activeId])
   // A new comment or a click on commented text must be seen. Afterwards a covered text comes back.
