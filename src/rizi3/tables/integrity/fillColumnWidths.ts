@@ -50,7 +50,8 @@ function hasWidths({ attrs }: Node): boolean {
   return attrs.colwidth?.length === attrs.colspan && attrs.colwidth.every(isWidth)
 }
 
-function columnWidths(table: Node, map: TableMap): number[] {
+/** The width that each column has in some cell. */
+export function columnWidths(table: Node, map: TableMap): number[] {
   const widths: number[] = []
   map.map.forEach((cell, at) => {
     const column = at % map.width

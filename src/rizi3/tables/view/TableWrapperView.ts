@@ -1,7 +1,10 @@
 import { TableView } from '@tiptap/extension-table'
 import type { Node } from '@tiptap/pm/model'
+import { TableMap } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { addStyles } from '../../ui/styleRoot.ts'
+import { columnWidths } from '../integrity/fillColumnWidths.ts'
+import { COLUMN_WIDTH } from '../model/createTableNode.ts'
 import { followStickyHeader } from './stickyHeader.ts'
 import tableStyles from './table.css?inline'
 
@@ -33,6 +36,7 @@ export class TableWrapperView extends TableView {
     this.resizes.observe(this.table)
     this.endStickyHeader = followStickyHeader(frame, this.wrapper, this.table)
     this.markHeader()
+    this.fillColumnWidths()
   }
 
   /** Hints at the columns that are hidden on either side. */
@@ -54,9 +58,26 @@ export class TableWrapperView extends TableView {
     this.dom.classList.toggle('has-header-row', canStick)
   }
 
+  /** Shows columns without a width as they will be once the memo is edited. */
+  private fillColumnWidths() {
+    const { node, colgroup, table } = this
+    // Tiptap sets it only when a column in the first row has no width.
+    if (!table.style.minWidth) return
+    const widths = columnWidths(node, TableMap.get(node))
+    let sum = 0
+    for (const [at, column] of [...colgroup.children].entries()) {
+      const width = widths[at] ?? COLUMN_WIDTH
+      ;(column as HTMLElement).style.width = `${width}px`
+      sum += width
+    }
+    table.style.width = `${sum}px`
+    table.style.minWidth = ''
+  }
+
   override update(node: Node): boolean {
     if (!super.update(node)) return false
     this.markHeader()
+    this.fillColumnWidths()
     return true
   }
 
