@@ -1,5 +1,6 @@
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { mergedCell } from './mergedCell.ts'
 
 /**
  * Keeps the caret in place while others write in the same text. After a remote change y-tiptap distrusts the relative
@@ -15,13 +16,25 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     return Boolean(found && !found.type._item?.deleted)
   }
 
-  /** The place of an offset of the shown document in the block's copy, if the block was moved. */
+  /** The place of an offset of the shown document in the block's copy, if the block was moved, or in its merged cell. */
   function inMovedBlock(offset: number): Y.RelativePosition | null {
     const shown = binding.prosemirrorView?.state.doc
     if (!shown || !(offset >= 0 && offset <= shown.content.size)) return null
-    const { parent, parentOffset } = shown.resolve(offset)
+    const $caret = shown.resolve(offset)
+    const { parent, parentOffset } = $caret
     const block = parent.isTextblock && parent.attrs.id ? elementWithId(binding.type, parent.attrs.id) : null
-    return block && positionIn(block, parentOffset)
+    if (block) return positionIn(block, parentOffset)
+    const merged = mergedCell($caret, id => {
+      const cell = elementWithId(binding.type, id)
+      return (
+        cell && {
+          colspan: Number(cell.getAttribute('colspan')),
+          rowspan: Number(cell.getAttribute('rowspan')),
+        }
+      )
+    })
+    const last = merged && lastTextIn(elementWithId(binding.type, merged)!)
+    return last ? Y.createRelativePositionFromTypeIndex(last, last.length, -1) : null
   }
 
   function follow(position: Y.RelativePosition, offset: number) {
@@ -55,6 +68,11 @@ function elementWithId(shared: Y.XmlFragment, id: string): Y.XmlElement | null {
     if (found) return found
   }
   return null
+}
+
+function lastTextIn(shared: Y.XmlElement): Y.XmlText | Y.XmlElement {
+  const last = shared.length ? shared.get(shared.length - 1) : null
+  return last instanceof Y.XmlElement ? lastTextIn(last) : (last ?? shared)
 }
 
 /** The position behind so much text and inline nodes of a textblock, or its end. */

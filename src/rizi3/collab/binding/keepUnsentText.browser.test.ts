@@ -29,19 +29,21 @@ test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
       rewrite(other)
       select(other, 'a', 7).insertContent('y').run()
     },
-    'one twoy|onex two|three',
+    'onex twoy|three',
   ],
 ])('keeps %s that were written offline in a block that became a list', (_name, write, change, expected) => {
-  const memo = openMemo()
-  const [writer, other] = memo.editors
-  write(writer)
-  // Another visit has another client id.
-  memo.copies[0].clientID = 99
-  change(other)
-  memo.exchange(memo.copies[1])
-  memo.synchronise()
-  memo.synchronise()
-  expect(memo.texts()).toEqual([expected, expected])
+  for (const firstToConnect of [1, 0]) {
+    const memo = openMemo()
+    const [writer, other] = memo.editors
+    write(writer)
+    // Another visit has another client id.
+    memo.copies[0].clientID = 99
+    change(other)
+    memo.exchange(memo.copies[firstToConnect])
+    memo.synchronise()
+    memo.synchronise()
+    expect(memo.texts()).toEqual([expected, expected])
+  }
 })
 
 test('leaves text deleted that the server had', () => {

@@ -1,82 +1,71 @@
 import { Node, type ResolvedPos } from '@tiptap/pm/model'
-import type { Transaction } from '@tiptap/pm/state'
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-
-const updates = new WeakMap<Y.Doc, Uint8Array>()
-
-/** Applies an update of the server. Meanwhile `keepUnsentText` reads in it what the server knew. */
-export function receiveUpdate(yDoc: Y.Doc, update: Uint8Array, apply: () => void) {
-  updates.set(yDoc, update)
-  try {
-    apply()
-  } finally {
-    updates.delete(yDoc)
-  }
-}
+import { addLetters, LEAF, type Letter } from './addLetters.ts'
+import { mergedCell, type Span } from './mergedCell.ts'
+import { deletedByServer } from './receiveUpdate.ts'
 
 /** A block that somebody else deleted while the server lacked some of it. */
 interface UnsentBlock {
   /** As this user last saw it. */
   node: Node
-  letters: Letter[]
+  letters: OwnLetter[]
   /** The server lacked the block itself. */
   isNew: boolean
 }
 
-interface Letter {
-  sign: string
-  isUnsent: boolean
+interface OwnLetter extends Letter {
   /** This user wrote or deleted it: others may lack it or still have it. */
   isOwn: boolean
 }
 
 /**
  * Keeps what this user wrote while cut off from the server, in blocks that others moved meanwhile. Yjs can't move: the block
- * was deleted and written anew with the same id, without this text. If others have changed the new one, too, this user's
- * version comes below it. Returns what ends this.
+ * was deleted and written anew with the same id, without this text. Returns what ends this.
  */
 export function keepUnsentText(binding: ProsemirrorBinding): () => void {
   const { doc: yDoc } = binding
-  let before: Node | undefined
+  let before: EditorState | undefined
   let unsent: UnsentBlock[] = []
 
   /** Yjs frees what a transaction deleted once its observers have run. */
   function collect(transaction: Y.Transaction) {
-    const update = updates.get(yDoc)
     const view = binding.prosemirrorView
-    if (transaction.local || !update || !view) return
+    if (transaction.local || !view) return
     const deleted = new Map<Y.XmlElement, Node>()
     Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
       const type = item instanceof Y.Item && item.content instanceof Y.ContentType && item.content.type
       const node = type && binding.mapping.get(type as Y.XmlElement)
       if (node instanceof Node && node.attrs.id) deleted.set(type as Y.XmlElement, node)
     })
-    if (!deleted.size) return
-    before ??= view.state.doc
-    const { ds } = Y.decodeUpdate(update)
+    const known = deleted.size ? deletedByServer(yDoc) : null
+    if (!known) return
+    before ??= view.state
     for (const [element, node] of deleted) {
-      const isNew = !Y.isDeleted(ds, element._item!.id)
-      const letters = node.isTextblock ? lettersOf(element, transaction, ds) : []
-      if (isNew || letters.some(({ isUnsent }) => isUnsent)) unsent.push({ node, letters, isNew })
+      const isNew = !Y.isDeleted(known, element._item!.id)
+      const letters = node.isTextblock ? lettersOf(element, transaction, known) : []
+      if (isNew || letters.some(({ isLate }) => isLate)) unsent.push({ node, letters, isNew })
     }
   }
 
-  function putBack() {
+  function putBack(_yDoc: Y.Doc, transactions: Y.Transaction[]) {
+    // While the editor writes a change of its own, y-tiptap misses further ones.
+    if (transactions.every(({ local }) => local)) return
     const view = binding.prosemirrorView
     const found = new Map(unsent.map(block => [block.node.attrs.id, block]))
+    const { doc, selection } = before ?? {}
     unsent = []
-    if (view && before && found.size) {
-      const { tr } = view.state
-      before.descendants((node, pos) => {
-        const block = found.get(node.attrs.id)
-        if (block) putBackBlock(tr, before!.resolve(pos), block)
-        return !node.isTextblock
-      })
-      if (tr.docChanged) view.dispatch(tr)
-    }
     before = undefined
+    if (!view || !doc || !found.size) return
+    const { tr } = view.state
+    doc.descendants((node, pos) => {
+      const block = found.get(node.attrs.id)
+      if (block) putBackBlock(tr, doc.resolve(pos), block, selection!.head - pos)
+      return !node.isTextblock
+    })
+    if (tr.docChanged) view.dispatch(tr)
   }
 
   yDoc.on('beforeObserverCalls', collect)
@@ -92,9 +81,9 @@ function lettersOf(
   block: Y.XmlElement,
   transaction: Y.Transaction,
   known: Y.Transaction['deleteSet'],
-): Letter[] {
+): OwnLetter[] {
   const { doc, deleteSet, beforeState } = transaction
-  const letters: Letter[] = []
+  const letters: OwnLetter[] = []
   const collect = (type: Y.XmlElement | Y.XmlText) => {
     for (let item = type._start; item; item = item.right) {
       const { content, id } = item
@@ -107,9 +96,9 @@ function lettersOf(
       const isLeaf = wasThere && content.isCountable()
       const signs = content instanceof Y.ContentString ? content.str : isLeaf ? LEAF : ''
       for (let at = 0; at < signs.length; at++) {
-        const isUnsent = wasThere && !Y.isDeleted(known, Y.createID(id.client, id.clock + at))
-        const isOwn = isUnsent || !wasThere || id.client === doc.clientID
-        letters.push({ sign: signs[at], isUnsent, isOwn })
+        const isLate = wasThere && !Y.isDeleted(known, Y.createID(id.client, id.clock + at))
+        const isOwn = isLate || !wasThere || id.client === doc.clientID
+        letters.push({ sign: signs[at], isLate, isOwn })
       }
     }
   }
@@ -117,21 +106,26 @@ function lettersOf(
   return letters
 }
 
-/** Stands for a mention or another inline node. */
-const LEAF = '\uFFFC'
-
-function putBackBlock(tr: Transaction, $old: ResolvedPos, { node, letters, isNew }: UnsentBlock) {
+/** `caret` is the user's, as an offset from the block's beginning. */
+function putBackBlock(
+  tr: Transaction,
+  $old: ResolvedPos,
+  { node, letters, isNew }: UnsentBlock,
+  caret: number,
+) {
   const present = findBlock(tr.doc, node.attrs.id)
   if (!present) {
-    if (isNew) insertNew(tr, $old, node)
+    const place = (isNew ? placeOfNew(tr.doc, $old) : null) ?? endOfMergedCell(tr.doc, $old)
+    if (place === null) return
+    tr.insert(place, node)
+    if (caret > 0 && caret < node.nodeSize) tr.setSelection(TextSelection.near(tr.doc.resolve(place + caret)))
     return
   }
   const { content } = present.node
   const from = content.findDiffStart(node.content)
   if (from === null || !node.isTextblock || !present.node.isTextblock) return
   if (!isBasedOn(letters, content.textBetween(0, content.size, '', LEAF))) {
-    const below = present.position + present.node.nodeSize
-    tr.insert(below, node.type.create({ ...node.attrs, id: null }, node.content))
+    addLetters(tr, present.position + 1, present.node, letters)
     return
   }
   const end = content.findDiffEnd(node.content)!
@@ -141,7 +135,7 @@ function putBackBlock(tr: Transaction, $old: ResolvedPos, { node, letters, isNew
 }
 
 /** Whether a text holds nothing but what this user saw or had deleted, and lacks only what the user wrote. */
-function isBasedOn(letters: readonly Letter[], text: string): boolean {
+function isBasedOn(letters: readonly OwnLetter[], text: string): boolean {
   let places = new Set([0])
   for (const { sign, isOwn } of letters) {
     const next = new Set(isOwn ? places : [])
@@ -151,15 +145,23 @@ function isBasedOn(letters: readonly Letter[], text: string): boolean {
   return places.has(text.length)
 }
 
-/** Puts a block that only this user had behind the one that it stood behind, or first in the same parent. */
-function insertNew(tr: Transaction, $old: ResolvedPos, node: Node) {
+/** Where a block belongs that only this user had: behind the one that it stood behind, or first in the same parent. */
+function placeOfNew(doc: Node, $old: ResolvedPos): number | null {
   const { parent } = $old
-  if (parent.type.spec.tableRole === 'table' || parent.type.spec.tableRole === 'row') return
-  const find = ({ attrs }: Node) => (attrs.id ? findBlock(tr.doc, attrs.id) : null)
+  // Rows and columns that cross are repeated elsewhere.
+  if (parent.type.spec.tableRole === 'table' || parent.type.spec.tableRole === 'row') return null
+  const find = ({ attrs }: Node) => (attrs.id ? findBlock(doc, attrs.id) : null)
   for (let index = $old.index() - 1; index >= 0; index--) {
     const sibling = find(parent.child(index))
-    if (sibling) return void tr.insert(sibling.position + sibling.node.nodeSize, node)
+    if (sibling) return sibling.position + sibling.node.nodeSize
   }
   const around = find(parent)
-  if (around) tr.insert(around.position + 1, node)
+  return around && around.position + 1
+}
+
+/** Merging leaves out the cells that are empty where somebody merges. */
+function endOfMergedCell(doc: Node, $old: ResolvedPos): number | null {
+  const spanOf = (id: string) => (findBlock(doc, id)?.node.attrs as Span | undefined) ?? null
+  const cell = findBlock(doc, mergedCell($old, spanOf) ?? '')
+  return cell && cell.position + cell.node.nodeSize - 1
 }

@@ -11,6 +11,7 @@ import {
 import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
+import { keepLateText } from './keepLateText.ts'
 import { keepLinesInUse } from './keepLinesInUse.ts'
 import { keepUnsentText } from './keepUnsentText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
@@ -62,7 +63,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
     new Plugin({
       view(view) {
         const { binding } = ySyncPluginKey.getState(view.state)!
-        const ends = [keepCaretInText(binding), keepUnsentText(binding)]
+        const ends = [keepCaretInText(binding), keepUnsentText(binding), keepLateText(binding)]
         return {
           destroy() {
             for (const end of ends) end()

@@ -8,7 +8,7 @@ import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'li
 import type * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { createCompositionHold } from '../binding/compositionHold.ts'
-import { receiveUpdate } from '../binding/keepUnsentText.ts'
+import { receiveUpdate } from '../binding/receiveUpdate.ts'
 
 interface SyncClientOptions {
   address: string

@@ -198,13 +198,35 @@ test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
     'bcnax/efd/hig',
   ],
 ])('what somebody writes offline in a cell stays when %s', (_name, write, change, expected) => {
-  const memo = openTables(3)
+  for (const firstToConnect of [1, 0]) {
+    const memo = openTables(3)
+    const [writer, other] = memo.editors
+    write(writer)
+    change(other)
+    memo.exchange(memo.copies[firstToConnect])
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([expected, expected, expected])
+  }
+})
+
+test.each([
+  ['with a letter on its way', 'x', 'agxy'],
+  ['before the first letter', '', 'agy'],
+])('who types in an empty cell goes on in the cell that it is merged into, %s', (_name, first, merged) => {
+  const memo = openTables(2)
   const [writer, other] = memo.editors
-  write(writer)
-  change(other)
+  writeAt(writer, 1, 0, at => writer.commands.deleteRange({ from: at, to: at + 1 }))
+  settle(memo)
+  writeAt(writer, 1, 0, at => writer.commands.setTextSelection(at))
+  const type = (text: string) => writer.view.dispatch(writer.state.tr.insertText(text))
+  type(first)
+  mergeCellsOfLine(other, 0, 'column', 0)
   memo.exchange(memo.copies[1])
   settle(memo)
-  expect(memo.editors.map(draw)).toEqual([expected, expected, expected])
+  type('y')
+  settle(memo)
+  const expected = `${merged}bc/${merged}ef/${merged}hi`
+  expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
 test('undoing a column takes it from a row, too, that somebody added meanwhile', () => {

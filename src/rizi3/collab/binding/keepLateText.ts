@@ -1,0 +1,105 @@
+import type { Transaction } from '@tiptap/pm/state'
+import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { addLetters, LEAF, type Letter } from './addLetters.ts'
+import { deletedByServer } from './receiveUpdate.ts'
+
+interface LateBlock {
+  element: Y.XmlElement
+  letters: Letter[]
+}
+
+/**
+ * Keeps what others wrote in a block before they heard that this user had moved it. Yjs can't move: their letters arrive in
+ * the deleted block, and this puts them into the one with the same id. Returns what ends this.
+ */
+export function keepLateText(binding: ProsemirrorBinding): () => void {
+  const { doc: yDoc } = binding
+  let late: LateBlock[] = []
+
+  /** Yjs frees deleted text once its observers have run, except for what the undo manager keeps: this user's deletions. */
+  function collect(transaction: Y.Transaction) {
+    if (transaction.local) return
+    const blocks = new Set<Y.XmlElement>()
+    Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
+      if (!(item instanceof Y.Item && item.content instanceof Y.ContentString)) return
+      const block = (item.parent as Y.XmlText).parent
+      if (isLate(item, transaction) && block instanceof Y.XmlElement && block._item!.deleted)
+        blocks.add(block)
+    })
+    const deleted = blocks.size ? deletedByServer(yDoc) : null
+    if (!deleted) return
+    for (const element of blocks) {
+      const letters = lettersOf(element, transaction, deleted)
+      if (letters.some(({ sign, isLate }) => isLate && sign !== LEAF)) late.push({ element, letters })
+    }
+  }
+
+  function putBack(_yDoc: Y.Doc, transactions: Y.Transaction[]) {
+    // While the editor writes a change of its own, y-tiptap misses further ones.
+    if (transactions.every(({ local }) => local)) return
+    const blocks = late
+    late = []
+    const view = binding.prosemirrorView
+    if (!view || !blocks.length) return
+    const { tr } = view.state
+    for (const { element, letters } of blocks) {
+      const present = findBlock(tr.doc, idOf(element._item) ?? '')
+      if (present) addLetters(tr, present.position + 1, present.node, letters)
+      else addBlock(tr, element, letters)
+    }
+    if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false))
+  }
+
+  yDoc.on('beforeObserverCalls', collect)
+  yDoc.on('afterAllTransactions', putBack)
+  return () => {
+    yDoc.off('beforeObserverCalls', collect)
+    yDoc.off('afterAllTransactions', putBack)
+  }
+}
+
+function isLate({ id }: Y.Item, { beforeState }: Y.Transaction): boolean {
+  return id.clock >= (beforeState.get(id.client) ?? 0)
+}
+
+function idOf(item: Y.Item | null): string | undefined {
+  const element = item?.content instanceof Y.ContentType ? (item.content.type as Y.XmlElement) : null
+  return element?._map.get('id')?.content.getContent()[0]
+}
+
+function lettersOf(
+  block: Y.XmlElement,
+  transaction: Y.Transaction,
+  deleted: Y.Transaction['deleteSet'],
+): Letter[] {
+  const letters: Letter[] = []
+  const add = (item: Y.Item, signs: string) => {
+    for (let at = 0; at < signs.length; at++) {
+      const isDeleted = Y.isDeleted(deleted, Y.createID(item.id.client, item.id.clock + at))
+      const letter = { sign: signs[at], isLate: isLate(item, transaction), isDeleted }
+      if (!(letter.isLate && isDeleted)) letters.push(letter)
+    }
+  }
+  for (let child = block._start; child; child = child.right) {
+    const type = child.content instanceof Y.ContentType ? child.content.type : null
+    if (type instanceof Y.XmlElement) add(child, LEAF)
+    for (let item = type instanceof Y.XmlText ? type._start : null; item; item = item.right)
+      if (item.content instanceof Y.ContentString) add(item, item.content.str)
+  }
+  return letters
+}
+
+/** Adds a new block of somebody else behind the one that it stood behind, or first in the same parent. */
+function addBlock(tr: Transaction, { _item, _map, nodeName }: Y.XmlElement, letters: readonly Letter[]) {
+  const attrs = Object.fromEntries([..._map].map(([name, { content }]) => [name, content.getContent()[0]]))
+  const text = letters.map(({ sign }) => (sign === LEAF ? '' : sign)).join('')
+  const node = tr.doc.type.schema.nodes[nodeName].create(attrs, tr.doc.type.schema.text(text))
+  for (let item = _item!.left; item; item = item.left) {
+    const sibling = findBlock(tr.doc, idOf(item) ?? '')
+    if (sibling) return void tr.insert(sibling.position + sibling.node.nodeSize, node)
+  }
+  const parent = findBlock(tr.doc, idOf((_item!.parent as Y.XmlElement)._item) ?? '')
+  if (parent) tr.insert(parent.position + 1, node)
+}
