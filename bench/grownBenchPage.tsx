@@ -9,7 +9,7 @@ import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
 import { EditorExtensionKit } from '../src/rizi3/kits/documentKit.ts'
 import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
-import { openFramed, pause, timeOf } from './writingBenchPage.tsx'
+import { closeFramed, openFramed, pause, timeOf } from './writingBenchPage.tsx'
 
 // What grown.bench.ts runs inside the page: a memo as it is after two years, in its whole frame.
 
@@ -39,8 +39,7 @@ export async function measureGrown(): Promise<GrownTimes> {
   // Loads what belongs to the blocks, and gives them what the samples lack, such as the ids in cells.
   await openFramed(states.grown)
   states.grown = bytesToBase64(Y.encodeStateAsUpdate(useEditorStore.getState().yDoc))
-  useEditorStore.getState().resetFn()
-  document.body.replaceChildren()
+  closeFramed()
 
   const opening: GrownTimes['opening'] = { grown: [], plain: [] }
   for (let round = 0; round < OPENINGS; round++)

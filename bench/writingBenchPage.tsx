@@ -2,7 +2,7 @@ import '../src/rizi3/app/features.ts'
 import { Editor } from '@tiptap/core'
 import { Collaboration } from '@tiptap/extension-collaboration'
 import { StarterKit } from '@tiptap/starter-kit'
-import { createRoot } from 'react-dom/client'
+import { createRoot, type Root } from 'react-dom/client'
 import * as Y from 'yjs'
 import { base64ToBytes } from '../src/common/base64.ts'
 import { assembleEditorStore } from '../src/rizi3/app/editor/memoOpening.ts'
@@ -71,6 +71,8 @@ const entries = (framed: Editor, bare: Editor) =>
     ['bare', bare],
   ] as ['framed' | 'bare', Editor][]
 
+let frame: Root | undefined
+
 /** Opens a memo as a desktop user has it, with everything around the text. */
 export async function openFramed(stateBase64: string): Promise<Editor> {
   for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles, 'document')
@@ -85,13 +87,21 @@ export async function openFramed(stateBase64: string): Promise<Editor> {
   await useEditorStore.getState().initFn(getHostProps()!)
   const place = document.body.appendChild(document.createElement('div'))
   place.style.height = '600px'
-  createRoot(place).render(<EditorLayout />)
+  frame = createRoot(place)
+  frame.render(<EditorLayout />)
   while (!useEditorStore.getState().editor?.view.dom.isConnected) await pause(20)
   // What loads on demand is there before anybody writes.
   await pause(2000)
   const editor = useEditorStore.getState().editor!
   editor.commands.setTextSelection(Math.floor(editor.state.doc.content.size / 2))
   return editor
+}
+
+/** Closes what `openFramed` opened. A frame that stays would open the next memo, too, in an editor that nobody sees. */
+export function closeFramed() {
+  frame?.unmount()
+  useEditorStore.getState().resetFn()
+  document.body.replaceChildren()
 }
 
 function openBare(): Editor {
