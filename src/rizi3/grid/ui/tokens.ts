@@ -42,6 +42,12 @@ export function mostHeight(maxRows?: number): number {
   return Math.max(visible - 3 * SIZE.headerHeight, 6 * SIZE.rowHeight)
 }
 
+/** How high a table with so many rows is, with what adds one. */
+export function heightOfTable(rowCount: number, isReadonly: boolean, maxRows?: number): number {
+  const height = Math.min(SIZE.headerHeight + rowCount * SIZE.rowHeight, mostHeight(maxRows))
+  return height + (isReadonly ? 0 : SIZE.rowHeight)
+}
+
 /** The theme's font, which a canvas can't take from the style sheet. */
 export const FONT_FAMILY =
   'system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Yu Gothic UI", "Noto Sans CJK SC", sans-serif'

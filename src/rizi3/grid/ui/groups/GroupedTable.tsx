@@ -1,12 +1,13 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import { type RefObject, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { fieldOptions, type GridField } from '../../core/index.ts'
 import { GridTableCanvas, type GridTableCanvasProps } from '../canvas/GridTableCanvas.tsx'
+import { Nearby } from '../Nearby.tsx'
 import { OptionTag } from '../pickers/OptionTag.tsx'
-import { mostHeight, SIZE } from '../tokens.ts'
+import { heightOfTable } from '../tokens.ts'
 import groupStyles from './GroupedTable.css?inline'
 import { groupLabel } from './groupLabel.ts'
 import type { RowGroup } from './groupRows.ts'
@@ -41,12 +42,13 @@ export function GroupedTable({ field, view, newRow, ...props }: GroupedTableProp
           }
         />
         {isOpen && (
-          <NearbyTable
-            {...props}
-            view={groups.viewOf(group)}
-            rowCount={group.records.length}
-            newRow={group === firstOpen ? newRow : undefined}
-          />
+          <Nearby height={heightOfTable(group.records.length, props.readonly, props.maxRows)}>
+            <GridTableCanvas
+              {...props}
+              view={groups.viewOf(group)}
+              newRow={group === firstOpen ? newRow : undefined}
+            />
+          </Nearby>
         )}
       </section>
     )
@@ -75,35 +77,4 @@ function GroupLabel({ field, group }: { field: GridField; group: RowGroup }) {
   if (!group.key) return <span className="grid-group-empty">{translate('memo.database.value.empty')}</span>
   const option = fieldOptions(field).find(each => each.optionId === group.key)
   return option ? <OptionTag {...option} /> : groupLabel(field, group)
-}
-
-interface NearbyTableProps extends GridTableCanvasProps {
-  rowCount: number
-}
-
-/** A canvas costs memory, so there is one only near what can be seen, or where somebody works. */
-function NearbyTable({ rowCount, ...props }: NearbyTableProps) {
-  const box = useRef<HTMLDivElement>(null)
-  const isNear = useIsNear(box)
-  const tableHeight = Math.min(SIZE.headerHeight + rowCount * SIZE.rowHeight, mostHeight(props.maxRows))
-  const height = tableHeight + (props.readonly ? 0 : SIZE.rowHeight)
-  return (
-    <div ref={box} style={isNear ? undefined : { height }}>
-      {isNear && <GridTableCanvas {...props} />}
-    </div>
-  )
-}
-
-function useIsNear(box: RefObject<HTMLElement | null>): boolean {
-  const [isNear, setIsNear] = useState(false)
-  useEffect(() => {
-    const element = box.current!
-    const observer = new IntersectionObserver(
-      entries => setIsNear(entries.at(-1)!.isIntersecting || element.matches(':focus-within')),
-      { rootMargin: '800px' },
-    )
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [box])
-  return isNear
 }

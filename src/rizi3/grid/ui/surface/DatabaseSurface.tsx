@@ -8,6 +8,8 @@ import { exportCsv } from '../content/exportCsv.ts'
 import { offerTableContent } from '../content/mountedTables.ts'
 import { GroupedTable } from '../groups/GroupedTable.tsx'
 import { groupingField } from '../groups/rowGroups.ts'
+import { Nearby } from '../Nearby.tsx'
+import { heightOfTable } from '../tokens.ts'
 import { GridToolbar } from './GridToolbar.tsx'
 import { historyKeys } from './historyKeys.ts'
 import type { OpenTable, OpenTableOptions } from './useOpenTable.ts'
@@ -41,6 +43,9 @@ interface DatabaseSurfaceProps extends OpenTableOptions {
   /** Gets what saves the table as a file; null when it goes. */
   onExposeExport?(run: (() => void) | null): void
 }
+
+/** With the gap below it, in pixels. */
+const TOOLBAR_HEIGHT = 40
 
 /** Rows that a table shows before it scrolls. */
 export const PAGE_MAX_ROWS = 20
@@ -76,6 +81,7 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   isReadonly.current = readonly
   const {
     name = '',
+    records,
     allRecords,
     fields,
     allFields = fields,
@@ -131,6 +137,8 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   const { isRead } = useSyncExternalStore(view.subscribe, view.state)
   const groupedBy = groupingField(view)
   const { presence, maxRows, staticView } = props
+  const shownRows = records.length || DEFAULT_ROW_COUNT
+  const height = (staticView ? 0 : TOOLBAR_HEIGHT) + heightOfTable(shownRows, readonly, maxRows)
   const table = { session, view, readonly, presence, maxRows, staticView, newRow }
   /** Where every group is closed, no table is there to select the row in. */
   const addRow = () => (newRow.current ? newRow.current() : void view.actions.addRow().catch(() => {}))
@@ -148,16 +156,16 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: undo and redo belong to everything in it
     <div onKeyDown={ownsPageKeys ? undefined : event => onKeyDown(event.nativeEvent)}>
-      {!props.staticView && (
-        <GridToolbar session={session} view={view} readonly={readonly} onNewRow={addRow} />
-      )}
-      {!isRead ? (
-        <GridSkeleton rows={DEFAULT_ROW_COUNT} />
-      ) : groupedBy ? (
-        <GroupedTable {...table} field={groupedBy} />
-      ) : (
-        <GridTableCanvas {...table} />
-      )}
+      <Nearby height={height} stays>
+        {!staticView && <GridToolbar session={session} view={view} readonly={readonly} onNewRow={addRow} />}
+        {!isRead ? (
+          <GridSkeleton rows={DEFAULT_ROW_COUNT} />
+        ) : groupedBy ? (
+          <GroupedTable {...table} field={groupedBy} />
+        ) : (
+          <GridTableCanvas {...table} />
+        )}
+      </Nearby>
     </div>
   )
 }
