@@ -15,7 +15,8 @@ const host = {
   refusesTableChanges: false,
   /** The table that was shown last. */
   tableId: '',
-  publicTableId: '',
+  /** The table that anonymous readers can't see. */
+  closedTableId: '',
 }
 const queue = createUploadQueue()
 const owners = new Map<string, ReturnType<typeof createRecoveryOwner>>()
@@ -102,13 +103,13 @@ export const databases: HostFeature = {
       host.refusesTableChanges,
     ),
     toggle(
-      'Everybody may read the table',
-      isPublic => {
-        host.publicTableId = isPublic ? host.tableId : ''
-        const body = JSON.stringify({ isPublic })
+      'Close the table to anonymous readers',
+      isClosed => {
+        host.closedTableId = isClosed ? host.tableId : ''
+        const body = JSON.stringify({ isPublic: !isClosed })
         void fetch(`/grid/${serverIdOf(host.tableId)}/conditions`, { method: 'POST', body })
       },
-      host.publicTableId === host.tableId && host.tableId !== '',
+      host.closedTableId === host.tableId && host.tableId !== '',
     ),
     {
       label: 'Open the table as a page',

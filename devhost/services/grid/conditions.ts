@@ -35,7 +35,7 @@ export const FAIR: Conditions = {
   isDown: false,
   readers: [],
   strangers: [],
-  isPublic: false,
+  isPublic: true,
   mintsIds: false,
   bareReplays: false,
 }

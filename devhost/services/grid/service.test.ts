@@ -200,6 +200,7 @@ test('rights follow the person: readers are told, strangers are turned away, the
 
   await expect(member(ben, 'c2')).rejects.toThrow('grid subscribe forbidden')
   await expect(open({ token: 'stolen' })).rejects.toThrow('token expired')
+  await steer('conditions', { isPublic: false })
   await expect(open({ anonymous: '1' })).rejects.toThrow('grid subscribe forbidden')
   await steer('conditions', { isPublic: true })
   await expect(open({ anonymous: '1', clientId: 'c' })).rejects.toThrow('must carry tableId only')

@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../../../devhost/testing/browser.ts'
-import { openMemoWindow, textIn, writeInto } from '../../../../../devhost/testing/memoWindow.ts'
+import { openMemoWindow, textIn, untilSaved, writeInto } from '../../../../../devhost/testing/memoWindow.ts'
 
 const browser = browserForTests()
 
@@ -129,6 +129,18 @@ test('a table that is refused for a while says so, also in an export, and comes 
   await setStrangers([])
   await frame.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await table.waitFor()
+  await page.close()
+})
+
+test('readers without an account see a database as soon as it is inserted', async () => {
+  const first = await openMemoWindow(browser(), 'web', 'anna')
+  await writeInto(first.frames[0], 'above')
+  await untilSaved(first.page)
+  await first.page.close()
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna,guest', first.memo)
+  const [anna, guest] = frames
+  await anna.evaluate(() => window.editor!.commands.insertGridTable())
+  await guest.locator('.grid-canvas canvas').waitFor()
   await page.close()
 })
 
