@@ -103,7 +103,11 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
           contentEditable={false}
           data-drag-preview=""
           onMouseDown={event => event.stopPropagation()}
-          onKeyDown={event => event.stopPropagation()}
+          onKeyDown={event => {
+            event.stopPropagation()
+            // Tab indents the source.
+            if (event.key === 'Escape' && !event.nativeEvent.isComposing) saveAndExit()
+          }}
           onKeyUp={event => event.stopPropagation()}
         >
           <header>

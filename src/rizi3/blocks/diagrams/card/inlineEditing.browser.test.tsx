@@ -30,6 +30,7 @@ async function openSource(src: string) {
   return {
     memo,
     field,
+    synchronise,
     sourceOf: (person: number) => readCodeDiagramSidecar(copies[person], id)?.src,
     type(text: string) {
       field().setRangeText(text, field().selectionStart, field().selectionEnd, 'end')
@@ -78,7 +79,7 @@ test('the field stays while the memo can’t be edited', async () => {
 })
 
 test('who opens a source writes in it, and goes on behind the diagram afterwards', async () => {
-  const { memo, field, sourceOf, saveAndExit } = await openSource('A')
+  const { memo, field, sourceOf, saveAndExit, synchronise } = await openSource('A')
   saveAndExit()
   await expect.poll(field).toBeNull()
   const card = memo.view.dom.querySelector('.diagram-block')!
@@ -86,9 +87,8 @@ test('who opens a source writes in it, and goes on behind the diagram afterwards
   await expect.poll(() => card.getAttribute('data-block-toolbar-actions')).toContain('edit')
   dispatchCardToolbarAction(card, 'edit')
   await expect.poll(field).not.toBeNull()
-  await userEvent.keyboard('new ')
-  saveAndExit()
-  await userEvent.keyboard('below')
+  await userEvent.keyboard('new {Escape}below')
+  synchronise()
   expect(sourceOf(1)).toContain('new ')
   expect(memo.state.doc.children.map(block => block.textContent || block.type.name)).toEqual([
     'codeDiagram',

@@ -1,4 +1,4 @@
-import { type CSSProperties, useId, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import { type CSSProperties, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import CodeEditorModule from 'react-simple-code-editor'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { isDark, watchTheme } from '../../../ui/theme.ts'
@@ -26,9 +26,8 @@ const FONT: CSSProperties = {
 
 /** The source of a diagram as colored text that can be written in. */
 export function DiagramCodeField({ src, setSrc, languageType, isReadOnly }: DiagramCodeFieldProps) {
-  const translate = useTranslate()
+  const label = useTranslate()('memo.diagram.source')
   const dark = useSyncExternalStore(watchTheme, isDark)
-  const id = useId()
   const scroller = useRef<HTMLDivElement>(null)
   const editor = useRef<React.ComponentRef<typeof CodeEditor>>(null)
   /** What was written here last: all else comes from others. */
@@ -52,6 +51,11 @@ export function DiagramCodeField({ src, setSrc, languageType, isReadOnly }: Diag
     }
   })
 
+  // The code editor has no property for it.
+  useLayoutEffect(() => {
+    scroller.current!.querySelector('textarea')!.ariaLabel = label
+  }, [label])
+
   return (
     <div
       ref={scroller}
@@ -72,12 +76,8 @@ export function DiagramCodeField({ src, setSrc, languageType, isReadOnly }: Diag
         textareaClassName="diagram-code-textarea"
         preClassName="diagram-code-pre"
         style={FONT}
-        textareaId={id}
         readOnly={isReadOnly}
       />
-      <label htmlFor={id} hidden>
-        {translate('memo.diagram.source')}
-      </label>
     </div>
   )
 }
