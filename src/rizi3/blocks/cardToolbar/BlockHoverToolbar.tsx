@@ -2,7 +2,7 @@ import { autoUpdate, FloatingPortal, flip, offset, shift, useFloating } from '@f
 import type { Editor } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
 import { RectangleHorizontal, Type } from 'lucide-react'
-import { Fragment, useLayoutEffect } from 'react'
+import { Fragment, useEffect, useLayoutEffect, useReducer } from 'react'
 import { useCommentAvailable } from '../../collab/anchors/commentServices.ts'
 import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -10,7 +10,7 @@ import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
 import { Toolbar } from '../../ui/controls/Toolbar.tsx'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
-import { getCardElementPos } from '../cards/cardElement.ts'
+import { getCardElementPos, watchCardToolbarActions } from '../cards/cardElement.ts'
 import { useCardContextCapabilities } from '../cards/cardMenuHooks.ts'
 import { setMessageLinkDisplayModeAt } from '../messageLink/messageLinkBlot.ts'
 import { cardEntries, runCardEntry } from './runCardEntry.ts'
@@ -37,6 +37,8 @@ export function BlockHoverToolbar({ editor }: { editor: Editor }) {
         (card.querySelector('[data-drag-preview]') ?? card).getBoundingClientRect(),
     })
   }, [card, refs])
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => (card ? watchCardToolbarActions(card, drawAgain) : undefined), [card])
   // Drawn anew when the card's attributes change.
   const attributes = useEditorState({
     editor,

@@ -20,6 +20,13 @@ export function readCardToolbarActions(element: Element): Set<string> {
   return new Set(element.getAttribute(ACTIONS)?.split(/\s+/).filter(Boolean))
 }
 
+/** Calls back when the card can do something else than before, until the returned function is called. */
+export function watchCardToolbarActions(element: Element, changed: () => void): () => void {
+  const observer = new MutationObserver(changed)
+  observer.observe(element, { attributeFilter: [ACTIONS] })
+  return () => observer.disconnect()
+}
+
 /** Has the card itself do one of its actions, such as opening its caption. */
 export function dispatchCardToolbarAction(element: Element, action: string) {
   element.dispatchEvent(new CustomEvent(ACTION_EVENT, { detail: { action } }))
