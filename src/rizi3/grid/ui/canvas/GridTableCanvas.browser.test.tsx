@@ -45,6 +45,21 @@ test('Tab leads through the cells and out of the table, and so does Escape', asy
   expect(document.activeElement).toBe(document.body)
 })
 
+test('the page scrolls with whoever goes through a table by keyboard', async () => {
+  const { canvas, click } = await showTable([column('name')], Array(12).fill({ name: 'a' }))
+  const page = canvas.element().closest<HTMLElement>('body > *')!
+  Object.assign(page.style, { height: '200px', overflow: 'auto' })
+  await click(0, 1)
+  const isSeen = () => {
+    const [cell, { top, bottom }] = [document.activeElement!, page].map(each => each.getBoundingClientRect())
+    return cell.top >= top && cell.bottom <= bottom
+  }
+  for (const keys of ['{ArrowDown}'.repeat(9), '{ArrowUp}'.repeat(9)]) {
+    await userEvent.keyboard(keys)
+    expect(isSeen()).toBe(true)
+  }
+})
+
 test('a number that is refused stays open in its own cell', async () => {
   const table = await people()
   await table.click(1, 1)

@@ -353,6 +353,7 @@ export function createCellController(options: CellControllerOptions) {
       const isTypedAt = (place: CellPlace) => textOf(place) !== null
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
+        input.reveal()
       } else if (event.key === 'Escape') input.element.blur()
     },
 

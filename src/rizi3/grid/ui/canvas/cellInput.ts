@@ -1,3 +1,4 @@
+import { getScrollerBounds } from '../../../ui/scrolling/getScrollerBounds.ts'
 import { SIZE } from '../tokens.ts'
 import type { CellPlace } from './gridCanvas.ts'
 
@@ -125,6 +126,13 @@ export function createCellInput(options: CellInputOptions) {
     finish,
     focus,
     position,
+    /** Scrolls the page to the selected cell, with room for the table's header above it. */
+    reveal() {
+      const { top, bottom } = input.getBoundingClientRect()
+      const { scroller, ...view } = getScrollerBounds(layer)
+      const above = Math.min(top - SIZE.headerHeight - view.top, 0)
+      scroller.scrollBy(0, above || Math.max(bottom - view.bottom, 0))
+    },
     cancel() {
       if (edited) close()
     },
