@@ -41,6 +41,7 @@ test.each([
     })
     synchronise()
     await userEvent.keyboard(' alone{Escape}')
+    expect(anna.view.hasFocus()).toBe(true)
     const captions = (memo: Editor) =>
       memo
         .getJSON()
