@@ -130,7 +130,8 @@ test.each(['doc', 'paragraph', 'blockquote', 'listItem', 'bulletList', 'tableCel
       const isWanted = (type: unknown) => type instanceof Y.XmlElement && type.nodeName === name
       const [parent] = name === 'doc' ? [memo] : [...memo.createTreeWalker(isWanted)]
       faulty.destroy()
-      ;(parent as Y.XmlFragment).insert((parent as Y.XmlFragment).length, [child() as Y.XmlText])
+      editor.commands.focus('end')
+      ;(parent as Y.XmlFragment).insert(0, [child() as Y.XmlText])
       synchronise()
       editor.chain().setTextSelection(1).insertContent('a word ').run()
       vi.advanceTimersByTime(2000)
@@ -144,6 +145,29 @@ test.each(['doc', 'paragraph', 'blockquote', 'listItem', 'bulletList', 'tableCel
       editor.destroy()
       document.body.replaceChildren()
     }
+  },
+)
+
+test.each([{ colspan: 150 }, { colspan: 150, rowspan: 900 }])(
+  'a cell that spans %o fills no rows with cells',
+  spans => {
+    vi.useFakeTimers()
+    const cells = '<td><p>a</p></td><td><p>b</p></td>'
+    const { editors, copies, synchronise } = openSharedMemo(
+      2,
+      `<table>${`<tr>${cells}</tr>`.repeat(30)}</table>`,
+    )
+    const [faulty, editor] = editors
+    faulty.destroy()
+    const isCell = (type: unknown) => type instanceof Y.XmlElement && type.nodeName === 'tableCell'
+    const [cell] = copies[0].getXmlFragment('default').createTreeWalker(isCell)
+    for (const [name, value] of Object.entries(spans))
+      (cell as Y.XmlElement).setAttribute(name, value as never)
+    synchronise()
+    vi.advanceTimersByTime(5000)
+    const rows = editor.state.doc.firstChild!.content.content
+    expect(Math.max(...rows.map(({ childCount }) => childCount))).toBeLessThan(5)
+    expect(editor.state.doc.textContent).toBe('ab'.repeat(30))
   },
 )
 

@@ -3,7 +3,7 @@ import * as Y from 'yjs'
 import type { UnknownTypeInfo } from '../../shell/editorStore.ts'
 import { keepAttribute } from './keepAttribute.ts'
 import { markName } from './markName.ts'
-import { refitSharedContent } from './refitSharedContent.ts'
+import { forgetMisplaced, refitSharedContent } from './refitSharedContent.ts'
 
 /**
  * A node type, mark type or attribute that a newer build wrote into the Y.Doc and this schema lacks, or what no build
@@ -118,6 +118,10 @@ export function watchForNewerContent(content: Y.XmlFragment, schema: Schema): ()
   function checkRemoteChange(events: Y.YEvent<Y.XmlText | Y.XmlFragment>[], transaction: Y.Transaction) {
     // What the editor itself writes, undo and redo hold nothing new. The state of a published meeting may.
     if (transaction.local && transaction.origin !== 'host.set') return
+    // Somebody else may have repaired the memo already.
+    Y.iterateDeletedStructs(transaction, transaction.deleteSet, struct => {
+      if (struct instanceof Y.Item) forgetMisplaced(struct, yDoc)
+    })
     prepareFor(events.flatMap(event => [...newerInEvent(event, schema)]))
   }
 

@@ -81,6 +81,14 @@ export function sharedElement(node: Node): Y.XmlElement {
 function remove(child: Y.XmlElement | Y.XmlText) {
   const parent = child.parent as Y.XmlFragment
   parent.delete(parent.toArray().indexOf(child), 1)
+  forgetMisplaced(child._item!, parent.doc!)
+}
+
+/** y-tiptap passes deleted children, too, when it looks for the caret, and throws at a Y.Map or a Y.Array. */
+export function forgetMisplaced(deleted: Y.Item, { store }: Y.Doc) {
+  const type = deleted.content instanceof Y.ContentType && deleted.content.type
+  const isXml = type instanceof Y.XmlFragment || type instanceof Y.Text || type instanceof Y.XmlHook
+  if (type && !isXml && deleted.parent instanceof Y.XmlFragment) deleted.gc(store, false)
 }
 
 /** Puts text that stands outside of a textblock into a paragraph. Gives the element that now holds it, if there is one. */
