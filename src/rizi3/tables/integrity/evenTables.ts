@@ -24,6 +24,7 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
     if (!TableMap.get(table).problems || (change && wasUneven(change.before, table))) continue
     const writers = change ? [] : writersOfShortRows(state, table, pos)
     isWaiting ||= writers.includes('other')
+    if (!writers.includes('other')) dropUnusedColumns(tr, pos)
     if (writers.some(writer => writer !== 'gone')) {
       fillRows(tr, pos, row => writers[row] === 'own')
     } else makeEven(tr, pos)
@@ -90,8 +91,37 @@ function makeEven(tr: Transaction, pos: number) {
   evenWidths(tr, pos)
 }
 
+/**
+ * Takes back columns in which no cell begins. A wrong `colspan` makes hundreds of them, and the other rows would be filled
+ * with as many cells.
+ */
+function dropUnusedColumns(tr: Transaction, pos: number) {
+  const table = tr.doc.nodeAt(pos)!
+  if (!missingCells(table).length) return
+  const map = TableMap.get(table)
+  const used = new Set(
+    map.map.flatMap((cell, at) => (cell && cell !== map.map[at - 1] ? at % map.width : [])),
+  )
+  for (const cell of new Set(map.map)) {
+    const { colspan, colwidth } = table.nodeAt(cell)!.attrs
+    if (!cell || colspan === 1) continue
+    const left = map.colCount(cell)
+    const isUsed = (_: unknown, at: number) => used.has(left + at)
+    const kept = Array.from({ length: colspan }).filter(isUsed).length
+    if (kept === colspan) continue
+    tr.setNodeAttribute(pos + 1 + cell, 'colspan', kept)
+    tr.setNodeAttribute(pos + 1 + cell, 'colwidth', colwidth?.filter(isUsed) ?? null)
+  }
+}
+
 /** Shrinks merged cells that cover others or reach out of the table. */
 function shrinkSpans(tr: Transaction, pos: number) {
+  const whole = tr.doc.nodeAt(pos)!
+  for (const problem of TableMap.get(whole).problems ?? []) {
+    if (problem.type !== 'overlong_rowspan') continue
+    const { rowspan } = whole.nodeAt(problem.pos)!.attrs
+    tr.setNodeAttribute(pos + 1 + problem.pos, 'rowspan', rowspan - problem.n)
+  }
   for (;;) {
     const table = tr.doc.nodeAt(pos)!
     const problem = TableMap.get(table).problems?.find(isOfSpan)

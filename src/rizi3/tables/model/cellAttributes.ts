@@ -10,8 +10,16 @@ export const TABLE_CELL_ATTR_RESET = {
 
 /** What a cell has beside the `colwidth` that the table extension reads. */
 export const CELL_ATTRIBUTES: Attributes = {
-  colspan: { default: 1, validate: checkSpan, parseHTML: cell => readColspan(cell as HTMLTableCellElement) },
-  rowspan: { default: 1, validate: checkSpan, parseHTML: cell => readRowspan(cell as HTMLTableCellElement) },
+  colspan: {
+    default: 1,
+    validate: checkColspan,
+    parseHTML: cell => readColspan(cell as HTMLTableCellElement),
+  },
+  rowspan: {
+    default: 1,
+    validate: checkRowspan,
+    parseHTML: cell => readRowspan(cell as HTMLTableCellElement),
+  },
   backgroundColor: {
     default: null,
     // The browser rewrites colours in a style; the data attribute keeps the chosen one as it is.
@@ -28,11 +36,19 @@ export const CELL_ATTRIBUTES: Attributes = {
   nodeVerticalAlign: alignment('vertical-align', ['top', 'middle', 'bottom']),
 }
 
-/** As many rows or columns as a cell of HTML can span: prosemirror-tables counts up to this number. */
-const MAX_SPAN = 1000
+/** Pasted tables may have more rows than `TABLE_MAX_ROWS`. prosemirror-tables counts up to this number. */
+const MAX_ROWSPAN = 1000
 
-function checkSpan(span: unknown) {
-  if (!Number.isInteger(span) || Number(span) < 1 || Number(span) > MAX_SPAN)
+function checkColspan(span: unknown) {
+  checkSpan(span, TABLE_MAX_COLUMNS)
+}
+
+function checkRowspan(span: unknown) {
+  checkSpan(span, MAX_ROWSPAN)
+}
+
+function checkSpan(span: unknown, most: number) {
+  if (!Number.isInteger(span) || Number(span) < 1 || Number(span) > most)
     throw new RangeError(`No span of a cell: ${span}`)
 }
 
