@@ -14,6 +14,7 @@ interface ChangedRow {
   delta: Delta
   /** How many cells it had. */
   countBefore: number
+  growth: number
   /** Inserted cells that stood elsewhere in the row, with their place there: Yjs can't move, so they were written anew. */
   moved: Map<Y.XmlElement, number>
 }
@@ -53,7 +54,7 @@ export function repeatCellChanges(): Plugin {
         if (!(shown instanceof Node)) return
         // Merging and splitting change the number of cells too, and leave the table even.
         const isEven = !isUneven(TableMap.get(shown))
-        const known = isEven ? rows.filter(({ moved }) => moved.size) : rows
+        const known = isEven ? rows.filter(({ moved, growth }) => moved.size || !growth) : rows
         const followed = new Set(rows.map(({ row }) => row))
         const own = table
           .toArray()
@@ -91,7 +92,17 @@ function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
   const delta = changes.delta as Delta
   const growth = delta.reduce((sum, step) => sum + insertedBy(step).length - (step.delete ?? 0), 0)
   const moved = movedCells(event, delta.flatMap(insertedBy))
-  return growth || moved.size ? [{ row, delta, countBefore: row.length - growth, moved }] : []
+  const isChanged = growth || moved.size || shiftsCells(delta)
+  return isChanged ? [{ row, delta, countBefore: row.length - growth, growth, moved }] : []
+}
+
+/** Whether cells that stay have another place now, as when one column is deleted and another added. */
+function shiftsCells(delta: Delta): boolean {
+  let shift = 0
+  return delta.some(step => {
+    shift += insertedBy(step).length - (step.delete ?? 0)
+    return step.retain && shift !== 0
+  })
 }
 
 /** A cell that is written anew elsewhere keeps its id. */

@@ -71,6 +71,18 @@ test.each<[string, (first: Editor) => void, (second: Editor) => void, string]>([
     'a.c/.x./d.f/g.i',
   ],
   [
+    'a column that is added where another goes keeps what is written in a new row in its columns',
+    first => {
+      insertRowAt(first, 0, 1)
+      put(first, 1, 2, 'x')
+    },
+    second => {
+      deleteLines(second, 0, 'column', [0])
+      insertColumnAt(second, 0, 2)
+    },
+    'bc./.x./ef./hi.',
+  ],
+  [
     'a moved column takes along what somebody writes meanwhile in a new row',
     first => {
       insertRowAt(first, 0, 1)
