@@ -108,12 +108,25 @@ test('a formula runs nothing and leads nowhere', async () => {
   expect(memo.view.dom.querySelector('.formula :is(a, img, [onerror], [data-a])')).toBeNull()
 })
 
+const TEN_TIMES = '#1'.repeat(10)
+
 test.each([
   `\\def\\a{${'x^2'.repeat(60)}}\\def\\b{${'\\a'.repeat(30)}}${'\\b'.repeat(30)}`,
+  `\\def\\a#1{${TEN_TIMES}}\\def\\b#1{\\a{${TEN_TIMES}}}\\def\\c#1{\\b{${TEN_TIMES}}}\\c{\\c{x}}`,
+  `\\def\\a#1{${'#1'.repeat(2400)}}\\a{${'x'.repeat(2400)}}`,
   `\\begin{matrix}${'&'.repeat(50_000)}\\end{matrix}`,
 ])('a formula that would freeze the page is shown as its source', async text => {
   const memo = openMemo()
   memo.commands.setContent({ type: 'katexBlock', attrs: { text } })
   await expect.poll(() => memo.view.dom.querySelector('.formula-content')?.ariaBusy).toBe(null)
   expect(memo.view.dom.querySelector('.formula-content')?.textContent).toBe(text)
+})
+
+test('a long formula may use its own macros in every line', async () => {
+  const memo = openMemo()
+  const lines = '\\vect{a} &= \\RR \\cdot \\vect{b} \\\\ '.repeat(100)
+  const text = `\\newcommand{\\vect}[1]{\\mathbf{#1}}\\newcommand{\\RR}{\\mathbb{R}}\\begin{aligned}${lines}\\end{aligned}`
+  memo.commands.setContent({ type: 'katexBlock', attrs: { text } })
+  await expect.poll(() => memo.view.dom.querySelector('.formula-content')?.ariaBusy).toBe(null)
+  expect(memo.view.dom.querySelector('.formula-content .katex')).not.toBeNull()
 })

@@ -13,8 +13,7 @@ const typeset = new NewestEntries<string>(1000)
 
 /** A matrix of 50,000 cells freezes the page, and so does a formula whose macros make one. */
 const MAX_SOURCE = 10_000
-const MAX_EXPANDED = 50_000
-const DEFINES_MACROS = /\\([egx]?def|((re)?new|provide)command)\b/
+const MAX_ADDED = 20_000
 
 /** A formula as HTML. Its errors stand in the output; it loads nothing and leads nowhere. One that is too long is not set. */
 export function typesetFormula(source: string, displayMode: boolean): string {
@@ -30,8 +29,51 @@ export function typesetFormula(source: string, displayMode: boolean): string {
       output: 'html',
       trust: false,
       errorColor: 'var(--ui-danger)',
-      // Each expansion adds as much as the source's length at most.
-      ...(DEFINES_MACROS.test(source) && { maxExpand: Math.min(1000, MAX_EXPANDED / source.length) }),
+      macros: countedMacros(),
     })
   })
+}
+
+interface Macro {
+  tokens: { text: string }[]
+}
+
+interface MacroContext {
+  consumeArgs(...expected: unknown[]): object[][]
+}
+
+/**
+ * Where a formula puts its own macros. KaTeX limits how often they expand, but a few that repeat their argument ten times
+ * make a million signs: here, what they add is counted before it is added.
+ */
+function countedMacros(): Record<string, object> {
+  let added = 0
+  let placeholders = 0
+  function add(count: number) {
+    added += count
+    if (added > MAX_ADDED) throw new katex.ParseError('The macros make this formula too long')
+  }
+  function counted(macro: Macro) {
+    return (context: MacroContext) => {
+      add(macro.tokens.length)
+      placeholders = macro.tokens.filter(({ text }) => text === '#').length
+      if (!Object.hasOwn(context, 'consumeArgs')) {
+        const { consumeArgs } = context
+        context.consumeArgs = (...expected) => {
+          const values = consumeArgs.apply(context, expected)
+          add(placeholders * Math.max(0, ...values.map(({ length }) => length)))
+          placeholders = 0
+          return values
+        }
+      }
+      return macro
+    }
+  }
+  return new Proxy<Record<string, object>>(
+    {},
+    {
+      set: (macros, name, macro) =>
+        Reflect.set(macros, name, Array.isArray(macro?.tokens) ? counted(macro) : macro),
+    },
+  )
 }
