@@ -1,16 +1,23 @@
 import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react'
-import { type KeyboardEvent, lazy, Suspense } from 'react'
+import { type CSSProperties, type KeyboardEvent, lazy, Suspense } from 'react'
 import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 
 const GridBlock = lazy(() => import('./GridBlock.tsx'))
 
+/** How many rows a new table has. */
+const FIRST_ROWS = 3
+/** More rows than this scroll inside the table. */
+const MOST_ROWS = 20
+
 /** A database in a memo. The table, its engine and its canvas load with the first one that is shown. */
 export function GridTableView(props: NodeViewProps) {
+  const rows = Math.min(props.node.attrs.rowCount || FIRST_ROWS, MOST_ROWS)
   return (
     <NodeViewWrapper
       data-type="gridTable"
       className={`grid-block ${props.selected ? 'is-selected' : ''}`}
+      style={{ '--grid-rows': rows } as CSSProperties}
       // A click beside its cells, or before they are there, takes the focus from the memo: with the block selected in the
       // editor, the next letter would replace the database.
       tabIndex={-1}

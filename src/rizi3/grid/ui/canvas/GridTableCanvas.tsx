@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Icon } from '../../../ui/Icon.tsx'
@@ -58,7 +58,8 @@ export function GridTableCanvas({
   const columns = store.getColumns()
   const isSearching = store.getSearch() !== ''
 
-  useEffect(() => {
+  // Before the browser paints: a table that is only its header for a moment would pull up the text below.
+  useLayoutEffect(() => {
     const controller = createCellController({
       session,
       view,
@@ -80,7 +81,7 @@ export function GridTableCanvas({
     }
   }, [session, view, presence, maxRows, staticView])
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     cells?.paint({ fields, records, columns, isEditable, rowHeights })
   }, [cells, fields, records, columns, isEditable, rowHeights])
 
