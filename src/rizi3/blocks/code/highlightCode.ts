@@ -8,6 +8,8 @@ type Tree = ReturnType<Highlighter['highlight']>['children']
 
 let highlighter: Highlighter | undefined
 let loading: Promise<unknown> | undefined
+/** A code block was drawn that has colours. */
+let isWanted = false
 
 /** Colours code blocks. Only a block that changed is read again, and a language without a grammar stays plain. */
 export function highlightCode(): Plugin {
@@ -33,8 +35,11 @@ export function highlightCode(): Plugin {
     props: { decorations: () => colours },
     view(view) {
       let isEnded = false
+      let isAsked = false
       const load = () => {
-        if (highlighter || !hasCode(view.state.doc)) return
+        // Drawing a code block asks for it. Looking for one would go through the whole memo with each key.
+        if (highlighter || !isWanted || isAsked) return
+        isAsked = true
         loading ??= import('./highlighter.ts').then(loaded => {
           highlighter = loaded.highlighter
         })
@@ -47,9 +52,7 @@ export function highlightCode(): Plugin {
       }
       load()
       return {
-        update: (_view, before) => {
-          if (!highlighter && before.doc !== view.state.doc) load()
-        },
+        update: load,
         destroy() {
           isEnded = true
         },
@@ -58,17 +61,9 @@ export function highlightCode(): Plugin {
   })
 }
 
-function hasCode(doc: Node): boolean {
-  let found = false
-  doc.descendants(node => {
-    found ||= node.type.name === 'codeBlock' && node.attrs.language !== 'plaintext'
-    return !found && !node.isTextblock
-  })
-  return found
-}
-
 function colourCode(block: Node): DecorationSet {
   const { language } = block.attrs
+  if (language !== 'plaintext') isWanted = true
   if (!highlighter || language === 'plaintext' || !highlighter.registered(language ?? ''))
     return DecorationSet.empty
   const marks: Decoration[] = []
