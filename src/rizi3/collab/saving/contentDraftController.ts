@@ -1,6 +1,7 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
+import { whenIdle } from '../../../common/whenIdle.ts'
 import { leafText } from '../../editing/content/leafText.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getLiveEditor, useEditorStore } from '../../shell/editorStore.ts'
@@ -37,7 +38,7 @@ export class ContentDraftController {
   readonly localId: string
   private boundYDoc: Y.Doc | null = null
   private isConnected = false
-  private draftTimer: ReturnType<typeof setTimeout> | null = null
+  private cancelReport = () => {}
   private localEditPending = false
   private hasUnsyncedChanges = false
   private lastEmitted: { stateBase64: string; isDraft: boolean; draftReason: string | null } | null = null
@@ -107,16 +108,14 @@ export class ContentDraftController {
 
   private scheduleReport() {
     this.cancelReport()
-    this.draftTimer = setTimeout(() => {
-      this.draftTimer = null
+    const report = () => {
       if (!this.boundYDoc || useEditorStore.getState().compatBlocked) return
       this.emitDraftToHost(this.encodeState(this.boundYDoc))
+    }
+    const timer = setTimeout(() => {
+      this.cancelReport = whenIdle(report)
     }, DRAFT_DELAY)
-  }
-
-  private cancelReport() {
-    if (this.draftTimer) clearTimeout(this.draftTimer)
-    this.draftTimer = null
+    this.cancelReport = () => clearTimeout(timer)
   }
 
   private emitDraftToHost(stateBase64: string) {
