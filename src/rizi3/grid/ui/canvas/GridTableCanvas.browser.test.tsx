@@ -60,6 +60,25 @@ test('the page scrolls with whoever goes through a table by keyboard', async () 
   }
 })
 
+test('a column goes where it is dropped, also before the browser has told of the movement', async () => {
+  await page.viewport(900, 600)
+  const { canvas, position, view } = await showTable([column('name'), column('a'), column('b')], [{}])
+  const target = canvas.element().querySelector('canvas')!
+  const { left, top } = target.getBoundingClientRect()
+  const at = (type: string, col: number) => {
+    const { x, y } = position(col, 0)
+    const place = { clientX: left + x, clientY: top + y, buttons: type === 'pointerup' ? 0 : 1 }
+    target.dispatchEvent(
+      new PointerEvent(type, { ...place, bubbles: true, pointerType: 'mouse', isPrimary: true }),
+    )
+  }
+  const order = () => view.store.snapshot().fields.map(field => field.name)
+  await canvas.hover({ position: position(2, 0) })
+  at('pointerdown', 2)
+  at('pointerup', 1)
+  await expect.poll(order).toEqual(['name', 'b', 'a'])
+})
+
 test('a number that is refused stays open in its own cell', async () => {
   const table = await people()
   await table.click(1, 1)

@@ -73,7 +73,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)
-  steadyClicks(container)
+  steadyDrags(widget, container)
   keepSelectionUnderTouch(widget)
   releaseScrollBars(widget)
   bringStylesAlong()
@@ -83,22 +83,31 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
 /** From here on a press is a drag, in pixels. */
 const DRAG_START = 4
 
-/** By itself, the widget takes a click that moves by two pixels for a drag, and hands shake. */
-function steadyClicks(container: HTMLElement) {
+/**
+ * By itself, the widget takes a click that moves by two pixels for a drag, and hands shake. And it puts a column down where
+ * the last movement was that it heard of: a quick hand lets go before the browser tells of the next one.
+ */
+function steadyDrags(widget: Widget, container: HTMLElement) {
   let pressed: PointerEvent | undefined
+  const isShake = ({ clientX, clientY }: MouseEvent) =>
+    pressed !== undefined && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) < DRAG_START
   const hold = (event: MouseEvent) => {
-    if (!pressed) return
-    const isDrag = Math.hypot(event.clientX - pressed.clientX, event.clientY - pressed.clientY) >= DRAG_START
-    if (isDrag || !event.buttons) pressed = undefined
-    else event.stopPropagation()
+    if (event.buttons && isShake(event)) event.stopPropagation()
+    else pressed = undefined
   }
-  container.addEventListener(
-    'pointerdown',
-    event => {
-      pressed = event
-    },
-    true,
-  )
+  const press = (event: PointerEvent) => {
+    pressed = event
+    // The widget listens to the document.
+    window.addEventListener('pointerup', drop, { capture: true, once: true })
+  }
+  const drop = (event: PointerEvent) => {
+    if (widget.isReleased || isShake(event)) return
+    const { stateManager, eventManager } = widget
+    if (!stateManager.isMoveCol() || stateManager.columnMove.rowSource !== 0) return
+    const { x, y } = widget._getMouseAbstractPoint(event)
+    eventManager.dealColumnMover(x, y, event)
+  }
+  container.addEventListener('pointerdown', press, true)
   container.addEventListener('pointermove', hold, true)
   container.addEventListener('mousemove', hold, true)
 }

@@ -295,7 +295,8 @@ export function createGridCanvas(
     dragged = null
     if (moved?.kind === 'row' && recordAt(target.row)) events.onMoveRow(moved.id, target.row - 1)
     const replaced = fieldAt(target.col)
-    if (moved?.kind === 'column' && replaced && !replaced.isPrimary) events.onMoveColumn(moved.id, target.col)
+    const isElsewhere = replaced && !replaced.isPrimary && replaced.fieldId !== moved?.id
+    if (moved?.kind === 'column' && isElsewhere) events.onMoveColumn(moved.id, target.col)
   })
 
   // At the end of its columns, the browser would leave the page.
