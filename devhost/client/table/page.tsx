@@ -15,6 +15,7 @@ import {
 } from '../../../src/rizi3/grid/core/index.ts'
 import { createAttachmentField } from '../../../src/rizi3/grid/ui/attachments/attachmentField.ts'
 import { createPersonField } from '../../../src/rizi3/grid/ui/cells/personField.ts'
+import { showPersonCard } from '../../../src/rizi3/grid/ui/cells/showPersonCard.tsx'
 import { mountedTableContent } from '../../../src/rizi3/grid/ui/content/mountedTables.ts'
 import { webPanels } from '../../../src/rizi3/grid/ui/panels/webPanels.tsx'
 import { DatabaseSurface } from '../../../src/rizi3/grid/ui/surface/DatabaseSurface.tsx'
@@ -56,6 +57,7 @@ configureGrid({
   fields: {
     USER: createPersonField({
       load: async () => people.map(each => ({ id: each.userId, name: each.name, color: each.color })),
+      hover: showPersonCard,
     }),
     ATTACHMENT: createAttachmentField({ maxFiles: 20, maxFileSize: 20 * 1024 * 1024, upload: storeFile }),
   },

@@ -16,6 +16,7 @@ import {
 } from '../core/index.ts'
 import { createAttachmentField } from '../ui/attachments/attachmentField.ts'
 import { createPersonField } from '../ui/cells/personField.ts'
+import { showPersonCard } from '../ui/cells/showPersonCard.tsx'
 import { mountedTableContent } from '../ui/content/mountedTables.ts'
 import { webPanels } from '../ui/panels/webPanels.tsx'
 import { hostAttachmentServices } from './attachmentServices.ts'
@@ -89,7 +90,7 @@ export function registerGridRuntime(): void {
     saveFile: saveExportFile,
     mountedTableContent,
     fields: {
-      USER: createPersonField({ load: loadContacts }),
+      USER: createPersonField({ load: loadContacts, hover: isNative ? undefined : showPersonCard }),
       ATTACHMENT: createAttachmentField(
         isGridMockMode() ? createDemoAttachmentServices() : hostAttachmentServices,
       ),

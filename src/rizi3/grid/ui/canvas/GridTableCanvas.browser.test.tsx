@@ -1,5 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { configureGrid } from '../../core/index.ts'
+import { createPersonField } from '../cells/personField.ts'
+import { loadPersons } from '../cells/persons.ts'
+import { showPersonCard } from '../cells/showPersonCard.tsx'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { SIZE } from '../tokens.ts'
 
@@ -77,6 +81,18 @@ test('a column goes where it is dropped, also before the browser has told of the
   at('pointerdown', 2)
   at('pointerup', 1)
   await expect.poll(order).toEqual(['name', 'b', 'a'])
+})
+
+test('a person is shown with their whole name while the pointer rests on them', async () => {
+  const load = async () => [{ id: 'anna', name: 'Anna Lindqvist' }]
+  configureGrid({ fields: { USER: createPersonField({ load, hover: showPersonCard }) } })
+  const { canvas, position } = await showTable([column('name'), column('who', 'USER')], [{ who: 'anna' }])
+  await loadPersons()
+  const { y } = position(1, 1)
+  await canvas.hover({ position: { x: SIZE.colWidth + SIZE.paddingL + SIZE.avatar / 2, y } })
+  await expect.element(page.getByText('Anna Lindqvist')).toBeVisible()
+  await canvas.hover({ position: position(0, 1) })
+  await expect.element(page.getByText('Anna Lindqvist')).not.toBeInTheDocument()
 })
 
 test('a number that is refused stays open in its own cell', async () => {

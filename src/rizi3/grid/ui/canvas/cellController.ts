@@ -23,6 +23,7 @@ import { cellAt, commitCell } from './commitCell.ts'
 import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
+import { endPersonHover } from './layouts/persons.ts'
 import { isTextCut } from './layouts/textLinks.ts'
 import {
   addFiles,
@@ -149,6 +150,7 @@ export function createCellController(options: CellControllerOptions) {
       onHover: hovered => update({ hovered }),
       onLayout() {
         input.position()
+        endPersonHover()
         layout.raise()
       },
     },
@@ -390,6 +392,7 @@ export function createCellController(options: CellControllerOptions) {
     },
 
     dispose() {
+      endPersonHover()
       if (leaveSelected === leave) leaveSelected = undefined
       for (const end of endings) end?.()
       closePanel?.()

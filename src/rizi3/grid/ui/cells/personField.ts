@@ -14,7 +14,7 @@ interface PersonFieldOptions {
   hover?(person: GridPerson, rect: DOMRect): () => void
 }
 
-type PersonField = FieldImplementation & Pick<PersonFieldOptions, 'hover'>
+export type PersonField = FieldImplementation & Pick<PersonFieldOptions, 'hover'>
 
 /** How cells that hold user ids are read: by the names of the host's contacts. */
 export function createPersonField({ load, hover }: PersonFieldOptions): PersonField {

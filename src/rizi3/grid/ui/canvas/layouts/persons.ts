@@ -1,9 +1,9 @@
-import { createCircle, createText } from '@visactor/vtable/es/vrender'
+import { createCircle, createRect, createText } from '@visactor/vtable/es/vrender'
 import { nameMark } from '../../../../ui/controls/nameMark.ts'
 import { personColor } from '../../../../ui/controls/personColor.ts'
-import { t } from '../../../core/index.ts'
+import { getRuntime, t } from '../../../core/index.ts'
 import { loadCachedImage } from '../../cells/imageCache.ts'
-import type { GridPerson } from '../../cells/personField.ts'
+import type { GridPerson, PersonField } from '../../cells/personField.ts'
 import { getPerson, toTextList } from '../../cells/persons.ts'
 import { FONT_FAMILY, getTokens, SIZE } from '../../tokens.ts'
 import { type CellLayout, rowOf } from './primitives.ts'
@@ -24,6 +24,7 @@ export function createPersonLayout(isMultiple: boolean): CellLayout {
         continue
       }
       drawAvatar(row, person, gap)
+      watchHover(row, person)
       const most = shown.length > 1 ? 64 : row.room(SIZE.gapSmall)
       row.text(person.name, { gap: SIZE.gapSmall, fill: textPrimary, maxWidth: most })
     }
@@ -52,4 +53,36 @@ function drawAvatar(row: ReturnType<typeof rowOf>, person: GridPerson, gap: numb
       pickable: false,
     }),
   )
+}
+
+/** Ends the hover of the person under the pointer. */
+export let endPersonHover = () => {}
+
+/** Tells the host when the pointer rests on the avatar that was drawn last. */
+function watchHover(row: ReturnType<typeof rowOf>, person: GridPerson) {
+  const { hover } = (getRuntime().fields?.USER ?? {}) as Partial<PersonField>
+  if (!hover) return
+  const size = SIZE.avatar
+  row.back(size)
+  const area = createRect({
+    x: row.place(size, 0),
+    y: (row.height - size) / 2,
+    width: size,
+    height: size,
+    fill: true,
+    fillOpacity: 0,
+  })
+  area.addEventListener('pointerenter', event => {
+    const { nativeEvent, canvas } = event as unknown as {
+      nativeEvent: PointerEvent
+      canvas: { x: number; y: number }
+    }
+    if (nativeEvent.pointerType !== 'mouse') return
+    const { x1, y1 } = area.globalAABBBounds
+    const [left, top] = [x1 + nativeEvent.clientX - canvas.x, y1 + nativeEvent.clientY - canvas.y]
+    endPersonHover()
+    endPersonHover = hover(person, new DOMRect(left, top, size, size))
+  })
+  area.addEventListener('pointerleave', () => endPersonHover())
+  row.group.appendChild(area)
 }
