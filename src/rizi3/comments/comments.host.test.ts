@@ -87,7 +87,7 @@ test('a half-written comment leaves the focus to the text, beside which there is
     const slot = anna.locator('.memo-comment-slot', { hasText: words })
     await slot.locator('.comment-editor-content:focus').waitFor()
     await page.keyboard.type(`About ${words}`)
-    if (words === 'one') await page.keyboard.press('Escape')
+    if (words === 'one') await slot.getByRole('button', { name: 'Cancel' }).press('Escape')
     else await slot.getByRole('button', { name: 'Send' }).press('Enter')
     await expect.poll(isInText).toBe(true)
   }

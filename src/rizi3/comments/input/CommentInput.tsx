@@ -116,6 +116,12 @@ export function CommentInput(props: CommentInputProps) {
     }
   }, [])
 
+  function leave() {
+    if (!onClose) return
+    onClose()
+    focusMemo()
+  }
+
   const isExpanded = defaultExpanded || hasFiles || hasContent || isFocused
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only hands the click on to the text field
@@ -125,6 +131,8 @@ export function CommentInput(props: CommentInputProps) {
       data-comment-layout={isExpanded ? 'expanded' : 'inline'}
       onFocus={() => setFocused(true)}
       onMouseDown={event => keepFocus(event, editorRef.current)}
+      // On a button. The text field has prevented its own.
+      onKeyDown={event => event.key === 'Escape' && !event.defaultPrevented && leave()}
     >
       <CommentEditor
         content={initialContent ?? EMPTY_COMMENT}
@@ -143,11 +151,7 @@ export function CommentInput(props: CommentInputProps) {
         }}
         onAttachmentDrop={files.dropFiles}
         onSubmitShortcut={send}
-        onEscape={() => {
-          if (!onClose) return
-          onClose()
-          focusMemo()
-        }}
+        onEscape={leave}
       />
       <CommentAttachmentList
         attachments={files.attachments}

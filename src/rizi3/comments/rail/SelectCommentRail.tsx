@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { ChevronsRight, MessageSquareText } from 'lucide-react'
-import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { FrameProps } from '../../editing/features.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -92,6 +92,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
         <IconButton
           icon={MessageSquareText}
           label={title}
+          onMouseDown={keepFocus}
           onClick={() => useRailState.setState({ collapsed: false })}
         />
         <CommentBubbles
@@ -110,6 +111,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
           icon={ChevronsRight}
           label={translate('common.collapse.label')}
           data-size="small"
+          onMouseDown={keepFocus}
           onClick={() => {
             selectThread(null)
             useRailState.setState({ collapsed: true })
@@ -125,6 +127,9 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
     </aside>
   )
 }
+
+/** The button goes as it is pressed, and the focus with it. */
+const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 interface SlotProps {
   id: string
