@@ -4,6 +4,7 @@ import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { isSameList } from '../../../common/isSameList.ts'
 import { visiblePosForFolded } from '../../editing/headings/visiblePosForFolded.ts'
 import { extentOf, useLiveThreads } from '../threads/liveThreads.ts'
+import { type MeasuredPlaces, measurePlaces } from './measurePlaces.ts'
 
 /**
  * How far below the top of the container the content of each comment stands, by id. Measured anew when the comments
@@ -17,21 +18,27 @@ export function useCommentSlotPositions(
   const [tops, setTops] = useState<ReadonlyMap<string, number>>(new Map())
   const latestIds = useRef(ids)
   latestIds.current = ids
+  const last = useRef<MeasuredPlaces>(null)
 
   const measure = useCallback(() => {
     if (!container || editor.isDestroyed || editor.view.composing) return
     const start = container.getBoundingClientRect().top
-    const measured = latestIds.current.flatMap<[string, number]>(id => {
+    const positions = latestIds.current.flatMap(id => {
       const extent = extentOf(id)
-      if (!extent) return []
+      return extent ? { id, from: extent.from } : []
+    })
+    positions.sort((one, other) => one.from - other.from)
+    const { state, view } = editor
+    const page = { doc: state.doc, width: view.dom.offsetWidth }
+    last.current = measurePlaces(positions, page, last.current, from => {
       try {
-        const position = visiblePosForFolded(editor, extent.from)
-        return [[id, Math.round(editor.view.coordsAtPos(position).top - start)]]
+        return view.coordsAtPos(visiblePosForFolded(editor, from)).top - start
       } catch {
         // The block isn't drawn yet.
-        return []
+        return null
       }
     })
+    const measured = [...last.current.places].map(([id, { top }]) => [id, Math.round(top)] as const)
     setTops(before => (isEqualJson([...before], measured) ? before : new Map(measured)))
   }, [editor, container])
 
@@ -44,15 +51,19 @@ export function useCommentSlotPositions(
     }
     // A short memo fills the page: its text moves without changing its size.
     let lastTop = 0
+    let lastHeight: number | undefined
     let look = 0
     const followText = () => {
       cancelAnimationFrame(look)
       // Not at once: each key would wait for the layout.
       look = requestAnimationFrame(() => {
-        const last = editor.isDestroyed ? null : editor.view.dom.lastElementChild
-        const top = last instanceof HTMLElement ? last.offsetTop : 0
-        if (top !== lastTop) measureSoon()
+        if (editor.isDestroyed) return
+        const { lastElementChild, offsetHeight } = editor.view.dom
+        const top = lastElementChild instanceof HTMLElement ? lastElementChild.offsetTop : 0
+        // The observer below tells of another size.
+        if (top !== lastTop && offsetHeight === (lastHeight ?? offsetHeight)) measureSoon()
         lastTop = top
+        lastHeight = offsetHeight
       })
     }
     const observer = new ResizeObserver(measureSoon)
