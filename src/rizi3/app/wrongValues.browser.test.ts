@@ -148,6 +148,22 @@ test.each(['doc', 'paragraph', 'blockquote', 'listItem', 'bulletList', 'tableCel
   },
 )
 
+test('what was no content, and has been removed again, stops nobody who comes back online', () => {
+  const { editors, copies } = openSharedMemo(2, '<p>one</p><p>two</p>')
+  const [, editor] = editors
+  editor.commands.focus('end')
+  // Servers keep what was deleted.
+  const server = new Y.Doc({ gc: false })
+  Y.applyUpdate(server, Y.encodeStateAsUpdate(copies[1]))
+  const memo = server.getXmlFragment('default')
+  memo.insert(0, [new Y.Map() as never])
+  memo.delete(0, 1)
+  memo.insert(0, [new Y.XmlElement('paragraph')])
+  Y.applyUpdate(copies[1], Y.encodeStateAsUpdate(server))
+  editor.commands.insertContent(' three')
+  expect(editor.state.doc.textContent).toBe('onetwo three')
+})
+
 test.each([{ colspan: 150 }, { colspan: 150, rowspan: 900 }])(
   'a cell that spans %o fills no rows with cells',
   spans => {
