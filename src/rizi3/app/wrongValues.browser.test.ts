@@ -148,6 +148,33 @@ test.each(['doc', 'paragraph', 'blockquote', 'listItem', 'bulletList', 'tableCel
   },
 )
 
+test.each(['doc', 'blockquote', 'tableCell', 'tableRow', 'bulletList', 'column'])(
+  'the words of blocks that cannot stand in a %s get lines of their own',
+  name => {
+    const { editors, copies, synchronise } = openSharedMemo(2)
+    const [faulty, editor] = editors
+    const block = content.find(each => holds(each, name)) ?? { type: 'paragraph' }
+    faulty.commands.setContent({ type: 'doc', content: [block] } as never)
+    synchronise()
+    faulty.destroy()
+    const memo = copies[0].getXmlFragment('default')
+    const isWanted = (type: unknown) => type instanceof Y.XmlElement && type.nodeName === name
+    const [parent] = name === 'doc' ? [memo] : [...memo.createTreeWalker(isWanted)]
+    const words = editor.state.doc.textContent
+    const [item, text] = [new Y.XmlElement('taskItem'), new Y.XmlElement('text')]
+    for (const [element, word] of [[item, 'one'] as const, [text, 'two'] as const]) {
+      const line = new Y.XmlElement('paragraph')
+      line.insert(0, [new Y.XmlText(word)])
+      element.insert(0, [line])
+    }
+    ;(parent as Y.XmlFragment).insert(0, [item, text])
+    synchronise()
+    expect(editor.state.doc.textContent.replace('onetwo', '')).toBe(words)
+    expect(copies[1].getXmlFragment('default').toString()).toMatch(/one<.*two</)
+    editor.state.doc.check()
+  },
+)
+
 test('what was no content, and has been removed again, stops nobody who comes back online', () => {
   const { editors, copies } = openSharedMemo(2, '<p>one</p><p>two</p>')
   const [, editor] = editors

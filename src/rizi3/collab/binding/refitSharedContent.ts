@@ -6,7 +6,8 @@ import { writeAsEveryone } from './writeAsEveryone.ts'
 /**
  * Makes the Y.XmlFragment fit the schema again. After concurrent edits, elements may lack content that they require: two
  * users who each delete half of a table cell leave it empty, which ProseMirror can't build. An emptied table is removed.
- * Faulty clients may write text outside of blocks, which gets a paragraph, and what is no content at all, which goes.
+ * Faulty clients may write text outside of blocks, or blocks where none can stand: their words get paragraphs, the rest
+ * goes.
  */
 export function refitSharedContent(content: Y.XmlFragment, schema: Schema) {
   // One Y.Transaction, so that no editor renders a half-repaired memo.
@@ -28,12 +29,12 @@ function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
     const element = child instanceof Y.XmlText ? wrapWords(shared, child, type) : child
     const childType = element instanceof Y.XmlElement && type.schema.nodes[element.nodeName]
     if (!childType || childType.isText) {
-      if (element) remove(element as Y.XmlElement)
+      if (element) children.push(...keepWords(shared, element as Y.XmlElement, type))
       continue
     }
     const node = refit(element, childType)
     if (node && missingAround(type, [node])) children.push(node)
-    else if (node) remove(element)
+    else if (node) children.push(...keepWords(shared, element, type))
   }
 
   const missing = missingAround(type, children)
@@ -91,11 +92,28 @@ export function forgetMisplaced(deleted: Y.Item, { store }: Y.Doc) {
   if (type && !isXml && deleted.parent instanceof Y.XmlFragment) deleted.gc(store, false)
 }
 
+/** Removes an element that can't stand here; its words get paragraphs. */
+function keepWords(shared: Y.XmlFragment, misplaced: Y.XmlElement, type: NodeType): Node[] {
+  const isText = (each: unknown) => each instanceof Y.XmlText
+  const texts = misplaced instanceof Y.XmlElement ? [...misplaced.createTreeWalker(isText)] : []
+  const kept = texts.flatMap(text => {
+    const line = wrapWords(shared, text as Y.XmlText, type, misplaced)
+    return (line && refit(line, type.schema.nodes[line.nodeName])) ?? []
+  })
+  remove(misplaced)
+  return kept
+}
+
 /** Puts text that stands outside of a textblock into a paragraph. Gives the element that now holds it, if there is one. */
-function wrapWords(shared: Y.XmlFragment, text: Y.XmlText, { contentMatch, schema }: NodeType) {
+function wrapWords(
+  shared: Y.XmlFragment,
+  text: Y.XmlText,
+  { contentMatch, schema }: NodeType,
+  place: Y.XmlText | Y.XmlElement = text,
+) {
   dropEmbeds(text)
   const wrappers = text.length ? contentMatch.findWrapping(schema.nodes.paragraph) : null
-  const index = shared.toArray().indexOf(text)
+  const index = shared.toArray().indexOf(place)
   if (wrappers) {
     const written = text.toDelta()
     const words = new Y.XmlText()
@@ -108,7 +126,7 @@ function wrapWords(shared: Y.XmlFragment, text: Y.XmlText, { contentMatch, schem
       },
       words,
     )
-    writeAsEveryone(shared, () => shared.insert(index + 1, [element]), JSON.stringify(written))
+    writeAsEveryone(shared, () => shared.insert(index, [element]), JSON.stringify(written))
   }
   remove(text)
   return wrappers ? (shared.get(index) as Y.XmlElement) : null
