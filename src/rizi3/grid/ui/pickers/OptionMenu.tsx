@@ -34,7 +34,6 @@ export function OptionMenu({ anchor, option, onChange, onDelete, onClose }: Opti
         label={translate('memo.database.option.name')}
         hideLabel
         value={name}
-        autoFocus
         onChange={event => setName(event.target.value)}
         onKeyDown={event => {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) onClose()

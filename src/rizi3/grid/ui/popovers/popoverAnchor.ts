@@ -3,8 +3,6 @@ export interface PopoverAnchor {
   el?: HTMLElement | null
   /** In viewport pixels; null when the place is gone or out of sight. */
   rect(): AnchorRect | null
-  /** Calls the listener whenever the place may have moved. */
-  subscribe?(listener: () => void): () => void
 }
 
 interface AnchorRect {

@@ -47,7 +47,6 @@ export function ViewRenamePopover({ name, anchor, save, close }: ViewRenamePopov
       <TextField
         label={translate('common.rename.label')}
         hideLabel
-        autoFocus
         value={text}
         maxLength={LONGEST_NAME + 1}
         error={state === 'failed' ? translate('common.operation.failed.label') : undefined}
