@@ -114,7 +114,7 @@ test.each([
   `\\def\\a{${'x^2'.repeat(60)}}\\def\\b{${'\\a'.repeat(30)}}${'\\b'.repeat(30)}`,
   `\\def\\a#1{${TEN_TIMES}}\\def\\b#1{\\a{${TEN_TIMES}}}\\def\\c#1{\\b{${TEN_TIMES}}}\\c{\\c{x}}`,
   `\\def\\a#1{${'#1'.repeat(2400)}}\\a{${'x'.repeat(2400)}}`,
-  `\\begin{matrix}${'&'.repeat(50_000)}\\end{matrix}`,
+  `\\begin{matrix}${'&'.repeat(9_000)}\\end{matrix}`,
 ])('a formula that would freeze the page is shown as its source', async text => {
   const memo = openMemo()
   memo.commands.setContent({ type: 'katexBlock', attrs: { text } })

@@ -11,14 +11,19 @@ addStyles(katexStyles.replace(FONT_FACES, ''), 'blocks')
 
 const typeset = new NewestEntries<string>(1000)
 
-/** A matrix of 50,000 cells freezes the page, and so does a formula whose macros make one. */
+/** A matrix of 10,000 cells freezes the page, and so does a formula whose macros make one. */
 const MAX_SOURCE = 10_000
 const MAX_ADDED = 20_000
+/** A cell takes longer than other signs. */
+const CELL_WEIGHT = 10
+
+const weigh = (signs: readonly string[]) =>
+  signs.reduce((sum, sign) => sum + (sign === '&' ? CELL_WEIGHT : 1), 0)
 
 /** A formula as HTML. Its errors stand in the output; it loads nothing and leads nowhere. One that is too long is not set. */
 export function typesetFormula(source: string, displayMode: boolean): string {
   return getOrAdd(typeset, `${displayMode} ${source}`, () => {
-    if (source.length > MAX_SOURCE) {
+    if (source.length > MAX_SOURCE || weigh([...source]) > MAX_SOURCE) {
       const text = document.createElement('span')
       text.textContent = source
       return text.outerHTML
@@ -39,7 +44,7 @@ interface Macro {
 }
 
 interface MacroContext {
-  consumeArgs(...expected: unknown[]): object[][]
+  consumeArgs(...expected: unknown[]): Macro['tokens'][]
 }
 
 /**
@@ -55,13 +60,14 @@ function countedMacros(): Record<string, object> {
   }
   function counted(macro: Macro) {
     return (context: MacroContext) => {
-      add(macro.tokens.length)
-      placeholders = macro.tokens.filter(({ text }) => text === '#').length
+      const signs = macro.tokens.map(({ text }) => text)
+      add(weigh(signs))
+      placeholders = signs.filter(sign => sign === '#').length
       if (!Object.hasOwn(context, 'consumeArgs')) {
         const { consumeArgs } = context
         context.consumeArgs = (...expected) => {
           const values = consumeArgs.apply(context, expected)
-          add(placeholders * Math.max(0, ...values.map(({ length }) => length)))
+          add(placeholders * Math.max(0, ...values.map(value => weigh(value.map(({ text }) => text)))))
           placeholders = 0
           return values
         }
