@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { configureGrid, gridSessions } from '../src/rizi3/grid/core/index.ts'
-import { demoRows } from '../src/rizi3/grid/core/server/demoTable.ts'
+import { demoFields, demoRows } from '../src/rizi3/grid/core/server/demoTable.ts'
 import { createGridServer } from '../src/rizi3/grid/core/server/gridServer.ts'
 import { buildColumns } from '../src/rizi3/grid/ui/canvas/columns.ts'
 import { createWidget } from '../src/rizi3/grid/ui/canvas/createWidget.ts'
@@ -18,7 +18,7 @@ const painted = () => new Promise(resolve => requestAnimationFrame(() => setTime
 export async function openBenchCanvas(rows: number) {
   let isOnline = true
   Object.defineProperty(navigator, 'onLine', { configurable: true, get: () => isOnline })
-  const server = createGridServer({ manners: { seedsTables: true } })
+  const server = createGridServer({ manners: { seed: { fields: demoFields, rows: demoRows } } })
   const ask = (url: string, body: object) =>
     server.request({ url, body: body as Record<string, unknown> }, { userId: 'ada', rightTo: () => 'edit' })
   ask('/note/auth/grid/table/get', { tableId: TABLE })

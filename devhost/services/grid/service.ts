@@ -19,6 +19,7 @@ import { guest, type Person, personOfToken } from '../../people.ts'
 import type { HostService } from '../../service.ts'
 import { type Conditions, FAIR, rightUnder } from './conditions.ts'
 import { createRoom } from './room.ts'
+import { sampleTable } from './sampleTable.ts'
 import { createTableActions, GONE, TABLE_ACTION_PATHS, type TableActionBody } from './tableActions.ts'
 import { IDENTITY_PATH, tableOfBlock } from './tableIdentity.ts'
 import { createTableLogs } from './tableLogs.ts'
@@ -55,7 +56,11 @@ export const grid: HostService = host => {
       if (body.sourceTableId?.startsWith('sample')) {
         // A sample table is made for the first who opens it, and may be copied before.
         const open = { url: '/note/auth/grid/table/get', body: { tableId: body.sourceTableId } }
-        server.request(open, { userId: person.userId, rightTo: () => 'edit' }, { seedsTables: true })
+        server.request(
+          open,
+          { userId: person.userId, rightTo: () => 'edit' },
+          { seed: sampleTable(request.headers.host) },
+        )
       }
       answer(response, actions.carryOut(request.url!, body))
     })
@@ -82,8 +87,8 @@ export const grid: HostService = host => {
       userId: person.userId,
       rightTo: (id: string) => rightUnder(conditionsOf(id), person.userId),
     }
-    const seedsTables = tableId.startsWith('sample')
-    const result = server.request(call, actor, { mintsIds, bareReplays, seedsTables })
+    const seed = tableId.startsWith('sample') ? sampleTable(request.headers.host) : undefined
+    const result = server.request(call, actor, { mintsIds, bareReplays, seed })
     if (writes && loseAnswers) {
       setConditions(tableId, { loseAnswers: loseAnswers - 1 })
       return cut(response)

@@ -23,7 +23,6 @@ const PLAIN: ServerManners = {
   bareReplays: false,
   isTerse: false,
   isStandalone: false,
-  seedsTables: false,
 }
 
 /**

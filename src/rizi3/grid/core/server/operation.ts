@@ -1,5 +1,7 @@
 import { isRecord } from '../../../../common/isRecord.ts'
 import { CODE, type GridOperation } from '../model/contract.ts'
+import type { GridField } from '../model/field.ts'
+import type { CellValue } from '../model/row.ts'
 import type { LogEntry, LoggedEvent, ServerState, ServerTable } from './serverState.ts'
 
 /** Who asks, as the server found out by itself. */
@@ -18,8 +20,15 @@ export interface ServerManners {
   isTerse: boolean
   /** The page's own server: nobody else changes its tables, so it tells of no changes. */
   isStandalone: boolean
-  /** New tables begin with the fields and rows of the demo. */
-  seedsTables: boolean
+  /** New tables begin with these fields and rows. */
+  seed?: TableSeed
+}
+
+export interface TableSeed {
+  /** A formula refers to the others by their places, as `{@0}`. */
+  fields: readonly Omit<GridField, 'fieldId' | 'tableId'>[]
+  /** Their cells in the order of the fields. */
+  rows: readonly (readonly CellValue[])[]
 }
 
 /** What an operation may use to work out its answer. It changes nothing itself. */

@@ -1,6 +1,7 @@
 import type { ApiEnvelope } from '../model/answer.ts'
 import { GRID_PATH } from '../model/contract.ts'
 import { isGridRoute, repeatedAnswer } from './answerRequest.ts'
+import { demoFields, demoRows } from './demoTable.ts'
 import { createGridServer, type GridServer } from './gridServer.ts'
 import type { Actor } from './operation.ts'
 import { readStandaloneStore, STANDALONE_USER, writeStandaloneStore } from './standaloneStore.ts'
@@ -23,10 +24,11 @@ export async function handleGridMock(url: string, body: Record<string, unknown> 
 
 function startServer(): GridServer {
   const state = readStandaloneStore(readStore())
+  const seed = isSeedEnabled() ? { fields: demoFields, rows: demoRows } : undefined
   return createGridServer({
     state,
     onChange: () => writeStore(writeStandaloneStore(state)),
-    manners: { mintsIds: true, bareReplays: true, isStandalone: true, seedsTables: isSeedEnabled() },
+    manners: { mintsIds: true, bareReplays: true, isStandalone: true, seed },
   })
 }
 

@@ -1,10 +1,10 @@
 import type { TableAnswer } from '../model/answer.ts'
-import type { GridField } from '../model/field.ts'
 import type { GridRow } from '../model/row.ts'
 import { rankAt } from '../model/sortKeys.ts'
-import { demoFields, demoRows } from './demoTable.ts'
-import { type Call, notFound, type Outcome, type Success, textOf } from './operation.ts'
+import { type Call, notFound, type Outcome, type Success, type TableSeed, textOf } from './operation.ts'
 import type { ServerTable, ServerView } from './serverState.ts'
+
+const EMPTY: TableSeed = { fields: [{ name: 'Name', uidt: 'SINGLE_LINE_TEXT' }], rows: [] }
 
 export function createTable(call: Call<undefined>): Success {
   const created = newTable(call, call.newId('tbl'))
@@ -28,12 +28,9 @@ function newTable(call: Omit<Call, 'table'>, tableId: string): NonNullable<Succe
     config: {},
     columns: [],
   }
-  const seeds: readonly Omit<GridField, 'fieldId' | 'tableId'>[] = manners.seedsTables
-    ? demoFields
-    : [{ name: 'Name', uidt: 'SINGLE_LINE_TEXT' }]
+  const { fields: seeds, rows }: TableSeed = manners.seed ?? EMPTY
   const ids = seeds.map(() => newId('fld'))
   const fields = seeds.map(({ colConfig, ...seed }, place) => {
-    // A formula of the demo names its fields by their places.
     const formula = colConfig?.formula?.replace(/\{@(\d+)\}/g, (_whole, index) => `{${ids[index]}}`)
     return {
       fieldId: ids[place],
@@ -55,22 +52,26 @@ function newTable(call: Omit<Call, 'table'>, tableId: string): NonNullable<Succe
     },
     fields,
     views: [view],
-    rows: manners.seedsTables ? seedRows(call, ids) : [],
+    rows: seedRows(call, ids, rows),
   }
 }
 
-/** The rows of the demo, as if somebody had written one an hour. */
-function seedRows({ newId, now, actor }: Omit<Call, 'table'>, fieldIds: readonly string[]): GridRow[] {
+/** The first rows, as if somebody had written one an hour. */
+function seedRows(
+  { newId, now, actor }: Omit<Call, 'table'>,
+  fieldIds: readonly string[],
+  rows: TableSeed['rows'],
+): GridRow[] {
   const hour = 3_600_000
-  return demoRows.map((cells, place) => {
-    const age = demoRows.length - place
+  return rows.map((cells, place) => {
+    const age = rows.length - place
     const data = cells.flatMap((value, field) =>
       value === '' || value == null ? [] : [[fieldIds[field], value]],
     )
     return {
       rowId: newId('row'),
       rev: 1,
-      sortKey: rankAt(place, demoRows.length),
+      sortKey: rankAt(place, rows.length),
       data: Object.fromEntries(data),
       createBy: actor.userId,
       createTime: now - age * hour,
