@@ -58,5 +58,7 @@ export const figures: Figure[] = [
   // Against an editable element with the same content.
   figure('grown-memo-letter', 1.5, ({ letter }) => ratio(letter.memo, letter.element)),
   figure('grown-memo-enter', 1.5, ({ enter }) => ratio(enter.memo, enter.element)),
+  // Against the same without its databases of 5,000 rows.
+  figure('grown-memo-copying', 2, ({ copying }) => ratio(copying.all, copying.withoutDatabases)),
   figure('grown-memo-heap', 1.1, ({ growth }) => growth),
 ]

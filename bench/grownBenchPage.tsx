@@ -6,6 +6,8 @@ import * as Y from 'yjs'
 import { samples } from '../devhost/content/samples.ts'
 import { bytesToBase64 } from '../src/common/base64.ts'
 import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
+import { configureGrid } from '../src/rizi3/grid/core/runtime.ts'
+import { buildContent } from '../src/rizi3/grid/ui/content/buildContent.ts'
 import { EditorExtensionKit } from '../src/rizi3/kits/documentKit.ts'
 import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
@@ -16,6 +18,9 @@ import { closeFramed, openFramed, pause, timeOf } from './writingBenchPage.tsx'
 const LINES = 3000
 const OPENINGS = 5
 const KEYS = 30
+const COPIES = 20
+/** Of a database. */
+const ROWS = 5000
 
 /** After how many lines there is another one of each. */
 const BLOCKS: Readonly<Record<string, number>> = {
@@ -31,6 +36,7 @@ export interface GrownTimes {
   opening: Record<'grown' | 'plain', number[]>
   letter: Record<'memo' | 'element', number[]>
   enter: Record<'memo' | 'element', number[]>
+  copying: Record<'all' | 'withoutDatabases', number[]>
 }
 
 export async function measureGrown(): Promise<GrownTimes> {
@@ -50,18 +56,56 @@ export async function measureGrown(): Promise<GrownTimes> {
   Object.assign(place.style, { height: '600px', overflow: 'auto' })
   const element = place.appendChild(editor.view.dom.cloneNode(true) as HTMLElement)
   const line = element.children[Math.floor(element.children.length / 2)]
-  const times: Omit<GrownTimes, 'opening'> = {
-    letter: { memo: [], element: [] },
-    enter: { memo: [], element: [] },
-  }
+  const letter: GrownTimes['letter'] = { memo: [], element: [] }
+  const enter: GrownTimes['enter'] = { memo: [], element: [] }
   const text = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode() as Text
   for (let key = 0; key < KEYS; key++) {
-    times.letter.memo.push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
-    times.letter.element.push(await timeOf(() => text.insertData(5, 'x')))
-    times.enter.memo.push(await timeOf(() => editor.commands.splitBlock()))
-    times.enter.element.push(await timeOf(() => line.after(line.cloneNode(true))))
+    letter.memo.push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
+    letter.element.push(await timeOf(() => text.insertData(5, 'x')))
+    enter.memo.push(await timeOf(() => editor.commands.splitBlock()))
+    enter.element.push(await timeOf(() => line.after(line.cloneNode(true))))
   }
-  return { opening, ...times }
+  return { opening, letter, enter, copying: timesOfCopying(editor) }
+}
+
+function timesOfCopying(editor: Editor): GrownTimes['copying'] {
+  const copying: GrownTimes['copying'] = { all: [], withoutDatabases: [] }
+  const { tr, doc } = editor.state
+  const databases: number[] = []
+  doc.forEach((node, at) => {
+    if (node.type.name === 'gridTable') databases.unshift(at)
+  })
+  for (const at of databases) tr.setNodeAttribute(at, 'tableId', `table-${at}`)
+  editor.view.dispatch(tr)
+  showRowsEverywhere()
+  copying.all = timesOfCopies(editor)
+  editor.view.dispatch(databases.reduce((deletion, at) => deletion.delete(at, at + 1), editor.state.tr))
+  copying.withoutDatabases = timesOfCopies(editor)
+  return copying
+}
+
+function timesOfCopies(editor: Editor): number[] {
+  editor.commands.selectAll()
+  return Array.from({ length: COPIES }, () => {
+    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true })
+    const start = performance.now()
+    editor.view.dom.dispatchEvent(event)
+    return performance.now() - start
+  })
+}
+
+/** Has each database show its rows, as once it has been in view. */
+function showRowsEverywhere() {
+  const fields = ['name', 'size', 'state', 'owner', 'notes'].map(name => {
+    return { fieldId: name, name, uidt: 'SINGLE_LINE_TEXT', tableId: 'table' }
+  })
+  const records = Array.from({ length: ROWS }, (_, row) => {
+    const values = fields.map(({ name }) => [name, `${name} of row ${row}`])
+    return { rowId: `row-${row}`, ...Object.fromEntries(values) }
+  })
+  configureGrid({
+    mountedTableContent: () => ({ contentAs: format => buildContent({ fields, records }, format) }),
+  })
 }
 
 async function timeOfOpening(stateBase64: string): Promise<number> {

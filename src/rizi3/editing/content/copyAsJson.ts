@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { serializeSlice } from './serializeSlice.ts'
 
 /** Copies the selection as JSON too, beside HTML and text, so that another memo gets the very same blocks. */
 export const CopyAsJson = Extension.create({
@@ -34,8 +35,8 @@ export const CopyAsJson = Extension.create({
 export function copySelectionTo(clipboardData: DataTransfer, view: EditorView) {
   const { selection } = view.state
   // With what blocks add to a copy of themselves.
-  const { dom, text, slice } = view.serializeForClipboard(selection.content())
+  const { html, text, slice } = serializeSlice(view, selection.content())
   if (!(selection instanceof CellSelection)) clipboardData.setData('text/json', JSON.stringify(slice))
-  clipboardData.setData('text/html', dom.innerHTML)
+  clipboardData.setData('text/html', html)
   clipboardData.setData('text/plain', text)
 }

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
+import { serializeSlice } from '../../editing/content/serializeSlice.ts'
 import { dragBlock } from '../../editing/drag/blockDrag.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
@@ -32,9 +33,9 @@ export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, posi
   const slice = dragBlock(view, position)
   if (!slice) return false
 
-  const { dom, text } = view.serializeForClipboard(slice)
+  const { html, text } = serializeSlice(view, slice)
   dataTransfer.clearData()
-  dataTransfer.setData('text/html', dom.innerHTML)
+  dataTransfer.setData('text/html', html)
   dataTransfer.setData('text/plain', text)
   dataTransfer.effectAllowed = 'copyMove'
   const element = view.nodeDOM(position)

@@ -1,6 +1,6 @@
 import qrcode from 'qrcode-generator'
+import { escapeHtml } from '../../../common/escapeHtml.ts'
 import { translate } from '../../shell/i18n.ts'
-import { escapeHtml } from './escapeHtml.ts'
 
 /** Where readers of an exported memo find the product. */
 const PRODUCT_ADDRESS = 'https://www.orvik.com'

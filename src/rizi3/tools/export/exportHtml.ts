@@ -1,5 +1,5 @@
+import { escapeHtml } from '../../../common/escapeHtml.ts'
 import { collectDocumentStylesheets } from './collectStylesheets.ts'
-import { escapeHtml } from './escapeHtml.ts'
 import exportStyles from './export.css?inline'
 import { acquireExportLock } from './exportLock.ts'
 import { DEFAULTS, type MemoExportOptions, normalizePdfScale, paperFormatWidth } from './exportOptions.ts'

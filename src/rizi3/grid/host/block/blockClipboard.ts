@@ -4,6 +4,7 @@ import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { checkGridTablesSaved, registerGridBlockClipboard } from '../../../blocks/actions/gridBlocks.ts'
 import { holdsBlock } from '../../../editing/content/holdsBlock.ts'
+import { serializeSlice } from '../../../editing/content/serializeSlice.ts'
 import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'
@@ -42,8 +43,8 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
     if (!isEnabled || !holdsBlock(slice.content, 'gridTable')) return false
     event.preventDefault()
     if (!event.clipboardData || !editor.isEditable) return true
-    const { dom, text } = view.serializeForClipboard(slice)
-    event.clipboardData.setData('text/html', dom.innerHTML)
+    const { html, text } = serializeSlice(view, slice)
+    event.clipboardData.setData('text/html', html)
     event.clipboardData.setData('text/plain', text)
     const rangeNow = keepRange(editor, selection)
     void controller.cut(

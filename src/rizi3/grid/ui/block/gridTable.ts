@@ -3,6 +3,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { nodeTypePlainLabel } from '../../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../../editing/commands/insertBehindSelection.ts'
+import { largeHtml } from '../../../editing/content/serializeSlice.ts'
 import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
 import { keepToBlock } from '../../../editing/view/keepToBlock.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
@@ -80,7 +81,7 @@ export const GridTableNode = Node.create<GridTableOptions>({
     const element = document.createElement('div')
     for (const [name, value] of Object.entries(own)) element.setAttribute(name, String(value))
     const html = contentOf(attrs.tableId, 'html')
-    if (html) element.append(new DOMParser().parseFromString(html, 'text/html').body.firstElementChild ?? '')
+    if (html) element.append(largeHtml(html))
     else element.append(Object.assign(document.createElement('p'), { textContent: tableSummary(attrs) }))
     return element
   },

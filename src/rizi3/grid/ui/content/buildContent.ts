@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../../../common/escapeHtml.ts'
 import { type GridSnapshot, valueToText } from '../../core/index.ts'
 import { toTabularText } from '../clipboard/tabularText.ts'
 
@@ -19,18 +20,11 @@ export function toCsv(matrix: readonly (readonly string[])[]): string {
   return matrix.map(row => row.map(quoted).join(',')).join('\r\n')
 }
 
-export function toHtmlTable([head, ...rows]: readonly (readonly string[])[]): string {
-  const table = document.createElement('table')
-  const header = table.createTHead().insertRow()
-  for (const name of head) {
-    header.append(Object.assign(document.createElement('th'), { textContent: name }))
-  }
-  const body = table.createTBody()
-  for (const cells of rows) {
-    const row = body.insertRow()
-    for (const cell of cells) row.insertCell().textContent = cell
-  }
-  return table.outerHTML
+function toHtmlTable([head, ...rows]: readonly (readonly string[])[]): string {
+  const line = (cells: readonly string[], tag: string) =>
+    `<tr><${tag}>${cells.map(escapeHtml).join(`</${tag}><${tag}>`)}</${tag}></tr>`
+  const body = rows.map(cells => line(cells, 'td')).join('')
+  return `<table><thead>${line(head, 'th')}</thead><tbody>${body}</tbody></table>`
 }
 
 function toMarkdownTable([head, ...rows]: readonly (readonly string[])[]): string {
