@@ -1,18 +1,27 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
-import { lazy, Suspense, useRef } from 'react'
+import { lazy, Suspense, useRef, useState } from 'react'
+import { Platform } from '../../../shell/platform.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
+import { useNearViewport } from '../../../ui/scrolling/nearViewport.ts'
 
 const CodeDiagramNodeView = lazy(() => import('./CodeDiagramNodeView.tsx'))
 
-/** A diagram's place in a memo. What shows it loads with the first one. */
+/** A diagram's place in a memo. What shows it loads with the first one that is near what can be seen. */
 export function CodeDiagramView({ editor, node, getPos }: ReactNodeViewProps) {
   const root = useRef<HTMLElement>(null)
+  const [room, setRoom] = useState<HTMLElement | null>(null)
+  // The app may ask for any of them.
+  const isShown = useNearViewport(room) || Platform.isApp()
   return (
     <NodeViewWrapper ref={root} className="diagram-block" data-block-toolbar="codeDiagram">
       <ErrorBoundary>
-        <Suspense fallback={<div className="diagram-card is-loading" aria-busy="true" />}>
-          <CodeDiagramNodeView editor={editor} node={node} getPos={getPos} root={root} />
-        </Suspense>
+        {isShown ? (
+          <Suspense fallback={<div className="diagram-card is-loading" aria-busy="true" />}>
+            <CodeDiagramNodeView editor={editor} node={node} getPos={getPos} root={root} />
+          </Suspense>
+        ) : (
+          <div ref={setRoom} className="diagram-card is-loading" aria-busy="true" />
+        )}
       </ErrorBoundary>
     </NodeViewWrapper>
   )
