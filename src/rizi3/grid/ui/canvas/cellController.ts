@@ -120,7 +120,11 @@ export function createCellController(options: CellControllerOptions) {
     return isWritable ? typedText(cell.record?.[cell.field.fieldId], cell.field) : null
   }
 
-  const openDetail = (rowId: string) => openRowDetail(table, elementAnchor(container), rowId, show)
+  function openDetail(rowId: string) {
+    // The focus comes back here: the button beside the row may be gone by then.
+    input.focus()
+    openRowDetail(table, elementAnchor(container), rowId, show)
+  }
 
   const grid = createGridCanvas(
     container,
