@@ -25,8 +25,14 @@ function tableOf(rows: number, stage: Stage) {
   return page
 }
 
+/** What one edit takes in a table, and what the browser's storage does of it. */
+interface EditWork {
+  edit: number
+  storage: number
+}
+
 /** How long the page is busy with one edit, from the key press until the server's answer is worked in. */
-async function workOfEdit(rows: number, stage: Stage): Promise<number> {
+async function workOfEdit(rows: number, stage: Stage): Promise<EditWork> {
   const page = await tableOf(rows, stage)
   const browser = await page.context().newCDPSession(page)
   // The time that other programs take from the page doesn't count.
@@ -36,19 +42,18 @@ async function workOfEdit(rows: number, stage: Stage): Promise<number> {
     const read = (name: string) => metrics.find(metric => metric.name === name)!.value
     return (read('TaskDuration') - read('DevToolsCommandDuration')) * 1000
   }
-  const medianOf = async (part: 'edit' | 'serve') => {
-    const times: number[] = []
-    for (let round = 0; round < EDITS; round++) {
+  const times = { edit: [] as number[], serve: [] as number[], store: [] as number[] }
+  for (let round = 0; round < EDITS; round++)
+    for (const part of ['edit', 'serve', 'store'] as const) {
       const start = await timeWorked()
       await page.evaluate(([name, place]) => (window as unknown as BenchWindow).table[name](place), [
         part,
         round,
       ] as const)
-      times.push((await timeWorked()) - start)
+      times[part].push((await timeWorked()) - start)
     }
-    return median(times.slice(EDITS / 2))
-  }
-  return (await medianOf('edit')) - (await medianOf('serve'))
+  const later = (part: keyof typeof times) => median(times[part].slice(EDITS / 2))
+  return { edit: later('edit') - later('serve'), storage: later('store') }
 }
 
 function storageFigure(name: string, limit: number, measure: 'append' | 'paste' | 'opening'): Figure {
@@ -68,11 +73,18 @@ function storageFigure(name: string, limit: number, measure: 'append' | 'paste' 
 
 /** A table of 20,000 rows and 12 columns, against the browser's bare object store. */
 export const figures: Figure[] = [
-  { name: 'grid-edit', limit: 5, unit: ' ms', measure: stage => workOfEdit(20_000, stage) },
+  {
+    name: 'grid-edit',
+    limit: 8,
+    async measure(stage) {
+      const { edit, storage } = await workOfEdit(20_000, stage)
+      return edit / storage
+    },
+  },
   {
     name: 'grid-edit-growth',
     limit: 2,
-    measure: async stage => (await workOfEdit(20_000, stage)) / (await workOfEdit(1000, stage)),
+    measure: async stage => (await workOfEdit(20_000, stage)).edit / (await workOfEdit(1000, stage)).edit,
   },
   storageFigure('grid-journal-append', 5, 'append'),
   storageFigure('grid-paste', 5, 'paste'),

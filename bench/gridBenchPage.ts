@@ -140,6 +140,16 @@ export async function openBenchTable(rows: number) {
       await new Promise(resolve => setTimeout(resolve, 5))
     },
 
+    /** What an edit needs of the browser's storage: a write into the queue, the changed row, and the queue without it. */
+    async store(round: number): Promise<void> {
+      const write = newWrite()
+      await writeBare([write])
+      const transaction = bare.transaction(['rows', 'ops'], 'readwrite')
+      void transaction.objectStore('rows').put({ tableId, ...stored[(round * 337) % stored.length] })
+      void transaction.objectStore('ops').delete(write.opId)
+      await transaction.done
+    },
+
     /** One write into the queue. */
     async append(): Promise<Times> {
       isOnline = false

@@ -8,5 +8,6 @@ const ENTITIES: Readonly<Record<string, string>> = {
 
 /** A text as it stands in HTML, also within quotes. */
 export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, sign => ENTITIES[sign])
+  // Looking first is faster, and most texts have none of them.
+  return /[&<>"']/.test(text) ? text.replace(/[&<>"']/g, sign => ENTITIES[sign]) : text
 }
