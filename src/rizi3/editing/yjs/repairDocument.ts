@@ -53,7 +53,7 @@ export function repairDocument(
     appendTransaction(transactions, before, state) {
       const changes = transactions.filter(transaction => transaction.docChanged)
       if (!changes.length || changes.some(comesFromSharedDocument)) return null
-      const repaired = repair(state, { before: before.doc, ranges: changedRanges(before.doc, changes) })
+      const repaired = repair(state, { before: before.doc, ranges: rangesOnce(before.doc, changes) })
       return isChange(repaired) ? inHistoryWith(changes[0], repaired) : null
     },
     view(view) {
@@ -87,6 +87,19 @@ export function repairDocument(
       }
     },
   })
+}
+
+/** By the last of the transactions. */
+const knownRanges = new WeakMap<Transaction, { count: number; ranges: ChangedRange[] }>()
+
+/** All repairs ask for the same ranges, and finding them takes longer in a long memo. */
+function rangesOnce(before: Node, changes: Transaction[]): ChangedRange[] {
+  const last = changes.at(-1)!
+  const known = knownRanges.get(last)
+  if (known?.count === changes.length) return known.ranges
+  const ranges = changedRanges(before, changes)
+  knownRanges.set(last, { count: changes.length, ranges })
+  return ranges
 }
 
 function isChange(repaired: ReturnType<Repair>): repaired is Transaction {
