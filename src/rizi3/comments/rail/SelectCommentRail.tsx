@@ -69,12 +69,19 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   }, [activeId, isPlaced, rail])
 
   // The cards move with each change of the text, and are the same then.
-  const cards = useMemo(() => {
+  const track = useMemo(() => {
     const slot = (id: string, content: LiveThread | PendingComment) => (
       <Slot key={id} id={id} content={content} editor={editor} watch={watch} isOpen={id === activeId} />
     )
-    return [...pending.map(each => slot(each.id, each)), ...live.map(each => slot(each.thread.id, each))]
-  }, [pending, live, editor, watch, activeId])
+    return (
+      <div
+        className="memo-comment-track"
+        style={{ transform: offset ? `translateY(${-offset}px)` : undefined }}
+      >
+        {[...pending.map(each => slot(each.id, each)), ...live.map(each => slot(each.thread.id, each))]}
+      </div>
+    )
+  }, [pending, live, editor, watch, activeId, offset])
 
   if (!ids.length) return null
   const title = translate('memo.comment.select.title')
@@ -118,12 +125,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
           }}
         />
       </header>
-      <div
-        className="memo-comment-track"
-        style={{ transform: offset ? `translateY(${-offset}px)` : undefined }}
-      >
-        {cards}
-      </div>
+      {track}
     </aside>
   )
 }
