@@ -13,6 +13,7 @@ const faults = [
   ...importFaults(readImports()),
   ...textFaults(readTexts(), readAskedKeys()),
   ...undeclaredTexts(),
+  ...costlySiblings(),
 ]
 for (const fault of faults) console.error(fault)
 process.exit(faults.length || tools.includes(false) ? 1 : 0)
@@ -77,4 +78,15 @@ function readAskedKeys(): Map<string, string> {
     for (const key of keysAskedFor(readFileSync(file, 'utf8'))) asked.set(key, file)
   }
   return asked
+}
+
+/** Behind a sibling without a class, a browser restyles every element of that kind in the memo with each new line. */
+function costlySiblings(): string[] {
+  return filesIn('src/rizi3')
+    .filter(file => file.endsWith('.css'))
+    .flatMap(file =>
+      [...readFileSync(file, 'utf8').matchAll(/^.*?([^\s]+) [+~] .*[{,]$/gm)]
+        .filter(([, sibling]) => !/[.#[]/.test(sibling))
+        .map(([selector]) => `${file}: name a class or an attribute before the "+" or "~" of ${selector}`),
+    )
 }

@@ -72,6 +72,7 @@ export function drawCode(
     label(copy, Copy, translate('memo.code.copy'))
     language.ariaLabel = translate('memo.code.language')
     language.disabled = !editor.isEditable
+    languageField.classList.toggle('is-fixed', language.disabled)
     const chosen = stored || 'plaintext'
     const options = chosen in LANGUAGES ? LANGUAGES : { [chosen]: chosen, ...LANGUAGES }
     // A list of forty for every block would cost more than the block.

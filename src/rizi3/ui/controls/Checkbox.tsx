@@ -9,7 +9,7 @@ type CheckboxProps = ComponentProps<'input'> & { type?: 'checkbox' | 'radio'; ch
 /** A box to tick with its label; with the type "radio", one of several that share a `name`. */
 export function Checkbox({ type = 'checkbox', children, className = '', ...props }: CheckboxProps) {
   return (
-    <label className={`richkit-checkbox ${className}`}>
+    <label className={`richkit-checkbox ${className}`} data-disabled={props.disabled || undefined}>
       <input type={type} {...props} />
       <span>{children}</span>
     </label>
