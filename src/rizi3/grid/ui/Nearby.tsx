@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { watchNearViewport } from '../../ui/scrolling/nearViewport.ts'
 
 interface NearbyProps {
   /** What the children will take of the page. */
@@ -11,25 +12,16 @@ interface NearbyProps {
 /** Shows a table only near what can be seen, or where somebody works: its canvas costs time and memory. */
 export function Nearby({ height, stays = false, children }: NearbyProps) {
   const box = useRef<HTMLDivElement>(null)
-  const [isNear, setIsNear] = useState(false)
+  const [isShown, setIsShown] = useState(false)
   useEffect(() => {
     const element = box.current!
-    const options: IntersectionObserverInit & { scrollMargin: string } = {
-      rootMargin: '800px',
-      // A memo scrolls inside the page, where the root's margin doesn't reach.
-      scrollMargin: '800px',
-    }
-    const observer = new IntersectionObserver(entries => {
-      const isInReach = entries.at(-1)!.isIntersecting || element.matches(':focus-within')
-      setIsNear(isInReach)
-      if (stays && isInReach) observer.disconnect()
-    }, options)
-    observer.observe(element)
-    return () => observer.disconnect()
+    return watchNearViewport(element, isNear =>
+      setIsShown(wasShown => isNear || element.matches(':focus-within') || (stays && wasShown)),
+    )
   }, [stays])
   return (
-    <div ref={box} style={isNear ? undefined : { height }}>
-      {isNear && children}
+    <div ref={box} style={isShown ? undefined : { height }}>
+      {isShown && children}
     </div>
   )
 }
