@@ -8,10 +8,16 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   // As in WebKit. The scroller below has no scroll anchoring either.
   vi.spyOn(CSS, 'supports').mockReturnValue(false)
+  // ProseMirror's own question for it.
+  Object.defineProperty(CSSStyleDeclaration.prototype, 'overflowAnchor', {
+    value: undefined,
+    configurable: true,
+  })
 })
 
 afterEach(() => {
   for (const end of ends.splice(0)) end()
+  Reflect.deleteProperty(CSSStyleDeclaration.prototype, 'overflowAnchor')
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -22,10 +28,12 @@ async function pass(ms = 0) {
   vi.advanceTimersByTime(ms)
 }
 
+const LINES = '<p>line</p>'.repeat(30)
+const TEXT = `${LINES}<blockquote><p>quote</p></blockquote>${LINES}${LINES}`
+
 /** A memo that is scrolled to its 40th line. Its quote stands for a block that is drawn late. */
-async function read() {
-  const lines = '<p>line</p>'.repeat(30)
-  const memo = openMemo(`${lines}<blockquote><p>quote</p></blockquote>${lines}${lines}`)
+async function read({ arrivesLate = false } = {}) {
+  const memo = openMemo(arrivesLate ? '' : TEXT)
   const scroller = document.body.appendChild(document.createElement('div'))
   scroller.style.cssText = 'height: 400px; overflow: auto; overflow-anchor: none'
   scroller.append(memo.view.dom)
@@ -34,6 +42,11 @@ async function read() {
     () => memo.destroy(),
     () => scroller.remove(),
   )
+  if (arrivesLate) {
+    await pass(1000)
+    memo.commands.setContent(`<h1>title</h1>${TEXT}`)
+    expect(scroller.scrollTop).toBe(0)
+  }
   const line = memo.view.dom.querySelectorAll('p')[40]
   const top = () => line.getBoundingClientRect().top - scroller.getBoundingClientRect().top
   scroller.scrollTop += top()
@@ -58,6 +71,19 @@ test('text stays in its place while blocks above it are drawn, one after the oth
     await drawQuote(height)
     expect(top()).toBeCloseTo(0, 0)
   }
+})
+
+test('a memo that arrives late opens at its top, and its text stays in its place from then on', async () => {
+  const { top, drawQuote } = await read({ arrivesLate: true })
+  await drawQuote(300)
+  expect(top()).toBeCloseTo(0, 0)
+})
+
+test('nothing scrolls for what has moved the page around the memo', async () => {
+  const { scroller, top, drawQuote } = await read()
+  scroller.style.marginTop = '50px'
+  await drawQuote(300)
+  expect(top()).toBeCloseTo(0, 0)
 })
 
 test('nothing scrolls against a finger, and the next place that is read stays again', async () => {

@@ -1,5 +1,4 @@
-import type { Editor } from '@tiptap/core'
-import type { Transaction } from '@tiptap/pm/state'
+import type { Editor, EditorEvents } from '@tiptap/core'
 import type { EditorView } from '@tiptap/pm/view'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { listenToScrolls } from '../../ui/scrolling/listenToScrolls.ts'
@@ -29,6 +28,7 @@ export function keepReadingPlace(editor: Editor): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let fingers = 0
   let hasNewText = false
+  let wasAtTop = false
 
   /** To scroll under a finger, or while the page still runs on after it, would break that off. */
   function waitForRest() {
@@ -39,25 +39,40 @@ export function keepReadingPlace(editor: Editor): () => void {
     }, REST)
   }
 
+  /** Whether the page has been scrolled since, or something else scrolls it: a short memo has no scroller of its own yet. */
+  const isLeft = ({ scroller, scrolled }: ReadingPlace) =>
+    getScrollerBounds(view.dom).scroller !== scroller || scrolledBy(scroller) !== scrolled
+
   const growth = new ResizeObserver(() => {
-    // Removed, or in a section that has been folded.
-    if (!place?.block.offsetHeight) return waitForRest()
+    // Removed, in a section that has been folded, or left by what scrolls in this frame.
+    if (!place?.block.offsetHeight || isLeft(place)) return waitForRest()
     const { block, scroller, offset } = place
     if (!hasNewText) scroller.scrollBy(0, offsetOf(block, scroller) - offset)
     place = measure(block, scroller)
   })
   growth.observe(view.dom)
 
+  function lookWhetherAtTop({ transaction }: EditorEvents['beforeTransaction']) {
+    wasAtTop = transaction.docChanged && !scrolledBy(getScrollerBounds(view.dom).scroller)
+  }
+  editor.on('beforeTransaction', lookWhetherAtTop)
+
   /** ProseMirror itself keeps the place when the document changes, until the browser has laid that out. */
-  function leaveToProseMirror({ transaction }: { transaction: Transaction }) {
-    if (!transaction.docChanged || hasNewText) return
+  function leaveToProseMirror({ transaction, appendedTransactions }: EditorEvents['transaction']) {
+    if (!transaction.docChanged) return
+    // It follows an element, which may hold other text now: a memo that has just arrived would open scrolled.
+    if (wasAtTop && ![transaction, ...appendedTransactions].some(each => each.scrolledIntoView)) {
+      const { scroller } = getScrollerBounds(view.dom)
+      if (scrolledBy(scroller)) scroller.scrollTo({ top: 0 })
+    }
+    if (hasNewText) return
     hasNewText = true
     requestAnimationFrame(() => setTimeout(() => (hasNewText = false)))
   }
   editor.on('transaction', leaveToProseMirror)
 
   const endScrolls = listenToScrolls(view.dom, () => {
-    if (!place || scrolledBy(place.scroller) !== place.scrolled) waitForRest()
+    if (!place || isLeft(place)) waitForRest()
   })
   const touches = new AbortController()
   for (const name of ['touchstart', 'touchend', 'touchcancel'] as const) {
@@ -70,6 +85,7 @@ export function keepReadingPlace(editor: Editor): () => void {
   return () => {
     clearTimeout(timer)
     growth.disconnect()
+    editor.off('beforeTransaction', lookWhetherAtTop)
     editor.off('transaction', leaveToProseMirror)
     endScrolls()
     touches.abort()
@@ -98,8 +114,10 @@ const measure = (block: HTMLElement, scroller: Element | Window): ReadingPlace =
   offset: offsetOf(block, scroller),
 })
 
-const offsetOf = (block: Element, scroller: Element | Window) =>
-  block.getBoundingClientRect().top + scrolledBy(scroller)
+function offsetOf(block: Element, scroller: Element | Window): number {
+  const edge = scroller instanceof Element ? scroller.getBoundingClientRect().top : 0
+  return block.getBoundingClientRect().top - edge + scrolledBy(scroller)
+}
 
 const scrolledBy = (scroller: Element | Window) =>
   scroller instanceof Element ? scroller.scrollTop : scroller.scrollY
