@@ -9,6 +9,7 @@ import {
   valueToText,
 } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
+import { endPersonHover } from '../cells/persons.ts'
 import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
@@ -23,7 +24,6 @@ import { cellAt, commitCell } from './commitCell.ts'
 import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
-import { endPersonHover } from './layouts/persons.ts'
 import { isTextCut } from './layouts/textLinks.ts'
 import {
   addFiles,

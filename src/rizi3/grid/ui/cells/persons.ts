@@ -1,5 +1,5 @@
-import { ensureFieldRefs, fieldRefs } from '../../core/index.ts'
-import type { GridPerson } from './personField.ts'
+import { ensureFieldRefs, fieldRefs, getRuntime } from '../../core/index.ts'
+import type { GridPerson, PersonField } from './personField.ts'
 
 /** Whoever can be chosen in person cells, as far as the list is loaded. */
 export const listPersons = () => fieldRefs('USER') as readonly GridPerson[]
@@ -12,4 +12,14 @@ export const loadPersons = () => ensureFieldRefs('USER')
 export function toTextList(value: unknown): string[] {
   if (value === null || value === undefined || value === '') return []
   return (Array.isArray(value) ? value : [value]).map(String)
+}
+
+/** Ends the hover of the person under the pointer. */
+export let endPersonHover = () => {}
+
+/** Tells the host that the pointer rests on a person. */
+export function beginPersonHover(person: GridPerson, rect: DOMRect): void {
+  endPersonHover()
+  const { hover } = (getRuntime().fields?.USER ?? {}) as Partial<PersonField>
+  endPersonHover = hover?.(person, rect) ?? (() => {})
 }

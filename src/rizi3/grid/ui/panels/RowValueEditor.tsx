@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Avatar } from '../../../ui/controls/Avatar.tsx'
 import {
@@ -12,7 +12,7 @@ import {
 import { AttachmentValue } from '../attachments/AttachmentValue.tsx'
 import { sameStoredValue } from '../canvas/commitCell.ts'
 import { parseTyped, typedText } from '../canvas/typedValue.ts'
-import { getPerson, toTextList } from '../cells/persons.ts'
+import { beginPersonHover, endPersonHover, getPerson, toTextList } from '../cells/persons.ts'
 import { OptionTag } from '../pickers/OptionTag.tsx'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
@@ -159,16 +159,27 @@ export function ShownValue({ field, value }: { field: GridField; value: CellValu
     })
   }
   if (input === 'person') {
-    return toTextList(value).map(id => {
-      const person = getPerson(id)
-      const name = person?.name ?? translate('memo.database.person.unknown')
-      return (
-        <span key={id} className="grid-person-chip">
-          <Avatar name={name} src={person?.avatarUrl} color={person?.color} size={20} decorative />
-          {name}
-        </span>
-      )
-    })
+    return toTextList(value).map(id => <PersonChip key={id} id={id} />)
   }
   return <span>{text}</span>
+}
+
+function PersonChip({ id }: { id: string }) {
+  const translate = useTranslate()
+  const person = getPerson(id)
+  const name = person?.name ?? translate('memo.database.person.unknown')
+  useEffect(() => () => endPersonHover(), [])
+  return (
+    <span
+      className="grid-person-chip"
+      onPointerEnter={({ pointerType, currentTarget }) => {
+        if (person && pointerType === 'mouse') beginPersonHover(person, currentTarget.getBoundingClientRect())
+      }}
+      onPointerLeave={() => endPersonHover()}
+      onPointerDown={() => endPersonHover()}
+    >
+      <Avatar name={name} src={person?.avatarUrl} color={person?.color} size={20} decorative />
+      {name}
+    </span>
+  )
 }

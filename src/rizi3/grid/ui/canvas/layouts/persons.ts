@@ -1,10 +1,10 @@
 import { createCircle, createRect, createText } from '@visactor/vtable/es/vrender'
 import { nameMark } from '../../../../ui/controls/nameMark.ts'
 import { personColor } from '../../../../ui/controls/personColor.ts'
-import { getRuntime, t } from '../../../core/index.ts'
+import { t } from '../../../core/index.ts'
 import { loadCachedImage } from '../../cells/imageCache.ts'
-import type { GridPerson, PersonField } from '../../cells/personField.ts'
-import { getPerson, toTextList } from '../../cells/persons.ts'
+import type { GridPerson } from '../../cells/personField.ts'
+import { beginPersonHover, endPersonHover, getPerson, toTextList } from '../../cells/persons.ts'
 import { FONT_FAMILY, getTokens, SIZE } from '../../tokens.ts'
 import { type CellLayout, rowOf } from './primitives.ts'
 
@@ -55,13 +55,8 @@ function drawAvatar(row: ReturnType<typeof rowOf>, person: GridPerson, gap: numb
   )
 }
 
-/** Ends the hover of the person under the pointer. */
-export let endPersonHover = () => {}
-
-/** Tells the host when the pointer rests on the avatar that was drawn last. */
+/** Tells when the pointer rests on the avatar that was drawn last. */
 function watchHover(row: ReturnType<typeof rowOf>, person: GridPerson) {
-  const { hover } = (getRuntime().fields?.USER ?? {}) as Partial<PersonField>
-  if (!hover) return
   const size = SIZE.avatar
   row.back(size)
   const area = createRect({
@@ -80,8 +75,7 @@ function watchHover(row: ReturnType<typeof rowOf>, person: GridPerson) {
     if (nativeEvent.pointerType !== 'mouse') return
     const { x1, y1 } = area.globalAABBBounds
     const [left, top] = [x1 + nativeEvent.clientX - canvas.x, y1 + nativeEvent.clientY - canvas.y]
-    endPersonHover()
-    endPersonHover = hover(person, new DOMRect(left, top, size, size))
+    beginPersonHover(person, new DOMRect(left, top, size, size))
   })
   area.addEventListener('pointerleave', () => endPersonHover())
   row.group.appendChild(area)
