@@ -53,6 +53,10 @@ function OpenPanel({
         className={`richkit-panel ${className}`}
         data-side={context.placement.split('-')[0]}
         style={isSheet ? style : { ...panel.floatingStyles, ...style }}
+        onFocusCapture={event => {
+          // A menu that opened this panel gives the focus back first.
+          focusedBefore.current ??= event.relatedTarget as HTMLElement | null
+        }}
         {...props}
       />
     </FloatingFocusManager>

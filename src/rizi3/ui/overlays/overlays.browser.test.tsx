@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -7,6 +8,7 @@ import { Menu } from '../menu/Menu.tsx'
 import { MenuContent } from '../menu/MenuContent.tsx'
 import { MenuEntry } from '../menu/MenuEntry.tsx'
 import { Dialog } from './Dialog.tsx'
+import { Popover } from './Popover.tsx'
 import { showToast } from './showToast.ts'
 
 test('a dialog keeps what was written in it until a press both begins and ends beside it', async () => {
@@ -35,6 +37,33 @@ test('a dialog keeps what was written in it until a press both begins and ends b
 
   await backdrop.click({ position: corner })
   expect(onClose).toHaveBeenCalledOnce()
+})
+
+function Editor() {
+  const [isOpen, setIsOpen] = useState(false)
+  return (
+    <>
+      <textarea aria-label="Text" />
+      <Menu trigger={<Button onMouseDown={event => event.preventDefault()}>More</Button>}>
+        <MenuContent>
+          <MenuEntry onClick={() => setIsOpen(true)}>Rename</MenuEntry>
+        </MenuContent>
+      </Menu>
+      <Popover open={isOpen} onOpenChange={setIsOpen} anchor={document.body} label="Name">
+        <TextField label="New name" />
+      </Popover>
+    </>
+  )
+}
+
+test('a panel that a menu opened gives the focus back to where it was before both', async () => {
+  await render(<Editor />)
+  await page.getByLabelText('Text').click()
+  await page.getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await expect.element(page.getByLabelText('New name')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByLabelText('Text')).toHaveFocus()
 })
 
 test('a toast that comes while the page is hidden does not stay for good', () => {

@@ -84,7 +84,8 @@ export function useFloatingPanel({
     // The library takes a press inside a shadow root for one on a foreign element and leaves the panel open, so the
     // decision falls here. Presses inside panels that belong to this one don't come this far.
     outsidePress(event) {
-      const trigger = isAnchorTrigger ? anchor : context.refs.domReference.current
+      const button = anchor && 'contextElement' in anchor ? anchor.contextElement : anchor
+      const trigger = isAnchorTrigger ? button : context.refs.domReference.current
       if (!isSheet && !(trigger instanceof Element && event.composedPath().includes(trigger))) {
         context.onOpenChange(false, event, 'outside-press')
       }

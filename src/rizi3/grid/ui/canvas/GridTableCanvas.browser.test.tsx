@@ -1,9 +1,12 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { configureGrid } from '../../core/index.ts'
 import { createPersonField } from '../cells/personField.ts'
 import { loadPersons } from '../cells/persons.ts'
 import { showPersonCard } from '../cells/showPersonCard.tsx'
+import { webPanels } from '../panels/webPanels.tsx'
+import { GridToolbar } from '../surface/GridToolbar.tsx'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { SIZE } from '../tokens.ts'
 
@@ -93,6 +96,33 @@ test('a person is shown with their whole name while the pointer rests on them', 
   await expect.element(page.getByText('Anna Lindqvist')).toBeVisible()
   await canvas.hover({ position: position(0, 1) })
   await expect.element(page.getByText('Anna Lindqvist')).not.toBeInTheDocument()
+})
+
+test('the arrow keys go on in the table once a panel has closed, and its button closes it, too', async () => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const { click, view, session, values } = await people()
+  await render(<GridToolbar session={session} view={view} readonly={false} onNewRow={() => {}} />)
+  const panel = page.getByRole('dialog')
+  for (const name of ['Filter', 'Sort', 'Group']) {
+    const button = page.getByRole('button', { name, exact: true })
+    for (const close of [() => userEvent.keyboard('{Escape}'), () => button.click()]) {
+      await click(1, 1)
+      await button.click()
+      await expect.element(panel).toBeVisible()
+      await close()
+      await expect.element(panel).not.toBeInTheDocument()
+      await userEvent.keyboard('{ArrowLeft}{ArrowDown}')
+      await expect.element(page.getByLabelText('name, b')).toHaveFocus()
+    }
+  }
+  await click(1, 0)
+  const columnName = page.getByLabelText('Column name')
+  await expect.element(columnName).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(columnName).not.toBeInTheDocument()
+  await userEvent.keyboard('{ArrowDown}22{Enter}')
+  expect(values('size')).toEqual([1, 22, null])
 })
 
 test('a number that is refused stays open in its own cell', async () => {

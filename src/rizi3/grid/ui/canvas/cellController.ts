@@ -131,12 +131,17 @@ export function createCellController(options: CellControllerOptions) {
     {
       onPress,
       onHeaderPress(fieldId) {
-        if (table.canEdit()) show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId)))
+        if (!table.canEdit()) return
+        grid.selectAny(fieldId)
+        input.focus()
+        show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId)))
       },
       onAddField() {
         const showAdded = (fieldId: string) =>
           requestAnimationFrame(() => grid.showColumn(store.currentId(fieldId)))
-        if (table.canEdit()) show(openAddField(table, grid.headerAnchor(), showAdded))
+        if (!table.canEdit()) return
+        input.focus()
+        show(openAddField(table, grid.headerAnchor(), showAdded))
       },
       onOpenRow: openDetail,
       onSelect,
@@ -268,8 +273,10 @@ export function createCellController(options: CellControllerOptions) {
     })
     lastPressed = place
     if (kind === 'attachment' && press.kind === 'click') return edit(place)
-    if (decision === 'toggle' && press.kind === 'click') toggle(place)
-    else if (decision === 'edit' || decision === 'panel' || decision === 'editText') edit(place)
+    if (decision === 'toggle' && press.kind === 'click') {
+      toggle(place)
+      input.focus()
+    } else if (decision === 'edit' || decision === 'panel' || decision === 'editText') edit(place)
     else if (decision !== 'noop') {
       if (decision === 'previewText' || decision === 'expandText') update({ unfolded: place })
       input.focus()
@@ -309,7 +316,7 @@ export function createCellController(options: CellControllerOptions) {
     return isTaken
   }
 
-  input.element.addEventListener('focus', grid.selectAny)
+  input.element.addEventListener('focus', () => grid.selectAny())
 
   const endings = [
     watchRowMenu(container, point => {
@@ -322,7 +329,10 @@ export function createCellController(options: CellControllerOptions) {
       const { clientX: x, clientY: y } = point
       const anchor = { el: container, rect: () => ({ x, y, width: 0, height: 0 }) }
       const onOpenDetail = rowIds.length === 1 ? () => openDetail(place.rowId) : undefined
-      return () => show(openRowMenu(table, anchor, rowIds, onOpenDetail))
+      return () => {
+        input.focus()
+        show(openRowMenu(table, anchor, rowIds, onOpenDetail))
+      }
     }),
     session.subscribeCanWrite(finishLeftEdit),
     getRuntime().subscribeLifecycle?.(finishLeftEdit),

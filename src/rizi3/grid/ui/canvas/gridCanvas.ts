@@ -361,9 +361,11 @@ export function createGridCanvas(
       if (isThere) widget.selectCell(at % fields.length, Math.floor(at / fields.length) + 1)
       return isThere
     },
-    /** Selects the first cell in sight, unless one is selected: the keys work from there. */
-    selectAny() {
-      if (!selected && content.records.length) widget.selectCell(0, widget.getBodyVisibleRowRange().rowStart)
+    /** Selects the first cell in sight, or that of a column, unless one is selected: the keys work from there. */
+    selectAny(fieldId?: string) {
+      if (selected || !content.records.length) return
+      const col = fieldId === undefined ? widget.getBodyVisibleColRange().colStart : colOf(fieldId)
+      widget.selectCell(col, widget.getBodyVisibleRowRange().rowStart, false, false, false)
     },
     /** The cell at a point of the page. */
     cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {

@@ -33,13 +33,28 @@ function PopoverNode({ anchor, label, className = '', onClose, children }: GridP
   const close = useRef(onClose)
   close.current = onClose
   const place = useMemo(() => toFloatingAnchor(anchor), [anchor])
-  const panel = useFloatingPanel({ open: true, anchor: place, onOpenChange: isOpen => isOpen || onClose() })
+  const button = anchor.el?.matches('button') ? anchor.el : null
+  const panel = useFloatingPanel({
+    open: true,
+    anchor: place,
+    isAnchorTrigger: button !== null,
+    onOpenChange: isOpen => isOpen || onClose(),
+  })
   const { getFloatingProps } = useInteractions([useRole(panel.context), panel.dismissal])
   const { isSheet } = panel
   useEffect(() => {
     if (isSheet) return undefined
     return dismissOnScroll({ anchorEl: anchor.el, onDismiss: () => close.current() })
   }, [anchor, isSheet])
+  useEffect(() => {
+    // The second press closes what the first one opened.
+    function onClick(event: Event) {
+      event.stopPropagation()
+      close.current()
+    }
+    button?.addEventListener('click', onClick)
+    return () => button?.removeEventListener('click', onClick)
+  }, [button])
   return (
     <Panel
       panel={panel}

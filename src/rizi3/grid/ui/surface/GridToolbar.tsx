@@ -1,5 +1,5 @@
 import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, Table2, X } from 'lucide-react'
-import { useState, useSyncExternalStore } from 'react'
+import { type MouseEvent, useState, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
 import { Button } from '../../../ui/controls/Button.tsx'
@@ -15,6 +15,7 @@ import {
 } from '../../core/index.ts'
 import { getPerson } from '../cells/persons.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
+import { isCoarsePointer } from '../tokens.ts'
 import { ViewTabs } from '../views/ViewTabs.tsx'
 import { ConditionChips } from './ConditionChips.tsx'
 import toolbarStyles from './GridToolbar.css?inline'
@@ -62,7 +63,8 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
   })
 
   return (
-    <div className="grid-toolbar" data-grid-chrome="">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus where it is
+    <div className="grid-toolbar" data-grid-chrome="" onMouseDown={keepFocus}>
       <div className="grid-toolbar-row">
         {openViewMenu ? (
           <div className="grid-view-menu">
@@ -176,4 +178,13 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
       <ConditionChips view={view} tableId={session.tableId} readonly={readonly} />
     </div>
   )
+}
+
+/**
+ * A mouse leaves the focus in the table, where it returns from the panel that the button opens: the arrow keys go on there.
+ * Under a finger it goes, and the phone's keyboard with it.
+ */
+function keepFocus(event: MouseEvent) {
+  const isButton = (event.target as Element).closest('.richkit-icon-button, .grid-chip')
+  if (isButton && !isCoarsePointer()) event.preventDefault()
 }
