@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { configureGrid } from '../../core/index.ts'
+import { configureGrid, fieldOptions } from '../../core/index.ts'
 import { createPersonField } from '../cells/personField.ts'
-import { loadPersons } from '../cells/persons.ts'
+import { loadPersons, toTextList } from '../cells/persons.ts'
 import { showPersonCard } from '../cells/showPersonCard.tsx'
 import { webPanels } from '../panels/webPanels.tsx'
 import { GridToolbar } from '../surface/GridToolbar.tsx'
@@ -123,6 +123,21 @@ test('the arrow keys go on in the table once a panel has closed, and its button 
   await expect.element(columnName).not.toBeInTheDocument()
   await userEvent.keyboard('{ArrowDown}22{Enter}')
   expect(values('size')).toEqual([1, 22, null])
+})
+
+test('a new option is chosen, however soon its editor closes', async () => {
+  const { click, values, session } = await showTable(
+    [column('name'), column('tags', 'MULTI_SELECT', ['old'])],
+    [{ tags: ['old'] }],
+  )
+  await click(1, 1)
+  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('new{Enter}{Escape}')
+  const names = () => {
+    const options = fieldOptions(session.store.getField('tags')!)
+    return toTextList(values('tags')[0]).map(id => options.find(({ optionId }) => optionId === id)?.name)
+  }
+  await expect.poll(names).toEqual(['old', 'new'])
 })
 
 test('a number that is refused stays open in its own cell', async () => {

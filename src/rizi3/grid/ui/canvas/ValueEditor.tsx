@@ -23,14 +23,16 @@ export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEdi
   const cell = cellAt(store, place)
   const [draft, setDraft] = useState<{ value: CellValue }>()
   const unsaved = useRef(draft)
+  const isOpen = useRef(true)
   const commit = useRef(onCommit)
   commit.current = onCommit
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
       if (unsaved.current) commit.current(unsaved.current.value)
-    },
-    [],
-  )
+    }
+  }, [])
   const isGone = !cell
   useEffect(() => {
     if (isGone) onClose()
@@ -45,6 +47,8 @@ export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEdi
         field={field}
         value={draft ? draft.value : record?.[fieldId]}
         onChange={value => {
+          // A new option may be stored only after the editor has closed.
+          if (!isOpen.current) return commit.current(value)
           unsaved.current = { value }
           setDraft({ value })
         }}

@@ -46,11 +46,22 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
     }
     return !findInvalid()
   }
-  useEffect(() => () => void commit.current(), [])
+  const isOpen = useRef(true)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+      commit.current()
+    }
+  }, [])
   useEffect(() => registerEdit?.(() => commit.current()), [registerEdit])
 
   const shownValue = (fieldId: string): CellValue => (fieldId in draft ? draft[fieldId] : values[fieldId])
-  const set = (fieldId: string, value: CellValue) => setDraft(before => ({ ...before, [fieldId]: value }))
+  function set(fieldId: string, value: CellValue) {
+    if (isOpen.current) setDraft(before => ({ ...before, [fieldId]: value }))
+    // A new option may be stored only after the panel has closed.
+    else if (!isSettled.current) void onSubmit({ [fieldId]: value })
+  }
   const title = fields.find(field => field.isPrimary) ?? fields[0]
   const titleText = title ? valueToText(shownValue(title.fieldId), title) : ''
   const isTitleTyped = title && specOf(title.uidt).input === 'text' && !isReadonlyField(title) && !readonly
