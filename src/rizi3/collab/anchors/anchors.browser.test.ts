@@ -32,7 +32,7 @@ function comment(editor: Editor, text: string): CommentAnchor {
 
 test.each<[string, (transaction: Transaction) => Transaction, string, string]>([
   ['do not take in what is typed before them', tr => tr.insertText('x', 5), 'one', 'two'],
-  ['grow with what is typed at their end', tr => tr.insertText('x', 4), 'onex', 'two'],
+  ['do not take in what is typed behind them', tr => tr.insertText('x', 4), 'one', 'two'],
   ['do not take in the next line when it is joined', tr => tr.join(9), 'one', 'two'],
 ])('comments on the first and the last word of a line %s', (_what, edit, ...quotes) => {
   const editor = open('<p>one two</p><p>three</p>')

@@ -84,8 +84,10 @@ export function restoreAnchors(
     const record = records.get(id)
     if (!record || !isEqualJson(current, record.expected)) return []
     const restored = type === 'undo' ? record.before : record.after
-    if (!isAnchorRestored(editor, restored)) return []
-    const anchor = refreshAnchorPositions(editor, restored)
+    const isBack = isAnchorRestored(editor, restored)
+    // Without content, too, it goes back: an earlier step may restore that.
+    if (!isBack && isAnchorRestored(editor, current)) return []
+    const anchor = isBack ? refreshAnchorPositions(editor, restored) : restored
     record.expected = anchor
     propagateAnchorRecord(undoManager, id, restored, anchor)
     return { threadId: id, anchor, anchorText: getAnchorQuote(editor, anchor) }

@@ -18,7 +18,7 @@ interface Move {
 /**
  * Where the content of a range is after the user's own transactions. It follows content that moves as a whole. Of a range
  * that was moved in part, what stays behind counts, and what arrives within its bounds. A block dropped into the range is
- * left out, which gives several ranges. Empty when the content is deleted.
+ * left out, which gives several ranges. Empty when the content is deleted. An empty range takes what is written in it.
  */
 export function createRangeFollower(transactions: readonly Transaction[]) {
   const before = transactions[0].before
@@ -28,6 +28,9 @@ export function createRangeFollower(transactions: readonly Transaction[]) {
 
   return (range: ResolvedRange): ResolvedRange[] => {
     const leaves = leavesIn(before, range.from, range.to)
+    if (range.from === range.to) {
+      return [{ from: mapAll(transactions, range.from, -1), to: mapAll(transactions, range.to, 1) }]
+    }
     if (!leaves.text) return []
     const first = leaves.positions[0]
     const last = leaves.positions.at(-1)!

@@ -122,6 +122,29 @@ const WORD_AND_MORE = '<p>hello world and more</p>'
 /** "world" */
 const WORD = [7, 12] as const
 
+test('text in the place of deleted commented words belongs to the comment if their writer deleted them', () => {
+  const memo = openWithThread(2, ...WORD, WORD_AND_MORE)
+  const [anna, mei] = memo.editors
+  const quotesAfter = (edit: () => void) => {
+    edit()
+    memo.synchronise()
+    return memo.quotes()
+  }
+  const typeAfterHello = (editor: Editor, text: string) => () => typeAt(editor, 'behind', 'hello ', text)
+  expect(quotesAfter(() => deleteText(anna, 'world'))).toEqual(['', ''])
+  expect(quotesAfter(typeAfterHello(mei, 'XX'))).toEqual(['', ''])
+  expect(quotesAfter(() => mei.commands.undo())).toEqual(['', ''])
+  expect(quotesAfter(typeAfterHello(anna, 'pl'))).toEqual(['pl', 'pl'])
+  expect(quotesAfter(() => typeAt(anna, 'behind', 'pl', 'anet'))).toEqual(['planet', 'planet'])
+  for (const quote of ['pl', '', 'world'])
+    expect(quotesAfter(() => anna.commands.undo())).toEqual([quote, quote])
+  for (const quote of ['', 'pl', 'planet'])
+    expect(quotesAfter(() => anna.commands.redo())).toEqual([quote, quote])
+  expect(quotesAfter(() => deleteText(anna, 'hello planet'))).toEqual(['', ''])
+  expect(quotesAfter(() => typeAt(anna, 'before', ' and', 'Something else'))).toEqual(['', ''])
+  memo.end()
+})
+
 test.each(PLACES.flatMap(place => [0, 1].map(writer => ({ place, writer }))))(
   'text typed $place commented words by person $writer is never taken for them, and undo brings the comment back',
   ({ place, writer }) => {

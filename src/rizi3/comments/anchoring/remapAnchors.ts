@@ -14,7 +14,7 @@ import {
   resolveCommentAnchor,
 } from '../../collab/anchors/commentAnchor.ts'
 import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
-import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
+import { changedRanges, comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import {
   type AnchorChange,
   type AnchoredThread,
@@ -66,8 +66,10 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   let places = new Map<string, Place>()
   /** The document in which the places are. */
   let placesDoc = editor.state.doc
-  /** Anchors of threads near the coming change, refreshed just before it. */
-  let restorable = new Map<string, CommentAnchor>()
+  /** The threads near the coming change: their places, and their anchors refreshed just before it. */
+  let near = new Map<string, Place>()
+  /** Threads whose words the user has just deleted, and nothing else: what they write there next takes their place. */
+  let emptied: ReadonlySet<string> = new Set()
   /** Threads that had lost all content before the undo or redo step that is being applied. */
   let orphans: readonly AnchoredThread[] = []
   /** Anchors that were checked for restored content, and lost ones that were looked for in the latest edits. */
@@ -122,13 +124,15 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     }
     places = new Map(threads().map(thread => [thread.id, placeOf(thread)]))
     const shift = shiftUnchanged(editor.state.doc, nextState.doc)
-    const touched = threads().filter(({ id }) =>
-      places
-        .get(id)!
-        .parts.flat()
-        .some(range => !shift(range)),
-    )
-    restorable = new Map(touched.map(({ id, anchor }) => [id, refreshAnchorPositions(editor, anchor)]))
+    near = new Map()
+    for (const { id, anchor } of threads()) {
+      const { parts } = places.get(id)!
+      const ranges = parts.flat()
+      if (ranges.some(range => !shift(range)))
+        near.set(id, { anchor: refreshAnchorPositions(editor, anchor), parts })
+      else if (!ranges.length && emptied.has(id))
+        near.set(id, { anchor, parts: partsOf(anchor).map(part => resolvePart(editor, anchor, part)) })
+    }
   }
 
   function afterTransaction({ transaction, appendedTransactions }: EditorEvents['transaction']) {
@@ -142,10 +146,11 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   function followOwnChange(transactions: readonly Transaction[]) {
     const follow = createRangeFollower(transactions)
     const changes = threads().flatMap<AnchorChange>(({ id, anchor: before }) => {
-      if (!restorable.has(id)) return []
-      const after = followAnchor(editor, before, places.get(id)!.parts, follow)
-      return after ? { threadId: id, before, after, restorable: restorable.get(id) } : []
+      const place = near.get(id)
+      const after = place && followAnchor(editor, before, place.parts, follow)
+      return after ? { threadId: id, before, after, restorable: place.anchor } : []
     })
+    emptied = findEmptied(transactions)
     if (!changes.length) return
     const isInHistory = transactions[0].getMeta('addToHistory') !== false
     if (isInHistory) recordAnchorChangeInUndoItem(editor, changes)
@@ -159,8 +164,19 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     )
   }
 
+  function findEmptied(transactions: readonly Transaction[]): ReadonlySet<string> {
+    const { before } = transactions[0]
+    if (editor.state.doc.content.size >= before.content.size) return new Set()
+    const deleted = changedRanges(before, [...transactions]).map(({ oldRange }) => oldRange)
+    const isEmptied = (ranges: readonly ResolvedRange[]) =>
+      ranges.every(({ from, to }) => from === to) ||
+      deleted.every(({ from, to }) => ranges[0].from <= from && to <= ranges.at(-1)!.to)
+    return new Set([...near].filter(([, { parts }]) => isEmptied(parts.flat())).map(([id]) => id))
+  }
+
   function afterStep(step: { stackItem: Y.UndoManager['undoStack'][number]; type: 'undo' | 'redo' }) {
     if (editor.isDestroyed) return
+    emptied = new Set()
     const recorded = restoreAnchors(editor, step, threads())
     const isRecorded = ({ id }: AnchoredThread) => recorded.some(({ threadId }) => threadId === id)
     const others = threads().filter(thread => !isRecorded(thread))

@@ -13,8 +13,8 @@ export function relativePositionAt(state: EditorState, position: number): Y.Rela
 }
 
 /**
- * The relative position of a range's end: before what stands right behind it, as `relativePositionAt` does. Where its line or block ends
- * there, too, the place stays with the last thing inside, or it would swallow the next line when somebody joins the two.
+ * The relative position of a range's end: it stays with the last thing inside. Else the range would swallow the next line
+ * when somebody joins the two, and whatever is written in its place once its own text is deleted.
  */
 export function relativeEndAt(state: EditorState, position: number): Y.RelativePosition | null {
   return relativeAt(state, position, -1)
@@ -109,7 +109,7 @@ function relativeAt(state: EditorState, position: number, assocAtEnd: 0 | -1): Y
       last = child
       return offset < child.to
     })
-    if (next?.child instanceof Y.XmlText) return createIn(next.child, offset - next.from, 0)
+    if (next?.child instanceof Y.XmlText) return createIn(next.child, offset - next.from, assocAtEnd)
     if (next?.from === offset) return createIn(shared, next.index, 0)
     if (!next) {
       if (last?.child instanceof Y.XmlText) return createIn(last.child, last.child.length, assocAtEnd)
