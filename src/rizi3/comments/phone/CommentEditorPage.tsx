@@ -46,6 +46,8 @@ export default function CommentEditorPage() {
   const editor = useRef<Editor>(null)
   /** The text of an unfinished comment on the memo, which survives other requests. */
   const draft = useRef<JSONContent | null>(null)
+  /** Comments on text that couldn't be sent, and whose input the host had closed by then. */
+  const unsent = useRef(new Map<string, JSONContent>())
   /** The generation that is being sent: its text is no draft unless that fails. */
   const sending = useRef<number | null>(null)
   const current = useRef({ request, generation })
@@ -96,10 +98,12 @@ export default function CommentEditorPage() {
     const isLast = current.current.generation === generation
     if (code !== 0) {
       if (!isLast && keepsDraft(request)) draft.current ??= payload.content
+      if (!isLast && isSelect(request)) unsent.current.set(placeOf(request), payload.content)
       const reason = translate(isLost ? 'memo.comment.gone' : 'memo.comment.send.failed')
       return showHostToast(reason, ToastType.ERROR)
     }
     if (isLast && keepsDraft(request)) draft.current = null
+    unsent.current.delete(placeOf(request))
     if (isSelect(request)) announce(request, data)
     if (isLast) setOpened({ request: null, generation: generation + 1 })
     if (!isSelect(request)) hostBus.emit('editor.comment.editor.cancel', data ?? {})
@@ -111,7 +115,7 @@ export default function CommentEditorPage() {
       {({ scheduleReport }) => (
         <CommentInput
           key={generation}
-          initialContent={initialContent(request, draft.current)}
+          initialContent={unsent.current.get(placeOf(request)) ?? initialContent(request, draft.current)}
           initialAttachments={request?.attachments}
           uploadKey={request?.nodeId}
           defaultExpanded
@@ -130,6 +134,10 @@ export default function CommentEditorPage() {
 }
 
 const isSelect = (request: CommentOpenRequest | null) => request?.editorType === CommentEditorType.SELECT
+
+/** What a comment on text belongs to or changes. */
+const placeOf = (request: CommentOpenRequest | null) =>
+  JSON.stringify([request?.id || null, request?.threadId, request?.anchor])
 
 const keepsDraft = (request: CommentOpenRequest | null) =>
   request !== null && !isSelect(request) && request.type !== 'edit'

@@ -55,16 +55,22 @@ test('an unfinished comment on the memo comes back after another one, and a sent
   await shows('next')
 })
 
-test('a comment that could not be sent while the next one is written is a draft again', async () => {
-  await render(<CommentEditorPage />)
-  open('create')
-  await shows('')
-  await write('lost?')
-  await send()
-  open('edit', { id: 'c', content: doc('stored') })
-  await shows('stored')
-  answer!({ code: 500, msg: '', data: null })
-  await expect.poll(() => host.emitted.at(-1)?.event).toBe('editor.show.toast')
-  open('create')
-  await shows('lost?')
-})
+test.each([
+  ['the memo', {}],
+  ['text', { editorType: 'select', anchor: { from: {}, to: {} } }],
+])(
+  'a comment on %s that could not be sent while the next one is written comes back',
+  async (_on, request) => {
+    await render(<CommentEditorPage />)
+    open('create', request)
+    await shows('')
+    await write('lost?')
+    await send()
+    open('edit', { id: 'c', content: doc('stored') })
+    await shows('stored')
+    answer!({ code: 500, msg: '', data: null })
+    await expect.poll(() => host.emitted.at(-1)?.event).toBe('editor.show.toast')
+    open('create', request)
+    await shows('lost?')
+  },
+)
