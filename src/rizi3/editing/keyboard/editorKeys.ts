@@ -6,6 +6,7 @@ import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
 import { softKeyboardKeys } from './softKeyboardKeys.ts'
+import { typeOverBlocks } from './typeOverBlocks.ts'
 
 /** Shortcuts that change the type of the block at the caret. They replace Tiptap's shortcuts for headings 4 to 6. */
 export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
@@ -74,6 +75,7 @@ export const EditorKeys = Extension.create({
 
   addProseMirrorPlugins: () => [
     softKeyboardKeys(),
+    typeOverBlocks(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),
       props: {

@@ -67,14 +67,15 @@ test.each([...blocks.keys()])(
   },
 )
 
+const selectCells = (memo: Editor) => {
+  const cells: number[] = []
+  memo.state.doc.descendants(({ type }, position) => {
+    if (type.spec.tableRole === 'cell') cells.push(position)
+  })
+  memo.view.dispatch(memo.state.tr.setSelection(CellSelection.create(memo.state.doc, cells[0], cells[1])))
+}
+
 test('the keys of phones work on selected cells, after a mention, and where the key has a name', async () => {
-  const selectCells = (memo: Editor) => {
-    const cells: number[] = []
-    memo.state.doc.descendants(({ type }, position) => {
-      if (type.spec.tableRole === 'cell') cells.push(position)
-    })
-    memo.view.dispatch(memo.state.tr.setSelection(CellSelection.create(memo.state.doc, cells[0], cells[1])))
-  }
   const mention = [{ type: 'paragraph', content: [{ type: 'mention', attrs: { id: 'mei', label: 'Mei' } }] }]
   const cases: [JSONContent[], (memo: Editor) => void][] = [
     [[blocks.get('table')!], selectCells],
@@ -84,8 +85,33 @@ test('the keys of phones work on selected cells, after a mention, and where the 
     expect(await after(() => pressOnPhone('Backspace'), content, select)).toEqual(
       await after(() => userEvent.keyboard('{Backspace}'), content, select),
     )
-  const content = [line('two words')]
-  expect(await after(() => pressOnPhone('Enter', 13), content, beforeWords)).toEqual(
-    await after(() => pressOnPhone('Enter'), content, beforeWords),
-  )
+  const content = [line('two words'), line('below')]
+  const selectLines = (memo: Editor) => memo.commands.setTextSelection({ from: 4, to: 14 })
+  for (const select of [beforeWords, selectLines])
+    expect(await after(() => userEvent.keyboard('{Enter}'), content, select)).toEqual(
+      await after(() => pressOnPhone('Enter'), content, select),
+    )
 })
+
+test.each(['image', 'codeBlock', 'columns', 'table', 'cells'])(
+  'an input method writes over a selection as other keyboards do: %s',
+  async type => {
+    const content = [line('above'), blocks.get(type) ?? blocks.get('table')!, line('two words')]
+    const select = type === 'cells' ? selectCells : (memo: Editor) => memo.commands.setNodeSelection(7)
+    const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+    const compose = async () => {
+      for (const text of ['n', 'ni', 'nih'])
+        await session.send('Input.imeSetComposition', {
+          text,
+          selectionStart: text.length,
+          selectionEnd: text.length,
+        })
+      await session.send('Input.insertText', { text: 'nih' })
+    }
+    const usual = await after(() => userEvent.keyboard('nih'), content, select)
+    expect(await after(compose, content, select)).toEqual(usual)
+    expect(await after(() => session.send('Input.insertText', { text: 'nih' }), content, select)).toEqual(
+      usual,
+    )
+  },
+)

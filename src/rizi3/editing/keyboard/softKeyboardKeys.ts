@@ -1,4 +1,5 @@
 import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { Platform } from '../../shell/platform.ts'
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -17,16 +18,21 @@ export function softKeyboardKeys(): Plugin {
     key: new PluginKey('softKeyboardKeys'),
     props: {
       handleDOMEvents: {
-        beforeinput(view, event) {
-          const key = KEYS[event.inputType]
-          if (!key || !Platform.isAndroid() || !event.cancelable || !view.editable) return false
-          if (event.isComposing || view.composing) return false
-          const press = new KeyboardEvent('keydown', { key, cancelable: true })
-          const isHandled = view.someProp('handleKeyDown', handle => handle(view, press)) === true
-          if (isHandled) event.preventDefault()
-          return isHandled
-        },
+        beforeinput: (view, event) => pressKey(view, event, KEYS[event.inputType]),
+        // ProseMirror ignores Enter on Android until here, and then swallows it unless the selection is within one line.
+        keypress: (view, event) => pressKey(view, event, event.key === 'Enter' ? 'Enter' : undefined),
       },
     },
   })
+}
+
+/** Runs the handlers of a key in the place of what the browser would do. */
+function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: string | undefined): boolean {
+  if (!key || !Platform.isAndroid() || !event.cancelable || !view.editable) return false
+  if (event.isComposing || view.composing) return false
+  const { shiftKey } = event as KeyboardEvent
+  const press = new KeyboardEvent('keydown', { key, shiftKey, cancelable: true })
+  const isHandled = view.someProp('handleKeyDown', handle => handle(view, press)) === true
+  if (isHandled) event.preventDefault()
+  return isHandled
 }
