@@ -93,6 +93,21 @@ test('the keys of phones work on selected cells, after a mention, and where the 
     )
 })
 
+test('Delete at the end of a column leaves the next one alone', async () => {
+  const column = (text: string, width: number) => ({
+    type: 'column',
+    attrs: { width },
+    content: [line(text)],
+  })
+  const content = [{ type: 'columns', content: [column('first', 60), column('second', 40)] }]
+  const select = (memo: Editor) => memo.commands.setTextSelection(8)
+  const pressed = (press: () => Promise<unknown>) =>
+    after(() => press().then(() => userEvent.keyboard('x')), content, select)
+  const usual = await pressed(() => userEvent.keyboard('{Delete}'))
+  expect(usual.content).toContain('firstx')
+  expect(await pressed(() => pressOnPhone('Delete'))).toEqual(usual)
+})
+
 test.each(['image', 'codeBlock', 'columns', 'table', 'cells'])(
   'an input method writes over a selection as other keyboards do: %s',
   async type => {

@@ -32,7 +32,14 @@ function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: stri
   if (event.isComposing || view.composing) return false
   const { shiftKey } = event as KeyboardEvent
   const press = new KeyboardEvent('keydown', { key, shiftKey, cancelable: true })
-  const isHandled = view.someProp('handleKeyDown', handle => handle(view, press)) === true
+  const isHandled =
+    view.someProp('handleKeyDown', handle => handle(view, press)) === true || isAtEdge(view, key)
   if (isHandled) event.preventDefault()
   return isHandled
+}
+
+/** Where no handler joins a line with the next, the browser would. */
+function isAtEdge(view: EditorView, key: string): boolean {
+  if (key === 'Enter' || !view.state.selection.empty) return false
+  return view.endOfTextblock(key === 'Delete' ? 'forward' : 'backward')
 }
