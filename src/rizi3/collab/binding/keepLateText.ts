@@ -1,13 +1,18 @@
 import type { Transaction } from '@tiptap/pm/state'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, LEAF, type Letter } from './addLetters.ts'
 import { deletedByServer } from './receiveUpdate.ts'
 
+/** Below it, there are too few client ids to take one at random. */
+const SMALL_ID = 2 ** 20
+
 interface LateBlock {
   element: Y.XmlElement
   letters: Letter[]
+  writer: number
 }
 
 /**
@@ -17,22 +22,26 @@ interface LateBlock {
 export function keepLateText(binding: ProsemirrorBinding): () => void {
   const { doc: yDoc } = binding
   let late: LateBlock[] = []
+  let earlyId = yDoc.clientID
 
   /** Yjs frees deleted text once its observers have run, except for what the undo manager keeps: this user's deletions. */
   function collect(transaction: Y.Transaction) {
     if (transaction.local) return
-    const blocks = new Set<Y.XmlElement>()
+    const blocks = new Map<Y.XmlElement, Y.Item[]>()
     Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
       if (!(item instanceof Y.Item && item.content instanceof Y.ContentString)) return
       const block = (item.parent as Y.XmlText).parent
       if (isLate(item, transaction) && block instanceof Y.XmlElement && block._item!.deleted)
-        blocks.add(block)
+        getOrAdd(blocks, block, () => []).push(item)
     })
     const deleted = blocks.size ? deletedByServer(yDoc) : null
     if (!deleted) return
-    for (const element of blocks) {
+    for (const [element, items] of blocks) {
       const letters = lettersOf(element, transaction, deleted)
-      if (letters.some(({ sign, isLate }) => isLate && sign !== LEAF)) late.push({ element, letters })
+      if (!letters.some(({ sign, isLate }) => isLate && sign !== LEAF)) continue
+      late.push({ element, letters, writer: Math.min(...items.map(({ id }) => id.client)) })
+      // The next letters stand behind these.
+      for (const item of items) item.keep = true
     }
   }
 
@@ -49,7 +58,24 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
       if (present) addLetters(tr, present.position + 1, present.node, letters)
       else addBlock(tr, element, letters)
     }
-    if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false))
+    if (!tr.docChanged) return
+    const writer = Math.min(...blocks.map(block => block.writer))
+    writeBefore(writer, () => view.dispatch(tr.setMeta('addToHistory', false)))
+  }
+
+  /**
+   * The writer's page puts the letters behind these into the same place at the same time. What two clients insert in one
+   * place stands in the order of their ids.
+   */
+  function writeBefore(writer: number, write: () => void) {
+    const own = yDoc.clientID
+    if (earlyId > writer && writer > SMALL_ID) earlyId = Math.floor(Math.random() * writer)
+    if (own > writer) yDoc.clientID = earlyId
+    try {
+      write()
+    } finally {
+      yDoc.clientID = own
+    }
   }
 
   yDoc.on('beforeObserverCalls', collect)

@@ -38,8 +38,7 @@ export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node) {
     if (!children.every((child, at) => places[at] >= 0 || isInOtherRow(child))) return false
     const inUse = typesWithCarets(binding.doc)
     const weights = children.map((child, at) => {
-      // A cell that becomes a header cell, or stops being one, is another element.
-      if (child.nodeName !== node.maybeChild(places[at])?.type.name) return 0
+      if (!hasSameTypes(child, node.maybeChild(places[at]))) return 0
       return inUse.has(child) ? CARET_WEIGHT : 1
     })
     const kept = heaviestInOrder(places, weights)
@@ -50,6 +49,17 @@ export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node) {
     }
     return true
   }
+}
+
+/**
+ * Whether a cell, or each cell of a row, stays a cell or a header cell: otherwise it is another element, and y-tiptap would
+ * write a neighbouring row over this one.
+ */
+function hasSameTypes(shared: Y.XmlElement, node: Node | null): boolean {
+  if (shared.nodeName !== node?.type.name) return false
+  if (node.type.spec.tableRole !== 'row') return true
+  const cells = shared.toArray() as Y.XmlElement[]
+  return cells.every((cell, at) => cell.nodeName === (node.maybeChild(at)?.type.name ?? cell.nodeName))
 }
 
 /** The elements in which others have their carets. */

@@ -82,7 +82,7 @@ function lettersOf(
   transaction: Y.Transaction,
   known: Y.Transaction['deleteSet'],
 ): OwnLetter[] {
-  const { doc, deleteSet, beforeState } = transaction
+  const { deleteSet, beforeState } = transaction
   const letters: OwnLetter[] = []
   const collect = (type: Y.XmlElement | Y.XmlText) => {
     for (let item = type._start; item; item = item.right) {
@@ -97,7 +97,7 @@ function lettersOf(
       const signs = content instanceof Y.ContentString ? content.str : isLeaf ? LEAF : ''
       for (let at = 0; at < signs.length; at++) {
         const isLate = wasThere && !Y.isDeleted(known, Y.createID(id.client, id.clock + at))
-        const isOwn = isLate || !wasThere || id.client === doc.clientID
+        const isOwn = isLate || !wasThere
         letters.push({ sign: signs[at], isLate, isOwn })
       }
     }

@@ -4,6 +4,7 @@ import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { receiveUpdate } from '../../collab/binding/receiveUpdate.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
@@ -276,6 +277,70 @@ test.each([
   vi.advanceTimersByTime(5000)
   settle(memo)
   expect(memo.editors.map(draw)).toEqual([expected, expected])
+})
+
+/** Puts a slow server between the copies of a memo: in both directions, messages wait until they are delivered. */
+function slowDown({ copies }: ReturnType<typeof openSharedMemo>) {
+  const server = new Y.Doc({ gc: false })
+  Y.applyUpdate(server, Y.encodeStateAsUpdate(copies[0]))
+  const lines = copies.map((copy, at) => {
+    copy.clientID = 2 ** 31 - at * 2 ** 29
+    const line = { up: [] as Uint8Array[], down: [] as Uint8Array[] }
+    copy.on('update', (update: Uint8Array, origin: unknown) => origin !== server && line.up.push(update))
+    server.on('update', (update: Uint8Array) => line.down.push(update))
+    return line
+  })
+  return function deliver(person: number, direction: 'up' | 'down'): boolean {
+    const update = lines[person][direction].shift()
+    if (!update) return false
+    if (direction === 'up') Y.applyUpdate(server, update)
+    else receiveUpdate(copies[person], update, () => Y.applyUpdate(copies[person], update, server))
+    return true
+  }
+}
+
+test('letters stand in their cells once and in order, however slowly they and the changes of a colleague travel', () => {
+  const moment = fc.record({
+    person: fc.nat(2),
+    kind: fc.constantFrom(...'type type type type column row header up up up down down down'.split(' ')),
+    at: fc.nat(2),
+    to: fc.nat(2),
+  })
+  const histories = fc.property(fc.array(moment, { size: 'max', maxLength: 30 }), moments => {
+    const memo = openTables(3)
+    const deliver = slowDown(memo)
+    const [mover] = memo.editors
+    const typed = new Map<string, string>()
+    for (const { person, kind, at, to } of moments) {
+      if (kind === 'up' || kind === 'down') deliver(person, kind)
+      else if (kind === 'header') toggleTableHeader(mover, 0, 'row')
+      else if (kind !== 'type') moveLineTo(mover, 0, kind as LineOrientation, at, to)
+      else if (person) {
+        const editor = memo.editors[person]
+        // Each of them has cells of their own.
+        const cell = person === 1 ? 'a' : 'e'
+        const letter = String.fromCharCode(0x4e00 + [...typed.values()].join('').length)
+        let end = 0
+        editor.state.doc.descendants((node, pos) => {
+          if (node.isTextblock && node.textContent.startsWith(cell)) end = pos + 1 + node.content.size
+        })
+        editor.view.dispatch(editor.state.tr.insertText(letter, end))
+        typed.set(cell, (typed.get(cell) ?? cell) + letter)
+      }
+    }
+    for (let quiet = false; !quiet; )
+      quiet = ![0, 1, 2].flatMap(person => [deliver(person, 'up'), deliver(person, 'down')]).includes(true)
+    const cells = memo.editors.map(({ state }) => {
+      const texts: string[] = []
+      state.doc.descendants(node => void (node.isTextblock && texts.push(node.textContent)))
+      return texts.sort()
+    })
+    for (const editor of memo.editors) editor.destroy()
+    document.body.replaceChildren()
+    const expected = [...'abcdefghi'].map(cell => typed.get(cell) ?? cell).sort()
+    expect(cells).toEqual([expected, expected, expected])
+  })
+  fc.assert(histories, randomRuns(40))
 })
 
 const KINDS = 'insert insert delete type type type move merge split sort undo redo meet send wait'.split(' ')
