@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { FLASH_DURATION, flashRange } from '../../editing/view/anchorFlash.ts'
-import { scrollElementIntoView, scrollToPlace } from '../../editing/view/scrollToPlace.ts'
+import { scrollElementIntoView, scrollToPlace, USER_INPUT } from '../../editing/view/scrollToPlace.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { Platform } from '../../shell/platform.ts'
 import { anchorTargetElement, findLinkTarget, isInSight } from './scrollToAnchorLink.ts'
@@ -14,8 +14,6 @@ const FIRST_CHECK_IN_APP = 250
 const DEBOUNCE = 200
 /** The app scrolls its web view only for larger moves, in px. */
 const THRESHOLD = 2
-
-const USER_INPUT = ['touchstart', 'pointerdown', 'wheel', 'keydown']
 
 /**
  * Keeps the target of a link in sight while pictures, cards and other people's edits still move it, until the user does

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openMemo } from '../../testing/testMemo.ts'
-import { scrollElementIntoView } from './scrollToPlace.ts'
+import { scrollElementIntoView, scrollToPlace } from './scrollToPlace.ts'
 
 test('what is scrolled to has room above it, and stands below the pinned header of its table', () => {
   const rows = '<tr><td>row</td></tr>'.repeat(60)
@@ -13,6 +14,30 @@ test('what is scrolled to has room above it, and stands below the pinned header 
   scrollElementIntoView(row, { block: 'start' })
   expect(header.offsetHeight).toBeGreaterThan(100)
   expect(distance()).toBeCloseTo(header.offsetHeight + 16, 0)
+  scroller.remove()
+  memo.destroy()
+})
+
+test('the page arrives at a far place although what is drawn on the way moves it, unless the person goes elsewhere', async () => {
+  updateHostProps({ device: 'PC' })
+  const memo = openMemo('<p>line</p>'.repeat(400))
+  const scroller = document.body.appendChild(document.createElement('div'))
+  scroller.style.cssText = 'height: 400px; overflow: auto; overflow-anchor: none'
+  scroller.append(memo.view.dom)
+  const late = scroller.insertBefore(document.createElement('div'), memo.view.dom)
+  const target = memo.view.dom.children[300]
+  const distance = () => target.getBoundingClientRect().top - scroller.getBoundingClientRect().top
+  const jump = () => scrollToPlace(memo.view, 1, target, 'start')
+  scroller.addEventListener('scroll', () => (late.style.height = '900px'), { once: true })
+  jump()
+  await expect.poll(distance).toBeCloseTo(100, 0)
+  late.style.height = '1500px'
+  await expect.poll(distance).toBeCloseTo(100, 0)
+
+  scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+  scroller.scrollTop = 0
+  await new Promise(rested => setTimeout(rested, 400))
+  expect(scroller.scrollTop).toBe(0)
   scroller.remove()
   memo.destroy()
 })

@@ -15,6 +15,14 @@ const MARGIN = 100
 /** Below a table's header that is pinned to the top. */
 const MARGIN_BELOW_HEADER = 16
 
+/** How long nothing scrolls when the page has arrived, in ms. */
+const REST = 150
+/** How long after the arrival an element is kept in its place, in ms. */
+const FOLLOWED = 2000
+
+/** What tells that the person wants to be elsewhere. */
+export const USER_INPUT = ['touchstart', 'pointerdown', 'wheel', 'keydown']
+
 /** Brings a place into sight. `element` shows it, and comes to stand at the given edge where the page scrolls itself. */
 export function scrollToPlace(
   view: EditorView,
@@ -23,7 +31,7 @@ export function scrollToPlace(
   edge: ScrollLogicalPosition,
 ) {
   if (getHostProps()?.isPC) {
-    if (element instanceof Element) scrollElementIntoView(element, { behavior: 'smooth', block: edge })
+    if (element instanceof Element) scrollSmoothly(view.dom, element, edge)
     return
   }
   const { top } = view.coordsAtPos(position)
@@ -31,6 +39,39 @@ export function scrollToPlace(
   // The event can't name a place above the viewport. Only a page that scrolls by itself has one.
   else window.scrollBy({ top: top - MARGIN, behavior: 'smooth' })
 }
+
+/**
+ * Scrolls there smoothly, and again whenever the page comes to rest, since diagrams that are drawn on the way or near the
+ * element move it. Ends soon after the arrival, or with whatever the person does.
+ */
+function scrollSmoothly(memo: Element, element: Element, block: ScrollLogicalPosition) {
+  endLast()
+  const following = new AbortController()
+  const options = { capture: true, passive: true, signal: following.signal }
+  let rest: ReturnType<typeof setTimeout>
+  let ending: ReturnType<typeof setTimeout> | undefined
+  const waitForRest = () => {
+    clearTimeout(rest)
+    rest = setTimeout(() => {
+      scrollElementIntoView(element, { block })
+      ending ??= setTimeout(end, FOLLOWED)
+    }, REST)
+  }
+  const growth = new ResizeObserver(waitForRest)
+  const end = () => {
+    clearTimeout(rest)
+    clearTimeout(ending)
+    growth.disconnect()
+    following.abort()
+  }
+  endLast = end
+  for (const event of USER_INPUT) window.addEventListener(event, end, options)
+  window.addEventListener('scroll', waitForRest, options)
+  scrollElementIntoView(element, { behavior: 'smooth', block })
+  growth.observe(memo)
+}
+
+let endLast = () => {}
 
 /** The same as `scrollIntoView`, with room above the element. */
 export function scrollElementIntoView(element: Element, options: ScrollIntoViewOptions) {
