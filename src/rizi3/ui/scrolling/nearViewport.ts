@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { getContainer } from '../../shell/container.ts'
 import { findScrollContainer } from './findScrollContainer.ts'
 
 /** How far outside of what is visible something counts as near. */
@@ -62,7 +63,7 @@ function sharedObserver(): IntersectionObserver | undefined {
   observedRoot = root
   try {
     observer = new IntersectionObserver(report, {
-      root,
+      root: root ?? framedPage(),
       rootMargin: MARGIN,
       // The memo scrolls inside the page, where the root's margin doesn't reach.
       scrollMargin: MARGIN,
@@ -73,6 +74,9 @@ function sharedObserver(): IntersectionObserver | undefined {
   }
   return observer
 }
+
+/** The page, where it is in a frame: one with round corners would cut the margin off. A shadow root may be in another document. */
+const framedPage = () => (window.parent === window || getContainer()?.shadowRoot ? null : document)
 
 function report(entries: IntersectionObserverEntry[]) {
   for (const { target, isIntersecting } of entries) listeners.get(target)?.(isIntersecting || drawsEverything)
