@@ -116,6 +116,10 @@ test('the arrow keys go on in the table once a panel has closed, and its button 
       await expect.element(page.getByLabelText('name, b')).toHaveFocus()
     }
   }
+  await click(0, 2)
+  await page.getByRole('button', { name: 'Search' }).click()
+  await userEvent.keyboard('b{Escape}')
+  await expect.element(page.getByLabelText('name, b')).toHaveFocus()
   await click(1, 0)
   const columnName = page.getByLabelText('Column name')
   await expect.element(columnName).toHaveFocus()

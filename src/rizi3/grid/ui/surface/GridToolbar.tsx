@@ -1,5 +1,5 @@
 import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, Table2, X } from 'lucide-react'
-import { type MouseEvent, useState, useSyncExternalStore } from 'react'
+import { type MouseEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
 import { Button } from '../../../ui/controls/Button.tsx'
@@ -38,9 +38,11 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
   const { search = '' } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
   const [isOpened, setIsOpened] = useState(false)
   const isSearching = isOpened || search !== ''
+  const focusedBefore = useRef<HTMLElement | null>(null)
   const endSearch = () => {
     if (search) view.preferences.patch({ search: '' })
     setIsOpened(false)
+    focusedBefore.current?.focus({ preventScroll: true })
   }
   const { fields, allFields = fields } = view.store.snapshot()
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
@@ -140,6 +142,9 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
               aria-label={translate('common.search.label')}
               placeholder={translate('common.search.label')}
               value={search}
+              onFocus={event => {
+                focusedBefore.current = event.relatedTarget as HTMLElement | null
+              }}
               onChange={event => view.preferences.patch({ search: event.target.value })}
               onKeyDown={event => {
                 if (event.key === 'Escape' && !event.nativeEvent.isComposing) endSearch()
