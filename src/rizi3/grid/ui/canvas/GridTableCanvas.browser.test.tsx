@@ -129,6 +129,18 @@ test('the arrow keys go on in the table once a panel has closed, and its button 
   expect(values('size')).toEqual([1, 22, null])
 })
 
+test('the second click on a cell edits its text, the first one after another cell selects it', async () => {
+  const { click, values } = await people()
+  await click(0, 1)
+  await userEvent.keyboard('new{Enter}')
+  await click(0, 1)
+  await userEvent.keyboard('newer{Enter}')
+  await click(0, 1)
+  await click(0, 1)
+  await userEvent.keyboard('!{Enter}')
+  expect(values('name')).toEqual(['newer!', 'b', 'c'])
+})
+
 test('a new option is chosen, however soon its editor closes', async () => {
   const { click, values, session } = await showTable(
     [column('name'), column('tags', 'MULTI_SELECT', ['old'])],

@@ -190,6 +190,8 @@ export function createCellController(options: CellControllerOptions) {
   function onSelect(cell: CellPlace | null) {
     if (!cell || !isSame(state.unfolded, cell)) update({ unfolded: null })
     update({ linked: null })
+    // Whoever comes back to a cell selects it first: what they type then replaces its text.
+    if (cell && !isSame(lastPressed, cell)) lastPressed = null
     const isFree = input.moveTo(cell)
     // Nobody leaves a cell whose text can't be stored: what is typed next would still go there.
     if (!isFree && cell) return grid.select(input.edited()!)
