@@ -141,19 +141,21 @@ test('the second click on a cell edits its text, the first one after another cel
   expect(values('name')).toEqual(['newer!', 'b', 'c'])
 })
 
-test('a new option is chosen, however soon its editor closes', async () => {
+test('new options are chosen, however soon their editors close', async () => {
   const { click, values, session } = await showTable(
-    [column('name'), column('tags', 'MULTI_SELECT', ['old'])],
-    [{ tags: ['old'] }],
+    [column('name'), column('state', 'SINGLE_SELECT', ['old']), column('tags', 'MULTI_SELECT', ['old'])],
+    [{ state: 'old', tags: ['old'] }],
   )
   await click(1, 1)
   await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('new{Enter}{Tab}{Enter}')
   await userEvent.keyboard('new{Enter}{Escape}')
-  const names = () => {
-    const options = fieldOptions(session.store.getField('tags')!)
-    return toTextList(values('tags')[0]).map(id => options.find(({ optionId }) => optionId === id)?.name)
+  const names = (fieldId: string) => {
+    const options = fieldOptions(session.store.getField(fieldId)!)
+    return toTextList(values(fieldId)[0]).map(id => options.find(({ optionId }) => optionId === id)?.name)
   }
-  await expect.poll(names).toEqual(['old', 'new'])
+  await expect.poll(() => names('tags')).toEqual(['old', 'new'])
+  expect(names('state')).toEqual(['new'])
 })
 
 test('a number that is refused stays open in its own cell', async () => {

@@ -51,21 +51,27 @@ export function SelectInput(props: SelectInputProps) {
   const rows = shown.length + (mayCreate ? 1 : 0)
   const current = Math.min(active, rows - 1)
 
-  function toggle(optionId: string) {
+  function choose(optionId: string) {
     const isChosen = chosen.current.includes(optionId)
     const others = multiple ? chosen.current.filter(id => id !== optionId) : []
     onChange(isChosen ? others : [...others, optionId])
     setSearch('')
     setActive(-1)
+  }
+
+  function toggle(optionId: string) {
+    choose(optionId)
     if (!multiple) onDone()
   }
 
   async function create() {
     if (isCreating) return
     setIsCreating(true)
+    // Nobody waits for the storage: the next key belongs to the next cell.
+    if (!multiple) onDone()
     try {
       const optionId = await onCreateOption!(name)
-      if (optionId) toggle(optionId)
+      if (optionId) choose(optionId)
     } catch {
       // Whoever stores the option has told.
     } finally {
