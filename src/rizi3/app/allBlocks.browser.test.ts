@@ -10,6 +10,7 @@ import type { ContentNode } from '../editing/content/sample.ts'
 import { DisplayExtensionKit } from '../kits/displayKit.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
 import { openMemo, openSharedMemo } from '../testing/testMemo.ts'
+import { sections, seen } from '../testing/testSections.ts'
 import { exportEditorHtml } from '../tools/export/exportHtml.ts'
 import { createPageEditor } from './editor/createPageEditor.ts'
 
@@ -37,6 +38,14 @@ test('an export shows all that is written in the sample memo', async () => {
   editor.state.doc.descendants(({ text }) => {
     if (text) expect(textContent).toContain(text)
   })
+})
+
+test('a folded section hides every kind of block', () => {
+  const editor = openMemo(sections('1 A'))
+  editor.commands.insertContentAt(3, content.filter(({ type }) => type !== 'heading') as JSONContent[])
+  expect(seen(editor).length).toBeGreaterThan(10)
+  editor.view.dom.querySelector<HTMLElement>('.richkit-heading-fold')!.click()
+  expect(seen(editor)).toHaveLength(1)
 })
 
 test('every block says what it is, in `blocks` of its feature', () => {
