@@ -75,8 +75,14 @@ function sharedObserver(): IntersectionObserver | undefined {
   return observer
 }
 
-/** The page, where it is in a frame: one with round corners would cut the margin off. A shadow root may be in another document. */
-const framedPage = () => (window.parent === window || getContainer()?.shadowRoot ? null : document)
+/**
+ * The page, where it is in a frame: one with round corners would cut the margin off. A shadow root may be in another document.
+ * WebKit cuts nothing off, but has no `scrollMargin` with a root of its own.
+ */
+function framedPage(): Document | null {
+  const isWebKit = navigator.vendor.startsWith('Apple')
+  return window.parent === window || getContainer()?.shadowRoot || isWebKit ? null : document
+}
 
 function report(entries: IntersectionObserverEntry[]) {
   for (const { target, isIntersecting } of entries) listeners.get(target)?.(isIntersecting || drawsEverything)
