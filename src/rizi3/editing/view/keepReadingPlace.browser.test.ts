@@ -73,6 +73,31 @@ test('text stays in its place while blocks above it are drawn, one after the oth
   }
 })
 
+test('text moves by what the wheel turns, also while blocks above it are drawn', async () => {
+  const { scroller, top, drawQuote } = await read()
+  for (const [height, moved] of [
+    [300, 20],
+    [200, 40],
+  ]) {
+    scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+    scroller.scrollTop -= 20
+    await drawQuote(height)
+    expect(top()).toBeCloseTo(moved, 0)
+  }
+})
+
+test('text that moves at the end of other scrolling is back in its place once the page rests', async () => {
+  const { scroller, top, drawQuote } = await read()
+  scroller.scrollTop -= 20
+  await pass()
+  const scrolled = scroller.scrollTop
+  await drawQuote(300)
+  expect(scroller.scrollTop).toBe(scrolled)
+  await pass(100)
+  await pass()
+  expect(top()).toBeCloseTo(20, 0)
+})
+
 test('a memo that arrives late opens at its top, and its text stays in its place from then on', async () => {
   const { top, drawQuote } = await read({ arrivesLate: true })
   await drawQuote(300)

@@ -3,7 +3,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { listenToScrolls } from '../../ui/scrolling/listenToScrolls.ts'
 
-/** How long nothing may scroll before the page counts as read again, in ms. */
+/** How long nothing may scroll before the page counts as resting, in ms. */
 const REST = 100
 /** How far below the top of the page a block is looked for, in px: a table's pinned header may cover the first ones. */
 const DEPTH = 200
@@ -25,30 +25,43 @@ export function keepReadingPlace(editor: Editor): () => void {
   if (CSS.supports('overflow-anchor', 'auto')) return () => {}
   const { view } = editor
   let place: ReadingPlace | null = null
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let rest: ReturnType<typeof setTimeout> | undefined
+  let frame = 0
   let fingers = 0
+  let hasWheelTurned = false
+  /**
+   * The page scrolls under a finger, or with an animation: after the finger, for a key, on the way to a heading. To scroll then
+   * would break that off.
+   */
+  let isRunning = false
   let hasNewText = false
   let wasAtTop = false
 
-  /** To scroll under a finger, or while the page still runs on after it, would break that off. */
+  function keep() {
+    if (place && !isRunning && !hasNewText) undoGrowth(place, view)
+    place = findReadingPlace(view)
+  }
+
+  function endWaiting() {
+    clearTimeout(rest)
+    cancelAnimationFrame(frame)
+  }
+
   function waitForRest() {
-    place = null
-    clearTimeout(timer)
-    timer = setTimeout(() => {
-      if (!fingers) place = findReadingPlace(view)
+    isRunning = true
+    endWaiting()
+    rest = setTimeout(() => {
+      // While a diagram was being drawn, the page may have run on. Its scroll event comes just before the next frame.
+      frame = requestAnimationFrame(() => {
+        if (fingers) return
+        isRunning = false
+        keep()
+      })
     }, REST)
   }
 
-  /** Whether the page has been scrolled since, or something else scrolls it: a short memo has no scroller of its own yet. */
-  const isLeft = ({ scroller, scrolled }: ReadingPlace) =>
-    getScrollerBounds(view.dom).scroller !== scroller || scrolledBy(scroller) !== scrolled
-
   const growth = new ResizeObserver(() => {
-    // Removed, in a section that has been folded, or left by what scrolls in this frame.
-    if (!place?.block.offsetHeight || isLeft(place)) return waitForRest()
-    const { block, scroller, offset } = place
-    if (!hasNewText) scroller.scrollBy(0, offsetOf(block, scroller) - offset)
-    place = measure(block, scroller)
+    if (!isRunning || hasNewText) keep()
   })
   growth.observe(view.dom)
 
@@ -72,24 +85,43 @@ export function keepReadingPlace(editor: Editor): () => void {
   editor.on('transaction', leaveToProseMirror)
 
   const endScrolls = listenToScrolls(view.dom, () => {
-    if (!place || isLeft(place)) waitForRest()
+    if (place && scrolledBy(place.scroller) === place.scrolled) return
+    if (!hasWheelTurned) waitForRest()
+    hasWheelTurned = false
+    keep()
   })
-  const touches = new AbortController()
+  const inputs = new AbortController()
+  const options = { capture: true, passive: true, signal: inputs.signal }
+  window.addEventListener('wheel', () => (hasWheelTurned = true), options)
   for (const name of ['touchstart', 'touchend', 'touchcancel'] as const) {
     const follow = (event: TouchEvent) => {
       fingers = event.touches.length
-      if (!place) waitForRest()
+      waitForRest()
+      // What has moved under a finger that rested stays there.
+      keep()
     }
-    window.addEventListener(name, follow, { capture: true, passive: true, signal: touches.signal })
+    window.addEventListener(name, follow, options)
   }
   return () => {
-    clearTimeout(timer)
+    endWaiting()
     growth.disconnect()
     editor.off('beforeTransaction', lookWhetherAtTop)
     editor.off('transaction', leaveToProseMirror)
     endScrolls()
-    touches.abort()
+    inputs.abort()
   }
+}
+
+/** Scrolls by what has been drawn above the block. */
+function undoGrowth({ block, scroller, offset }: ReadingPlace, view: EditorView) {
+  const bounds = getScrollerBounds(view.dom)
+  // At the top of the page, nothing above is out of sight. Browsers with scroll anchoring stay there, too.
+  if (!scrolledBy(scroller)) return
+  // Removed, in a section that has been folded, or something else scrolls: a short memo has no scroller of its own yet.
+  if (!block.offsetHeight || bounds.scroller !== scroller) return
+  const growth = offsetOf(block, scroller) - offset
+  // The wheel may have turned so far that the growth lies below what is in sight now.
+  if (growth && block.getBoundingClientRect().top - growth < bounds.bottom) scroller.scrollBy(0, growth)
 }
 
 function findReadingPlace(view: EditorView): ReadingPlace | null {
@@ -102,17 +134,12 @@ function findReadingPlace(view: EditorView): ReadingPlace | null {
     const isInline = view.state.doc.nodeAt(inside)?.isInline
     const block = view.nodeDOM(isInline ? view.state.doc.resolve(inside).before() : inside)
     // Header cells stick to the top.
-    if (block instanceof HTMLElement && !block.closest('th')) return measure(block, scroller)
+    if (block instanceof HTMLElement && !block.closest('th')) {
+      return { block, scroller, scrolled: scrolledBy(scroller), offset: offsetOf(block, scroller) }
+    }
   }
   return null
 }
-
-const measure = (block: HTMLElement, scroller: Element | Window): ReadingPlace => ({
-  block,
-  scroller,
-  scrolled: scrolledBy(scroller),
-  offset: offsetOf(block, scroller),
-})
 
 function offsetOf(block: Element, scroller: Element | Window): number {
   const edge = scroller instanceof Element ? scroller.getBoundingClientRect().top : 0
