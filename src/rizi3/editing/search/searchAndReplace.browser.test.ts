@@ -151,12 +151,17 @@ test('whatever two people do, the search stays on its word', () => {
       for (const { who, what, at, to } of acts) {
         const editor = editors[who]
         const before = what === 'next' ? null : current(editor)
+        // What two people moved at once is gone for a moment, and the next place takes over.
+        let stays = Boolean(before?.match(/[\u4e00-\u9fff]$/))
+        const look = () => (stays &&= editor.getText({ blockSeparator: '|' }).includes(before!))
+        editor.on('transaction', look)
         if (what === 'exchange') exchange(copies[who])
         else asOneUndoStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextLetter++)))
+        editor.off('transaction', look)
         const text = editor.getText({ blockSeparator: '|' })
         expect(found(editor)).toHaveLength(text.split('fish').length - 1)
         // The letter behind it tells which one it is.
-        if (before?.match(/[\u4e00-\u9fff]$/) && text.includes(before)) expect(current(editor)).toBe(before)
+        if (stays) expect(current(editor)).toBe(before)
       }
       for (const editor of editors) editor.destroy()
     }),
