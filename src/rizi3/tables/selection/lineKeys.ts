@@ -3,6 +3,8 @@ import { keydownHandler } from '@tiptap/pm/keymap'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { writeSliceToClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { getHostProps } from '../../shell/config/hostConfiguration.ts'
+import { hasHoverTools } from '../../shell/config/viewScene.ts'
 import { clearLines } from '../commands/clearLines.ts'
 import { deleteLines } from '../operations/deleteLines.ts'
 import { trackTableLine } from '../operations/lineIdentity.ts'
@@ -38,6 +40,12 @@ export function lineKeys(editor: Editor): Plugin {
       handleDOMEvents: {
         // A click at the caret's place changes no selection.
         mousedown: ({ state }) => void (selectedLines(state) && selectLines(editor, null)),
+        // A resized column or a button of the host gives the focus back. Phones keep their keyboard.
+        focus({ state, dom }) {
+          const isAway = selectedLines(state) !== null && hasHoverTools(getHostProps())
+          if (isAway) dom.blur()
+          return isAway
+        },
       },
     },
     view(view) {

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { selectedLines, selectLines } from './lineSelection.ts'
@@ -18,11 +19,15 @@ function select(editor: Editor, row: number) {
 }
 
 test('keys act on selected lines and write nothing where the caret was', async () => {
+  updateHostProps({ scene: 'web' })
   const editor = openMemo(`<p>above</p>${TABLE}`)
   const draw = () => `${editor.state.doc.firstChild!.textContent} ${drawTable(editor.state.doc)}`
   editor.view.focus()
   ensureBlockIds(editor)
   select(editor, 1)
+  await userEvent.keyboard('typed')
+  expect(draw()).toBe('above ab/cd')
+  editor.view.focus()
   await userEvent.keyboard('typed')
   expect(draw()).toBe('above ab/cd')
   await userEvent.keyboard('{Delete}')
