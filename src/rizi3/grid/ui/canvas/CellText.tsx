@@ -122,13 +122,21 @@ function CellTextBox({ label, rectOf, layout, isEditable, isEdited, onClick, chi
   useSyncExternalStore(layout.subscribe, layout.get)
   const box = useRef<HTMLElement>(null)
   // Beside the edge of the window, the text grows into the page.
-  useLayoutEffect(() => {
+  const keepInWindow = () => {
     const { style } = box.current!
     style.translate = ''
     const { right, bottom } = box.current!.getBoundingClientRect()
     const back = (edge: number, size: number) => Math.min(0, size - 8 - edge)
     style.translate = `${back(right, innerWidth)}px ${back(bottom, innerHeight)}px`
-  })
+  }
+  useLayoutEffect(keepInWindow)
+  // An editor comes into its box later, and grows with what is typed.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads nothing but the element
+  useEffect(() => {
+    const observer = new ResizeObserver(keepInWindow)
+    observer.observe(box.current!)
+    return () => observer.disconnect()
+  }, [])
   const rect = rectOf()
   const isSeen = rect && (isEdited || rect.top >= SIZE.headerHeight - 1)
   const { left = 0, top = 0, width = 0, height = 0 } = rect ?? {}

@@ -278,6 +278,16 @@ test('a text that is edited with its links stays in sight while its row scrolls 
   expect(values('note')[0]).toBe('see https://example.com first')
 })
 
+test('a text that is edited with its links stays within the window', async () => {
+  const note = 'see https://example.com '.repeat(9)
+  const { canvas, position } = await showTable([column('name'), column('note', 'LONG_TEXT')], [{ note }])
+  const table = canvas.element() as HTMLElement
+  table.style.marginInlineStart = `${innerWidth - 2 * SIZE.colWidth}px`
+  await canvas.dblClick({ position: position(1, 1) })
+  const editor = page.getByRole('textbox', { name: 'note', exact: true })
+  await expect.poll(() => editor.element().getBoundingClientRect().right).toBeLessThan(innerWidth)
+})
+
 test('a tap on a cut text shows all of it, and the next one edits it', async () => {
   const name = 'a name that is far too long for the width of its cell'
   const { click } = await showTable([column('name')], [{ name }])
