@@ -1,4 +1,5 @@
 import * as Y from 'yjs'
+import { isOwnId } from './writeAsEveryone.ts'
 
 export type UndoStep = Y.UndoManager['undoStack'][number]
 type DeleteSet = UndoStep['insertions']
@@ -45,7 +46,7 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
   }
 
   function isOfOthers({ id }: Y.Item): boolean {
-    return id.client !== transaction.doc.clientID
+    return !isOwnId(transaction.doc, id.client)
   }
 
   function holdsMovedText(item: Y.Item): boolean {
