@@ -30,6 +30,21 @@ test('a handle selects all lines that merged cells tie together, also when text 
   expect(selectedLines(editor.state)).toBeNull()
 })
 
+test('each button at a corner inserts its own line', async () => {
+  const { editor, frame } = openTable('<tr><td colwidth="60">a</td><td colwidth="60">b</td></tr>')
+  await render(<TableControls editor={editor} frame={frame} hasPointer />)
+  const size = () => `${frame.querySelectorAll('tr').length} × ${frame.querySelector('tr')!.children.length}`
+  for (const [name, at, after] of [
+    ['Insert a column', 5, '1 × 3'],
+    ['Insert a row', 1, '2 × 3'],
+    ['Insert a row', 5, '3 × 3'],
+    ['Insert a column', 3, '3 × 4'],
+  ] as const) {
+    await page.getByRole('button', { name }).nth(at).click()
+    await expect.poll(size).toBe(after)
+  }
+})
+
 test('rows under a pinned header have no place for controls', async () => {
   const rows = Array.from({ length: 20 }, (_, row) => `<tr><td colwidth="90">${row}</td></tr>`)
   const { editor, frame } = openTable(`<tr><th colwidth="90">head</th></tr>${rows.join('')}`)
