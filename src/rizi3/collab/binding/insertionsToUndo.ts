@@ -1,5 +1,4 @@
 import * as Y from 'yjs'
-import { isOwnId } from './writeAsEveryone.ts'
 
 export type UndoStep = Y.UndoManager['undoStack'][number]
 type DeleteSet = UndoStep['insertions']
@@ -46,7 +45,7 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
   }
 
   function isOfOthers({ id }: Y.Item): boolean {
-    return !isOwnId(transaction.doc, id.client)
+    return id.client !== transaction.doc.clientID
   }
 
   function holdsMovedText(item: Y.Item): boolean {

@@ -1,56 +1,37 @@
 import type { Node } from '@tiptap/pm/model'
-import { type ProsemirrorBinding, prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
+import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
-import { describe, writeOwnUnderSharedId } from './writeAsEveryone.ts'
 
 /** How many other rows are rather written anew than one with somebody's caret in it. */
 const CARET_WEIGHT = 20
 
-/** A row or table of which some children are written anew. */
-interface Rewritten {
-  shared: Y.XmlFragment
-  node: Node
-  /** The new children's places. */
-  places: number[]
-}
-
 /**
- * Writes rows or cells of a table that changed places, or became header cells or plain ones. Yjs can't move: some stay, and
- * the others are deleted and written anew, without what colleagues type there at this moment. Those with a colleague's caret
- * stay. Left to itself, y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
+ * Prepares the Y.Doc for rows or cells of a table that changed places. Yjs can't move: some stay, and the others are deleted
+ * and written anew, without what colleagues type there at this moment. Those with a colleague's caret stay. Left to itself,
+ * y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
-export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node): boolean {
-  let isChanged = false
-  const rewritten: Rewritten[] = []
+export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node) {
   visit(binding.type, doc, doc)
-  return isChanged
 
   function visit(shared: Y.XmlFragment, node: Node, parent: Node) {
     const children = shared.toArray() as Y.XmlElement[]
     if (node.inlineContent || children.length !== node.childCount) return
     const { tableRole } = node.type.spec
-    const isTableOrRow = tableRole === 'table' || tableRole === 'row'
-    if (isTableOrRow && dropMoved(shared, children, node, parent)) {
-      if (tableRole === 'table') writeAnew(binding, rewritten.splice(0))
-      return
-    }
+    if (tableRole && dropMoved(shared, children, node, parent)) return
     if (tableRole === 'row') return
     for (const [index, child] of children.entries()) {
       const shown = node.child(index)
       const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
       if (!isSame) visit(child, shown, node)
     }
-    if (tableRole === 'table') writeAnew(binding, rewritten.splice(0))
   }
 
-  /** Deletes the children that are to be written anew. Returns whether there are any. */
+  /** Deletes the children that y-tiptap is to write anew. Returns whether any changed places. */
   function dropMoved(shared: Y.XmlFragment, children: Y.XmlElement[], node: Node, parent: Node): boolean {
     const placeOf = new Map(node.children.map((child, at) => [child.attrs.id, at]))
     const places = children.map(child => placeOf.get(child.getAttribute('id')) ?? -1)
-    const isInPlace = (child: Y.XmlElement, at: number) =>
-      places[at] === at && child.nodeName === node.child(at).type.name
-    if (placeOf.size !== children.length || children.every(isInPlace)) return false
+    if (placeOf.size !== children.length || places.every((place, at) => place === at)) return false
     // Sorting a column moves its cells into other rows.
     const isInOtherRow = (child: Y.XmlElement) =>
       parent.children.some(row => row.children.some(({ attrs }) => attrs.id === child.getAttribute('id')))
@@ -66,40 +47,8 @@ export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node): boolean 
       binding.mapping.delete(child)
       shared.delete(at, 1)
     }
-    const keptPlaces = new Set([...kept].map(at => places[at]))
-    const missing = children.map((_, at) => at).filter(at => !keptPlaces.has(at))
-    rewritten.push({ shared, node, places: missing })
-    isChanged = true
     return true
   }
-}
-
-/**
- * Two people may make the same change before they hear of each other. Yjs takes what both write for one, as long as the
- * table's rows and the moved cells were the same for both.
- */
-function writeAnew({ doc }: ProsemirrorBinding, rewritten: readonly Rewritten[]) {
-  if (!rewritten.length) return
-  const key = rewritten.map(({ shared, node, places }) => [
-    describe(shared),
-    places.map(at => [at, node.child(at)]),
-  ])
-  writeOwnUnderSharedId(doc, JSON.stringify(key), () => {
-    for (const { shared, node, places } of rewritten) {
-      const written = prosemirrorToYXmlFragment(node, new Y.Doc().getXmlFragment())
-      for (const at of places) {
-        shared.insert(at, [(written.get(at) as Y.XmlElement).clone()])
-      }
-    }
-  })
-}
-
-/** y-tiptap remembers only the outermost of the elements that it finds written already. */
-export function rememberShown(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
-  binding.mapping.set(shared, node)
-  if (node.inlineContent || shared.length !== node.childCount) return
-  for (const [at, child] of shared.toArray().entries())
-    rememberShown(binding, child as Y.XmlElement, node.child(at))
 }
 
 /**

@@ -12,7 +12,7 @@ import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
 import { keepLateText } from './keepLateText.ts'
-import { keepLinesInUse, rememberShown } from './keepLinesInUse.ts'
+import { keepLinesInUse } from './keepLinesInUse.ts'
 import { keepUnsentText } from './keepUnsentText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { plainAtoms } from './plainAtoms.ts'
@@ -92,9 +92,8 @@ function guardWriteBack(binding: ProsemirrorBinding) {
   binding._prosemirrorChanged = doc => {
     if (isWriteBackBlocked(binding.doc)) return
     binding.doc.transact(() => {
-      const hasMoved = keepLinesInUse(binding, doc)
+      keepLinesInUse(binding, doc)
       write.call(binding, doc)
-      if (hasMoved) rememberShown(binding, binding.type, doc)
     }, ySyncPluginKey)
   }
 }

@@ -1,5 +1,4 @@
 import type * as Y from 'yjs'
-import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { hashText } from '../../../common/hashText.ts'
 
 /**
@@ -22,21 +21,8 @@ export function writeUnderSharedId(yDoc: Y.Doc, key: string, write: () => void) 
   }
 }
 
-const ownSharedIds = new WeakMap<Y.Doc, Set<number>>()
-
-/** The same for a user's own change, which others may make at the same time. */
-export function writeOwnUnderSharedId(yDoc: Y.Doc, key: string, write: () => void) {
-  getOrAdd(ownSharedIds, yDoc, () => new Set<number>()).add(hashText(key))
-  writeUnderSharedId(yDoc, key, write)
-}
-
-/** Whether this client wrote the items with a client id. */
-export function isOwnId(yDoc: Y.Doc, client: number | undefined): boolean {
-  return client !== undefined && (client === yDoc.clientID || ownSharedIds.get(yDoc)?.has(client) === true)
-}
-
 /** Lists all items that the parent ever had: a new item refers to its neighbours, deleted ones included. */
-export function describe(parent: Y.XmlFragment): string {
+function describe(parent: Y.XmlFragment): string {
   const words = [parent._item ? nameOf(parent._item) : 'root']
   for (let item = parent._start; item; item = item.right) {
     // Clients merge neighbouring deleted items at different times.

@@ -2,7 +2,6 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { type Problem, TableMap } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { isOwnId } from '../../collab/binding/writeAsEveryone.ts'
 import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import type { LocalChange, Repair } from '../../editing/yjs/repairDocument.ts'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
@@ -68,7 +67,7 @@ function writersOfShortRows(state: EditorState, table: Node, pos: number): ('own
   const writers: ReturnType<typeof writersOfShortRows> = []
   for (const { row } of missingCells(table)) {
     const writer = relativePositionAt(state, startOfRow(table, pos, row))?.item?.client
-    if (shared && isOwnId(shared, writer)) writers[row] = 'own'
+    if (shared && writer === shared.clientID) writers[row] = 'own'
     else writers[row] = shared && awarenessStatesOf(shared).has(writer!) ? 'other' : 'gone'
   }
   return writers

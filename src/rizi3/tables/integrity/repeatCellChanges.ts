@@ -5,7 +5,6 @@ import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { sharedElement } from '../../collab/binding/refitSharedContent.ts'
-import { isOwnId } from '../../collab/binding/writeAsEveryone.ts'
 import { isUneven } from '../operations/resolveTable.ts'
 
 type Delta = readonly { retain?: number; insert?: unknown[] | string | object; delete?: number }[]
@@ -60,7 +59,7 @@ export function repeatCellChanges(): Plugin {
         const own = table
           .toArray()
           .filter((row): row is Y.XmlElement => row instanceof Y.XmlElement && !followed.has(row))
-          .filter(row => isOwnId(document, row._item?.id.client) && !(isEven && touched.has(row)))
+          .filter(row => row._item?.id.client === document.clientID && !(isEven && touched.has(row)))
           .map(row => ({ row, like: known.findLast(({ countBefore }) => countBefore === row.length) }))
           .filter((pair): pair is { row: Y.XmlElement; like: ChangedRow } => pair.like !== undefined)
         const emptyCell = (like?: Y.XmlElement) => {

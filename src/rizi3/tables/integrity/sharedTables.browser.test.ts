@@ -242,23 +242,6 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
-test.each<[string, (editor: Editor) => void, string]>([
-  ['move a column', editor => moveLineTo(editor, 0, 'column', 0, 2), 'bca/efd/hig'],
-  ['move a row', editor => moveLineTo(editor, 0, 'row', 0, 2), 'def/ghi/abc'],
-  ['sort a column', editor => sortTableLine(editor, 0, 'column', 0, 'desc'), 'gbc/def/ahi'],
-  ['make a row a header', editor => toggleTableHeader(editor, 0, 'row'), 'ABC/def/ghi'],
-])('the cells stand once when two people %s before they hear of each other', (_name, change, expected) => {
-  const memo = openTables(3)
-  const [first, second] = memo.editors
-  change(first)
-  change(second)
-  settle(memo)
-  expect(memo.editors.map(draw)).toEqual([expected, expected, expected])
-  first.commands.undo()
-  settle(memo)
-  expect(memo.editors.map(draw)).toEqual(['abc/def/ghi', 'abc/def/ghi', 'abc/def/ghi'])
-})
-
 test('undoing a column takes it from a row, too, that somebody added meanwhile', () => {
   const memo = openTables(2)
   const [first, second] = memo.editors
