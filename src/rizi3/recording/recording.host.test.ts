@@ -65,10 +65,23 @@ async function openMemo(memo: string): Promise<Meeting> {
   return { page, card, other }
 }
 
-/** Begins a meeting and waits until some of it must be on the device. */
-async function record({ card }: Meeting) {
+/** Begins a meeting and waits until some of it is on the device. */
+async function record({ card, page }: Meeting) {
   await card.getByRole('button', { name: /Start|Continue/ }).click()
   await untilRecorded(card, 3)
+  await expect.poll(() => page.frames()[1].evaluate(largestFile)).toBeGreaterThan(4000)
+}
+
+/** The sound comes late on a busy machine. Runs in the page. */
+async function largestFile(): Promise<number> {
+  const folders = [await (await navigator.storage.getDirectory()).getDirectoryHandle('memo-recordings')]
+  let largest = 0
+  for (const folder of folders)
+    for await (const entry of (folder as unknown as { values(): AsyncIterable<FileSystemHandle> }).values()) {
+      if (entry.kind === 'directory') folders.push(entry as FileSystemDirectoryHandle)
+      else largest = Math.max(largest, (await (entry as FileSystemFileHandle).getFile()).size)
+    }
+  return largest
 }
 
 /** On a busy machine the card's clock skips seconds. */

@@ -92,8 +92,12 @@ test('a person is shown with their whole name while the pointer rests on them', 
   const { canvas, position } = await showTable([column('name'), column('who', 'USER')], [{ who: 'anna' }])
   await loadPersons()
   const { y } = position(1, 1)
-  await canvas.hover({ position: { x: SIZE.colWidth + SIZE.paddingL + SIZE.avatar / 2, y } })
-  await expect.element(page.getByText('Anna Lindqvist')).toBeVisible()
+  // A table that is still laid out ends the hover.
+  await vi.waitFor(async () => {
+    await canvas.hover({ position: position(0, 1) })
+    await canvas.hover({ position: { x: SIZE.colWidth + SIZE.paddingL + SIZE.avatar / 2, y } })
+    await expect.element(page.getByText('Anna Lindqvist'), { timeout: 2000 }).toBeVisible()
+  }, 10_000)
   await canvas.hover({ position: position(0, 1) })
   await expect.element(page.getByText('Anna Lindqvist')).not.toBeInTheDocument()
 })
