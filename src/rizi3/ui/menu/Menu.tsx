@@ -18,7 +18,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { FloatingRoot } from '../overlays/FloatingRoot.tsx'
+import { inFloatingTree } from '../overlays/inFloatingTree.tsx'
 import { type FloatingPanelOptions, useFloatingPanel } from '../overlays/useFloatingPanel.ts'
 import { useIsPhone } from '../useMediaQuery.ts'
 import { MenuContext, type MenuState } from './menuState.ts'
@@ -33,15 +33,12 @@ type MenuProps = FloatingPanelOptions & {
 }
 
 /** A menu with its trigger. Inside the `MenuContent` of another menu it is a submenu. */
-export function Menu(props: MenuProps) {
-  return (
-    <FloatingRoot>
-      <MenuNode {...props} />
-    </FloatingRoot>
-  )
-}
-
-function MenuNode({ trigger, showTimeout = 100, children, ...options }: MenuProps) {
+export const Menu = inFloatingTree(function Menu({
+  trigger,
+  showTimeout = 100,
+  children,
+  ...options
+}: MenuProps) {
   const around = useContext(MenuContext)
   const parent = around?.panel.nodeId === useFloatingParentNodeId() ? around : null
   const isSubmenu = parent !== null
@@ -91,4 +88,4 @@ function MenuNode({ trigger, showTimeout = 100, children, ...options }: MenuProp
       <MenuContext value={menu}>{children}</MenuContext>
     </>
   )
-}
+})

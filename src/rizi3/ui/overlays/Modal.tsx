@@ -10,7 +10,7 @@ import {
 import type { ComponentProps } from 'react'
 import { useIsPhone } from '../useMediaQuery.ts'
 import { Backdrop } from './Backdrop.tsx'
-import { FloatingRoot } from './FloatingRoot.tsx'
+import { inFloatingTree } from './inFloatingTree.tsx'
 import { overlayLayer } from './overlayLayer.ts'
 import type { PanelFocus } from './Panel.tsx'
 import { Sheet } from './Sheet.tsx'
@@ -23,15 +23,7 @@ export interface ModalOptions {
 }
 
 /** A box that keeps the rest of the page out of reach while it is open. At phone size it rises from the bottom. */
-export function Modal(props: ModalOptions & ComponentProps<'div'>) {
-  return (
-    <FloatingRoot>
-      <ModalNode {...props} />
-    </FloatingRoot>
-  )
-}
-
-function ModalNode({
+export const Modal = inFloatingTree(function Modal({
   open,
   onClose,
   initialFocus = 'first',
@@ -60,4 +52,4 @@ function ModalNode({
       </FloatingPortal>
     </FloatingNode>
   )
-}
+})

@@ -1,7 +1,7 @@
 import { useClick, useInteractions, useMergeRefs, useRole } from '@floating-ui/react'
 import { type ComponentProps, cloneElement, type ReactElement, type ReactNode } from 'react'
 import { addStyles } from '../styleRoot.ts'
-import { FloatingRoot } from './FloatingRoot.tsx'
+import { inFloatingTree } from './inFloatingTree.tsx'
 import { Panel, type PanelFocus } from './Panel.tsx'
 import popoverStyles from './Popover.css?inline'
 import { type FloatingPanelOptions, useFloatingPanel } from './useFloatingPanel.ts'
@@ -19,15 +19,7 @@ type PopoverProps = FloatingPanelOptions &
   }
 
 /** A small panel for anything: a form, colours, a preview. At phone size it rises from the bottom. */
-export function Popover(props: PopoverProps) {
-  return (
-    <FloatingRoot>
-      <PopoverNode {...props} />
-    </FloatingRoot>
-  )
-}
-
-function PopoverNode({
+export const Popover = inFloatingTree(function Popover({
   trigger,
   label,
   className = '',
@@ -59,4 +51,4 @@ function PopoverNode({
       </Panel>
     </>
   )
-}
+})

@@ -1,7 +1,7 @@
 import { useInteractions, useRole } from '@floating-ui/react'
 import { type ReactNode, useEffect, useMemo, useRef } from 'react'
 import menuStyles from '../../../ui/menu/Menu.css?inline'
-import { FloatingRoot } from '../../../ui/overlays/FloatingRoot.tsx'
+import { inFloatingTree } from '../../../ui/overlays/inFloatingTree.tsx'
 import { Panel } from '../../../ui/overlays/Panel.tsx'
 import { useFloatingPanel } from '../../../ui/overlays/useFloatingPanel.ts'
 import { dismissOnScroll } from '../../../ui/placement/dismissOnScroll.ts'
@@ -21,15 +21,13 @@ interface GridPopoverProps {
 }
 
 /** A panel beside a place that may lie on a canvas. It closes with Escape, a press outside, and when its place scrolls away. */
-export function GridPopover(props: GridPopoverProps) {
-  return (
-    <FloatingRoot>
-      <PopoverNode {...props} />
-    </FloatingRoot>
-  )
-}
-
-function PopoverNode({ anchor, label, className = '', onClose, children }: GridPopoverProps) {
+export const GridPopover = inFloatingTree(function GridPopover({
+  anchor,
+  label,
+  className = '',
+  onClose,
+  children,
+}: GridPopoverProps) {
   const close = useRef(onClose)
   close.current = onClose
   const place = useMemo(() => toFloatingAnchor(anchor), [anchor])
@@ -64,4 +62,4 @@ function PopoverNode({ anchor, label, className = '', onClose, children }: GridP
       {children}
     </Panel>
   )
-}
+})
