@@ -104,6 +104,39 @@ function openWithThread(people: number, from: number, to: number, content = MEMO
   }
 }
 
+/** Anna and Mei, who begins a thread. Anna's page knows nothing of it until it gets it from the server. */
+function openForLateThread(content: string) {
+  const { editors, synchronise } = openSharedMemo(2, content)
+  const [anna, mei] = editors
+  let threads: AnchoredThread[] = []
+  const { locate, end } = remapAnchors(anna, {
+    threads: () => threads,
+    reanchor: updates => {
+      threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
+    },
+  })
+  return {
+    anna,
+    mei,
+    synchronise,
+    locate,
+    begin: (from: number, to: number): AnchoredThread => ({
+      id: 'late',
+      anchor: createCommentAnchor(mei, from, to)!,
+      anchorText: mei.state.doc.textBetween(from, to),
+    }),
+    receive(thread: AnchoredThread) {
+      threads = [thread]
+    },
+    anchor: () => threads[0].anchor,
+    end() {
+      end()
+      for (const editor of editors) editor.destroy()
+      document.body.replaceChildren()
+    },
+  }
+}
+
 /** Puts text before, within or behind a word. */
 function typeAt(editor: Editor, place: 'before' | 'within' | 'behind', word: string, text: string) {
   const { state, view } = editor
@@ -196,30 +229,23 @@ test.each<[string, (anna: Editor) => void]>([
     },
   ],
 ])('a comment on the last of equal words stays there when a colleague %s meanwhile', (_what, edit) => {
-  const { editors, synchronise } = openSharedMemo(2, '<p>other</p><p>a word, a word, a word</p>')
-  const [anna, mei] = editors
-  let threads: AnchoredThread[] = []
-  const anchors = remapAnchors(anna, {
-    threads: () => threads,
-    reanchor: updates => {
-      threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
-    },
-  })
-  const late = { id: 'late', anchor: createCommentAnchor(mei, 26, 30)!, anchorText: 'word' }
+  const memo = openForLateThread('<p>other</p><p>a word, a word, a word</p>')
+  const { anna, mei } = memo
+  const thread = memo.begin(26, 30)
   expect(mei.state.doc.textBetween(24, 30)).toBe('a word')
   anna.commands.setTextSelection(15)
   asOneUndoStep(anna, () => edit(anna))
-  synchronise()
-  threads = [late]
-  anchors.locate()
-  for (const editor of editors) {
+  memo.synchronise()
+  memo.receive(thread)
+  memo.locate()
+  for (const editor of [anna, mei]) {
     const { doc } = editor.state
-    const [{ from, to }] = resolveAnchorRanges(editor, threads[0].anchor)
+    const [{ from, to }] = resolveAnchorRanges(editor, memo.anchor())
     const $from = doc.resolve(from)
     expect([doc.textBetween(from, to), $from.end() - to]).toEqual(['word', 0])
     expect($from.parent.textContent).toContain('word, a word')
   }
-  anchors.end()
+  memo.end()
 })
 
 test.each([
@@ -357,53 +383,34 @@ test('a thread that begins while a colleague rebuilds its line never comes to th
   const rebuilding = stepsOf(1, ['split', 'convert', 'quote', 'move', 'undo', 'redo'] as Edit[])
   fc.assert(
     fc.property(rebuilding, range, (steps, { line, start, length }) => {
-      const { editors, synchronise } = openSharedMemo(2, REPEATING)
-      const [anna, mei] = editors
-      let threads: AnchoredThread[] = []
-      const anchors = remapAnchors(anna, {
-        threads: () => threads,
-        reanchor: updates => {
-          threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
-        },
-      })
+      const memo = openForLateThread(REPEATING)
+      const { anna, mei } = memo
       for (const step of steps.slice(0, 4)) asOneUndoStep(anna, () => apply(anna, step, ''))
       const from = line * 8 + 1 + start
       const to = Math.min(from + length, line * 8 + 7)
       const own = colouredIn(mei, from, to)
-      const anchor = createCommentAnchor(mei, from, to)!
-      threads = [{ id: 'late', anchor, anchorText: mei.state.doc.textBetween(from, to) }]
-      synchronise()
-      anchors.locate()
-      const covered = resolveAnchorRanges(anna, threads[0].anchor).flatMap(({ from, to }) =>
+      memo.receive(memo.begin(from, to))
+      memo.synchronise()
+      memo.locate()
+      const covered = resolveAnchorRanges(anna, memo.anchor()).flatMap(({ from, to }) =>
         colouredIn(anna, from, to),
       )
       expect(covered.filter(letter => !own.includes(letter))).toEqual([])
-      anchors.end()
-      for (const editor of editors) editor.destroy()
-      document.body.replaceChildren()
+      memo.end()
     }),
     randomRuns(60),
   )
 })
 
 test('a thread that begins on a word which a colleague is splitting comes to both halves', () => {
-  const { editors, synchronise } = openSharedMemo(2, '<p>seven eight nine</p>')
-  const [anna, mei] = editors
-  let threads: AnchoredThread[] = []
-  const anchors = remapAnchors(anna, {
-    threads: () => threads,
-    reanchor: updates => {
-      threads = updates.map(({ threadId: id, ...place }) => ({ id, ...place }))
-    },
-  })
+  const memo = openForLateThread('<p>seven eight nine</p>')
+  const { anna } = memo
   const start = 1 + 'seven '.length
   for (const place of [start, start + 'ei'.length + 2])
     asOneUndoStep(anna, () => anna.chain().setTextSelection(place).splitBlock().run())
-  const anchor = createCommentAnchor(mei, start, start + 'eight'.length)!
-  threads = [{ id: 'late', anchor, anchorText: 'eight' }]
-  synchronise()
-  anchors.locate()
-  expect(getAnchorQuote(anna, threads[0].anchor)).toBe('ei ght')
-  anchors.end()
-  for (const editor of editors) editor.destroy()
+  memo.receive(memo.begin(start, start + 'eight'.length))
+  memo.synchronise()
+  memo.locate()
+  expect(getAnchorQuote(anna, memo.anchor())).toBe('ei ght')
+  memo.end()
 })

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { scrollElementIntoView, scrollToPlace } from './scrollToPlace.ts'
@@ -19,6 +19,8 @@ test('what is scrolled to has room above it, and stands below the pinned header 
 })
 
 test('the page arrives at a far place although what is drawn on the way moves it, unless the person goes elsewhere', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
   updateHostProps({ device: 'PC' })
   const memo = openMemo('<p>line</p>'.repeat(400))
   const scroller = document.body.appendChild(document.createElement('div'))
@@ -36,7 +38,9 @@ test('the page arrives at a far place although what is drawn on the way moves it
 
   scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
   scroller.scrollTop = 0
-  await new Promise(rested => setTimeout(rested, 400))
+  // The browser tells of the scrolling before the second frame.
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+  vi.advanceTimersByTime(5000)
   expect(scroller.scrollTop).toBe(0)
   scroller.remove()
   memo.destroy()
