@@ -121,7 +121,8 @@ test('hostile HTML runs nothing and loads nothing but its pictures', async () =>
     <a href="javascript:run()">link</a><iframe srcdoc="<script>parent.run()</script>"></iframe>
     <link rel="stylesheet" href="/never.css"><span style="background: url(/never.png)">$\\href{javascript:run()}{x}$</span></p>`
   pasteInto(memo, { 'text/html': html, 'text/plain': '<img src=x onerror=run()>' })
-  await new Promise(done => setTimeout(done, 100))
+  // The error of a later picture comes after theirs.
+  await new Promise(onerror => Object.assign(new Image(), { onerror, src: 'data:image/png,x' }))
   for (const element of memo.view.dom.querySelectorAll<HTMLElement>('a, span')) element.click()
   expect(run).not.toHaveBeenCalled()
   expect(memo.getHTML()).not.toMatch(/onerror|onclick|iframe|href="javascript/)

@@ -89,9 +89,11 @@ test('draws a table in parts that fit, in ink for white paper also on a dark pag
 test('fails whole and leaves nothing behind', async () => {
   const before = document.body.childElementCount
   const cancel = new AbortController()
+  const canvases = new MutationObserver(() => document.querySelector('canvas') && cancel.abort())
+  canvases.observe(document.body, { childList: true, subtree: true })
   const drawing = renderGridExportImages(snapshot(2000), { availableWidth: 400, signal: cancel.signal })
-  setTimeout(() => cancel.abort(), 100)
   await expect(drawing).rejects.toThrow('Database 导出已取消或超时')
+  canvases.disconnect()
   const broken = {
     fileId: 'f',
     fileName: 'a.png',
