@@ -14,12 +14,17 @@ export function toTextList(value: unknown): string[] {
   return (Array.isArray(value) ? value : [value]).map(String)
 }
 
+let endHover: (() => void) | undefined
+
 /** Ends the hover of the person under the pointer. */
-export let endPersonHover = () => {}
+export function endPersonHover(): void {
+  endHover?.()
+  endHover = undefined
+}
 
 /** Tells the host that the pointer rests on a person. */
 export function beginPersonHover(person: GridPerson, rect: DOMRect): void {
   endPersonHover()
   const { hover } = (getRuntime().fields?.USER ?? {}) as Partial<PersonField>
-  endPersonHover = hover?.(person, rect) ?? (() => {})
+  endHover = hover?.(person, rect)
 }

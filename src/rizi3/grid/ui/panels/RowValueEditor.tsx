@@ -168,15 +168,15 @@ function PersonChip({ id }: { id: string }) {
   const translate = useTranslate()
   const person = getPerson(id)
   const name = person?.name ?? translate('memo.database.person.unknown')
-  useEffect(() => () => endPersonHover(), [])
+  useEffect(() => endPersonHover, [])
   return (
     <span
       className="grid-person-chip"
       onPointerEnter={({ pointerType, currentTarget }) => {
         if (person && pointerType === 'mouse') beginPersonHover(person, currentTarget.getBoundingClientRect())
       }}
-      onPointerLeave={() => endPersonHover()}
-      onPointerDown={() => endPersonHover()}
+      onPointerLeave={endPersonHover}
+      onPointerDown={endPersonHover}
     >
       <Avatar name={name} src={person?.avatarUrl} color={person?.color} size={20} decorative />
       {name}

@@ -77,6 +77,6 @@ function watchHover(row: ReturnType<typeof rowOf>, person: GridPerson) {
     const [left, top] = [x1 + nativeEvent.clientX - canvas.x, y1 + nativeEvent.clientY - canvas.y]
     beginPersonHover(person, new DOMRect(left, top, size, size))
   })
-  area.addEventListener('pointerleave', () => endPersonHover())
+  area.addEventListener('pointerleave', endPersonHover)
   row.group.appendChild(area)
 }
