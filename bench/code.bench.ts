@@ -1,23 +1,16 @@
-import type { Figure } from '../scripts/measure.ts'
-import type { measureCode } from './codeBenchPage.ts'
-
-/** What it takes when the machine has nothing else to do. */
-const undisturbed = (times: readonly number[]) =>
-  [...times].sort((a, b) => a - b)[Math.floor(times.length / 4)]
+import { type Figure, openBenchPage, undisturbed } from '../scripts/measure.ts'
 
 export const figures: Figure[] = [
   {
     // In one of twenty code blocks of 400 lines, against the same block alone.
     name: 'code-keystroke',
     limit: 1.5,
-    async measure({ browser, hostUrl }) {
-      const page = await browser.newPage()
-      await page.goto(`${hostUrl}devhost/controls/`)
-      const { many, alone } = await page.evaluate(async () => {
-        const address = '/bench/codeBenchPage.ts'
-        const module = (await import(/* @vite-ignore */ address)) as { measureCode: typeof measureCode }
+    async measure(stage) {
+      const page = await openBenchPage(stage)
+      const { many, alone } = await page.evaluate(async address => {
+        const module = (await import(address)) as typeof import('./codeBenchPage.ts')
         return module.measureCode()
-      })
+      }, '/bench/codeBenchPage.ts')
       return undisturbed(many) / undisturbed(alone)
     },
   },

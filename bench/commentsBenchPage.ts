@@ -52,7 +52,7 @@ export async function measureComments(): Promise<
 const emptyTimes = (): Times => ({ commented: [], plain: [] })
 
 /** A thread on some words of a paragraph. */
-export function threadIn(editor: Editor, paragraph: number): CommentThread {
+function threadIn(editor: Editor, paragraph: number): CommentThread {
   let from = 10
   for (let before = 0; before < paragraph; before++) from += editor.state.doc.child(before).nodeSize
   const id = `thread-${paragraph}`

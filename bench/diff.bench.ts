@@ -1,5 +1,4 @@
-import { type Figure, median } from '../scripts/measure.ts'
-import type { measureDiff } from './diffBenchPage.ts'
+import { type Figure, median, openBenchPage } from '../scripts/measure.ts'
 
 /** Two versions of 1,000 paragraphs, every tenth changed. */
 export const figures: Figure[] = [
@@ -7,15 +6,13 @@ export const figures: Figure[] = [
     name: 'diff-versions',
     limit: 100,
     unit: ' ms',
-    async measure({ browser, hostUrl }) {
-      const page = await browser.newPage()
-      await page.goto(`${hostUrl}devhost/controls/`)
+    async measure(stage) {
+      const page = await openBenchPage(stage)
       return median(
-        await page.evaluate(async () => {
-          const address = '/bench/diffBenchPage.ts'
-          const module = (await import(/* @vite-ignore */ address)) as { measureDiff: typeof measureDiff }
+        await page.evaluate(async address => {
+          const module = (await import(address)) as typeof import('./diffBenchPage.ts')
           return module.measureDiff()
-        }),
+        }, '/bench/diffBenchPage.ts'),
       )
     },
   },

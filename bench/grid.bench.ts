@@ -1,5 +1,5 @@
-import { type Figure, median, type Stage } from '../scripts/measure.ts'
-import type { BenchTable, openBenchTable, Times } from './gridBenchPage.ts'
+import { type Figure, median, openBenchPage, type Stage, threadTimer } from '../scripts/measure.ts'
+import type { BenchTable, Times } from './gridBenchPage.ts'
 
 type BenchWindow = Window & { table: BenchTable }
 
@@ -7,15 +7,15 @@ const EDITS = 80
 
 const tables = new Map<number, ReturnType<typeof openTable>>()
 
-async function openTable(rows: number, { browser, hostUrl }: Stage) {
-  const page = await browser.newPage()
-  // Any page that Vite serves can load the engine's modules.
-  await page.goto(`${hostUrl}devhost/controls/`)
-  await page.evaluate(async count => {
-    const address = '/bench/gridBenchPage.ts'
-    const module = (await import(/* @vite-ignore */ address)) as { openBenchTable: typeof openBenchTable }
-    Object.assign(window, { table: await module.openBenchTable(count) })
-  }, rows)
+async function openTable(rows: number, stage: Stage) {
+  const page = await openBenchPage(stage)
+  await page.evaluate(
+    async ([address, rows]) => {
+      const module = (await import(address)) as typeof import('./gridBenchPage.ts')
+      Object.assign(window, { table: await module.openBenchTable(rows) })
+    },
+    ['/bench/gridBenchPage.ts', rows] as const,
+  )
   return page
 }
 
@@ -34,23 +34,16 @@ interface EditWork {
 /** How long the page is busy with one edit, from the key press until the server's answer is worked in. */
 async function workOfEdit(rows: number, stage: Stage): Promise<EditWork> {
   const page = await tableOf(rows, stage)
-  const browser = await page.context().newCDPSession(page)
-  // The time that other programs take from the page doesn't count.
-  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const timeWorked = async () => {
-    const { metrics } = await browser.send('Performance.getMetrics')
-    const read = (name: string) => metrics.find(metric => metric.name === name)!.value
-    return (read('TaskDuration') - read('DevToolsCommandDuration')) * 1000
-  }
+  const timeOf = await threadTimer(page)
   const times = { edit: [] as number[], serve: [] as number[], store: [] as number[] }
   for (let round = 0; round < EDITS; round++)
     for (const part of ['edit', 'serve', 'store'] as const) {
-      const start = await timeWorked()
-      await page.evaluate(([name, place]) => (window as unknown as BenchWindow).table[name](place), [
-        part,
-        round,
-      ] as const)
-      times[part].push((await timeWorked()) - start)
+      const work = () =>
+        page.evaluate(([name, place]) => (window as unknown as BenchWindow).table[name](place), [
+          part,
+          round,
+        ] as const)
+      times[part].push(await timeOf(work))
     }
   const later = (part: keyof typeof times) => median(times[part].slice(EDITS / 2))
   return { edit: later('edit') - later('serve'), storage: later('store') }

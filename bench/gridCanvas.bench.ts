@@ -1,6 +1,5 @@
-import type { Page } from 'playwright'
-import { type Figure, median, type Stage } from '../scripts/measure.ts'
-import type { BenchCanvas, openBenchCanvas, Side } from './gridCanvasPage.tsx'
+import { type Figure, median, openBenchPage, type Stage, threadTimer } from '../scripts/measure.ts'
+import type { BenchCanvas, Side } from './gridCanvasPage.tsx'
 
 type BenchWindow = Window & { canvas: BenchCanvas }
 
@@ -10,31 +9,16 @@ const SIDES = ['ours', 'bare'] as const
 
 let opened: ReturnType<typeof openPage> | undefined
 
-async function openPage({ browser, hostUrl }: Stage) {
-  const page = await browser.newPage({ viewport: { width: 1400, height: 1600 } })
-  await page.goto(`${hostUrl}devhost/controls/`)
-  await page.evaluate(async rows => {
-    const address = '/bench/gridCanvasPage.tsx'
-    const module = (await import(/* @vite-ignore */ address)) as { openBenchCanvas: typeof openBenchCanvas }
-    Object.assign(window, { canvas: await module.openBenchCanvas(rows) })
-  }, ROWS)
+async function openPage(stage: Stage) {
+  const page = await openBenchPage(stage, { width: 1400, height: 1600 })
+  await page.evaluate(
+    async ([address, rows]) => {
+      const module = (await import(address)) as typeof import('./gridCanvasPage.tsx')
+      Object.assign(window, { canvas: await module.openBenchCanvas(rows) })
+    },
+    ['/bench/gridCanvasPage.tsx', ROWS] as const,
+  )
   return { page, timeOf: await threadTimer(page) }
-}
-
-/** Measures how long the page itself works: the time that other programs take from it doesn't count. */
-async function threadTimer(page: Page) {
-  const browser = await page.context().newCDPSession(page)
-  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const timeWorked = async () => {
-    const { metrics } = await browser.send('Performance.getMetrics')
-    const read = (name: string) => metrics.find(metric => metric.name === name)!.value
-    return (read('TaskDuration') - read('DevToolsCommandDuration')) * 1000
-  }
-  return async (work: () => Promise<unknown>) => {
-    const start = await timeWorked()
-    await work()
-    return (await timeWorked()) - start
-  }
 }
 
 /** Our work in relation to that of the widget alone, round by round in turn. */

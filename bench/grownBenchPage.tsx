@@ -32,7 +32,7 @@ const BLOCKS: Readonly<Record<string, number>> = {
 }
 
 /** Times in ms. */
-export interface GrownTimes {
+interface GrownTimes {
   opening: Record<'grown' | 'plain', number[]>
   letter: Record<'memo' | 'element', number[]>
   enter: Record<'memo' | 'element', number[]>

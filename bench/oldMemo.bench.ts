@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { openMemoPhone } from '../devhost/testing/memoPhone.ts'
-import type { Figure, Stage } from '../scripts/measure.ts'
+import { type Figure, type Stage, undisturbed } from '../scripts/measure.ts'
 import { AttributePool } from '../src/memo2/changeset/attributePool.ts'
 import { textToDelta } from '../src/memo2/conversion/changesetToDelta.ts'
 
@@ -52,10 +52,6 @@ const settle = (page: Page) => page.waitForTimeout(700)
 
 const padVo = { padId: 'pad', headRev: 1, baseRev: 1, atext: longMemo(), apool: pool }
 const memo = { data: { id: 'memo', version: 2, padVo } }
-
-/** What something takes when the machine has nothing else to do: a busy one only ever adds to it. */
-const undisturbed = (times: readonly number[]) =>
-  [...times].sort((a, b) => a - b)[Math.floor(times.length / 4)]
 
 /** The work of this page in relation to that of the library alone, measured in turn. */
 async function ratio(ours: () => Promise<number>, bare: () => Promise<number>): Promise<number> {

@@ -12,7 +12,7 @@ const MARKDOWN = Array.from(
 ).join('\n\n')
 
 /** Times in ms, by round. */
-export interface PasteTimes {
+interface PasteTimes {
   pasted: number[]
   /** For parsing the same text and inserting the result in one transaction. */
   inserted: number[]

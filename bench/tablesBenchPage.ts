@@ -16,7 +16,7 @@ const [ROWS, COLUMNS] = [100, 200]
 const ROUNDS = 20
 
 /** Times in ms. */
-export interface TableTimes {
+interface TableTimes {
   typing: number[]
   bareTyping: number[]
   pointing: number[]

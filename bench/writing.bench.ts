@@ -1,34 +1,12 @@
-import type { Figure, Stage } from '../scripts/measure.ts'
-import type { measureWriting, WritingTimes } from './writingBenchPage.tsx'
+import { type Figure, figuresOfOneRun, openBenchPage, undisturbed } from '../scripts/measure.ts'
 
-/** One run serves every figure of it. */
-let run: ReturnType<typeof measureWriting> | undefined
-
-async function measureOnce({ browser, hostUrl }: Stage) {
-  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
-  await page.goto(`${hostUrl}devhost/controls/`)
-  return page.evaluate(async () => {
-    const address = '/bench/writingBenchPage.tsx'
-    const module = (await import(/* @vite-ignore */ address)) as { measureWriting: typeof measureWriting }
+const figure = figuresOfOneRun(async stage => {
+  const page = await openBenchPage(stage)
+  return page.evaluate(async address => {
+    const module = (await import(address)) as typeof import('./writingBenchPage.tsx')
     return module.measureWriting()
-  })
-}
-
-function figure(name: string, limit: number, read: (times: WritingTimes) => number, unit?: string): Figure {
-  return {
-    name,
-    limit,
-    unit,
-    async measure(stage) {
-      run ??= measureOnce(stage)
-      return read(await run)
-    },
-  }
-}
-
-/** What it takes when the machine has nothing else to do: a busy one only ever adds to it. */
-const undisturbed = (times: readonly number[]) =>
-  [...times].sort((one, other) => one - other)[Math.floor(times.length / 4)]
+  }, '/bench/writingBenchPage.tsx')
+})
 
 /** Writing in 2,000 paragraphs with everything around the text, against bare Tiptap over the same memo. */
 export const figures: Figure[] = [

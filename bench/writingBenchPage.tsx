@@ -25,7 +25,7 @@ const FAMILY_NAMES = '王李张刘陈杨黄赵吴周徐孙马朱胡郭何高林�
 const GIVEN_NAMES = '伟芳娜敏静丽强磊军洋勇艳杰娟涛明超秀霞平'
 
 /** Times in ms. */
-export interface WritingTimes {
+interface WritingTimes {
   framed: number[]
   bare: number[]
   slashMenu: number[]

@@ -1,4 +1,4 @@
-import type { Browser } from 'playwright'
+import type { Browser, Page } from 'playwright'
 
 /** One speed figure of the project. Where a bare library does the same work, the figure is the ratio to it in one run. */
 export interface Figure {
@@ -18,4 +18,49 @@ export interface Stage {
 
 export function median(values: readonly number[]): number {
   return [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]
+}
+
+/** What it takes when the machine has nothing else to do: a busy one only ever adds to it. */
+export function undisturbed(times: readonly number[]): number {
+  return [...times].sort((a, b) => a - b)[Math.floor(times.length / 4)]
+}
+
+/** Makes figures that one run serves: they compare what happened side by side. */
+export function figuresOfOneRun<Result>(measureOnce: (stage: Stage) => Promise<Result>) {
+  let run: Promise<Result> | undefined
+  return (name: string, limit: number, read: (result: Result) => number, unit?: string): Figure => ({
+    name,
+    limit,
+    unit,
+    async measure(stage) {
+      run ??= measureOnce(stage)
+      return read(await run)
+    },
+  })
+}
+
+/** Opens a page that can import the modules of the project. */
+export async function openBenchPage(
+  { browser, hostUrl }: Stage,
+  viewport = { width: 1440, height: 900 },
+): Promise<Page> {
+  const page = await browser.newPage({ viewport })
+  await page.goto(`${hostUrl}devhost/controls/`)
+  return page
+}
+
+/** Measures how long the page itself works, in ms: the time that other programs take from it doesn't count. */
+export async function threadTimer(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const timeWorked = async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    const read = (name: string) => metrics.find(metric => metric.name === name)!.value
+    return (read('TaskDuration') - read('DevToolsCommandDuration')) * 1000
+  }
+  return async (work: () => Promise<unknown>) => {
+    const start = await timeWorked()
+    await work()
+    return (await timeWorked()) - start
+  }
 }
