@@ -14,6 +14,7 @@ const faults = [
   ...textFaults(readTexts(), readAskedKeys()),
   ...undeclaredTexts(),
   ...costlySiblings(),
+  ...sameNames(),
 ]
 for (const fault of faults) console.error(fault)
 process.exit(faults.length || tools.includes(false) ? 1 : 0)
@@ -89,4 +90,14 @@ function costlySiblings(): string[] {
         .filter(([, sibling]) => !/[.#[]/.test(sibling))
         .map(([selector]) => `${file}: name a class or an attribute before the "+" or "~" of ${selector}`),
     )
+}
+
+/** Most Macs and Windows machines take names that differ in case for the same file, and lose one of them. */
+function sameNames(): string[] {
+  const files = new Map<string, string>()
+  return ['src', 'devhost', 'scripts', 'bench', 'docs'].flatMap(filesIn).flatMap(file => {
+    const other = files.get(file.toLowerCase())
+    files.set(file.toLowerCase(), file)
+    return other ? `${file}: ${other} has the same name on most Macs and Windows machines` : []
+  })
 }

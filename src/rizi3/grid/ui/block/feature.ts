@@ -4,7 +4,7 @@ import { canInsertGridTable } from '../../../editing/keepOutOfCells.ts'
 import { translate } from '../../../shell/i18n.ts'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { GridBlockGuard } from '../../host/block/gridBlockGuard.ts'
-import blockStyles from './gridBlock.css?inline'
+import blockStyles from './GridTableView.css?inline'
 import { GridTableNode } from './gridTable.ts'
 
 declare module '../../../editing/features.ts' {
