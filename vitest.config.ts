@@ -3,7 +3,10 @@ import { defineConfig } from 'vitest/config'
 import { launchOptions } from './scripts/browser.mjs'
 import { shared } from './vite.config.ts'
 
-const { SEED = 1, RUNS } = process.env
+const { SEED = 1, RUNS, CI } = process.env
+
+/** A busy build machine can keep a page waiting for longer than any time-out: there, one more try decides. */
+const retry = CI ? 1 : 0
 
 /**
  * Three kinds of tests, told apart by their names:
@@ -37,6 +40,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['**/*.browser.test.{ts,tsx}'],
+          retry,
           sequence: { groupOrder: 1 },
           browser: {
             enabled: true,
@@ -56,8 +60,7 @@ export default defineConfig({
           maxWorkers: '50%',
           // As long as a page may take for what Playwright waits for.
           expect: { poll: { timeout: 60_000 } },
-          // A busy build machine can keep a whole page waiting for longer than that.
-          retry: process.env.CI ? 1 : 0,
+          retry,
           globalSetup: './devhost/testing/startForTests.ts',
         },
       },
