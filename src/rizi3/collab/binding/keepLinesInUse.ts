@@ -11,8 +11,8 @@ const CARET_WEIGHT = 20
  * and written anew, without what colleagues type there at this moment. Those with a colleague's caret stay. Left to itself,
  * y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
-export function keepLinesInUse(binding: ProsemirrorBinding, doc: Node) {
-  visit(binding.type, doc, doc)
+export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragment, shown: Node) {
+  visit(changed, shown, shown)
 
   function visit(shared: Y.XmlFragment, node: Node, parent: Node) {
     const children = shared.toArray() as Y.XmlElement[]

@@ -1,20 +1,35 @@
-import type { Plugin } from '@tiptap/pm/state'
+import type { EditorState, Plugin, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { ySyncPluginKey, yUndoPluginKey } from '@tiptap/y-tiptap'
+import {
+  getRelativeSelection,
+  type ProsemirrorBinding,
+  ySyncPluginKey,
+  yUndoPluginKey,
+} from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
 
 /** Makes y-tiptap's undo plugin restore the selection from before the undone change, and leave the undo manager alive. */
 export function keepSelections({ spec }: Plugin) {
-  const published = spec.state!
   spec.view = selectionsInHistory
   spec.state = {
-    ...published,
-    apply(transaction, before, ...states) {
-      const next = published.apply.call(this, transaction, before, ...states)
+    ...spec.state!,
+    apply(transaction, history, before) {
+      const binding: ProsemirrorBinding = ySyncPluginKey.getState(before)!.binding
       // For an appended transaction, the state before it has the selection from after the change.
-      return transaction.getMeta('appendedTransaction') ? { ...next, prevSel: before.prevSel } : next
+      const isChange = transaction.docChanged && !transaction.getMeta('appendedTransaction')
+      if (!isChange || binding.invalidContentError) return history
+      return { ...history, prevSel: relativeSelection(binding, before) }
     },
   }
+}
+
+const found = new WeakMap<Selection, ReturnType<typeof getRelativeSelection>>()
+
+/** The selection as y-tiptap remembers it. It counts through the memo for that, so each selection is looked up once. */
+export function relativeSelection(binding: ProsemirrorBinding, state: EditorState) {
+  const relative = found.get(state.selection) ?? getRelativeSelection(binding, state)
+  found.set(state.selection, relative)
+  return relative
 }
 
 /** Stores the selection in each stack item. Replaces the plugin view of y-tiptap, which destroys the undo manager with its editor. */

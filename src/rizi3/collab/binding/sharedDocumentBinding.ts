@@ -12,13 +12,13 @@ import type * as Y from 'yjs'
 import { registerForComposition } from './compositionHold.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
 import { keepLateText } from './keepLateText.ts'
-import { keepLinesInUse } from './keepLinesInUse.ts'
 import { keepUnsentText } from './keepUnsentText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { keepSelections } from './selectionsInHistory.ts'
 import { undoManagerOf } from './undoManager.ts'
+import { writeChangedBlocks } from './writeChangedBlocks.ts'
 
 /**
  * Tiptap's Collaboration extension, for memos that newer builds write in too: node and mark types that this build lacks
@@ -48,6 +48,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
     new Plugin({
       view(view) {
         const { binding } = ySyncPluginKey.getState(view.state)!
+        writeChangedBlocks(binding)
         guardWriteBack(binding)
         guardDrawing(binding)
         return { destroy: watchForNewerContent(content, schema) }
@@ -91,10 +92,7 @@ function guardWriteBack(binding: ProsemirrorBinding) {
   const write = binding._prosemirrorChanged
   binding._prosemirrorChanged = doc => {
     if (isWriteBackBlocked(binding.doc)) return
-    binding.doc.transact(() => {
-      keepLinesInUse(binding, doc)
-      write.call(binding, doc)
-    }, ySyncPluginKey)
+    binding.doc.transact(() => write(doc), ySyncPluginKey)
   }
 }
 

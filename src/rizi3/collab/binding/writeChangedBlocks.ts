@@ -1,0 +1,80 @@
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
+import type * as Y from 'yjs'
+import { keepLinesInUse } from './keepLinesInUse.ts'
+import { relativeSelection } from './selectionsInHistory.ts'
+
+/** y-tiptap needs so many unchanged blocks to see that those behind a change only moved. */
+const NEIGHBOURS = 2
+
+/**
+ * Makes y-tiptap compare only those blocks of the memo with the Y.Doc that changed since it last wrote or drew them. By
+ * itself it compares all blocks, several times with each key.
+ */
+export function writeChangedBlocks(binding: ProsemirrorBinding) {
+  const { doc: yDoc, type: memo, mapping } = binding
+  /** The nodes of the Y.Doc's blocks. */
+  let known: readonly Node[] = []
+
+  const drawing = binding as unknown as { createDocumentContent(): Fragment }
+  const draw = drawing.createDocumentContent
+  drawing.createDocumentContent = () => {
+    const content = draw.call(binding)
+    known = content.content
+    return content
+  }
+
+  Object.assign(binding, {
+    beforeAllTransactions() {
+      const view = binding.prosemirrorView
+      if (!view || binding.invalidContentError || binding.beforeTransactionSelection) return
+      // When y-tiptap itself writes, it does so for a change that the Y.Doc lacks: the selection is looked up after that.
+      binding.mux(() => {
+        binding.beforeTransactionSelection = relativeSelection(binding, view.state)
+      })
+    },
+  })
+
+  const write = binding._prosemirrorChanged
+  binding._prosemirrorChanged = doc => {
+    const blocks = doc.children
+    // Nothing is known of blocks that can't be drawn.
+    if (known.length && known.length === memo.length) {
+      const { from, to, end } = changedRange(known, blocks)
+      const shared = childrenBetween(memo, from, to)
+      const shown = doc.copy(Fragment.from(blocks.slice(from, end)))
+      keepLinesInUse(binding, shared, shown)
+      updateYFragment(yDoc, shared, shown, binding)
+      mapping.delete(shared)
+      mapping.set(memo, doc)
+      binding.beforeTransactionSelection = relativeSelection(binding, binding.prosemirrorView!.state)
+    } else {
+      keepLinesInUse(binding, memo, doc)
+      write.call(binding, doc)
+    }
+    known = blocks
+  }
+}
+
+/** The indices between which two lists differ, with the neighbours: `to` in the first, `end` in the second. */
+function changedRange(before: readonly Node[], after: readonly Node[]) {
+  const least = Math.min(before.length, after.length)
+  let start = 0
+  while (start < least && before[start] === after[start]) start++
+  let same = 0
+  while (same < least - start && before[before.length - same - 1] === after[after.length - same - 1]) same++
+  const rest = Math.max(0, same - NEIGHBOURS)
+  return { from: Math.max(0, start - NEIGHBOURS), to: before.length - rest, end: after.length - rest }
+}
+
+/** Some of an element's children, with the methods by which y-tiptap reads and writes them. */
+function childrenBetween(parent: Y.XmlFragment, from: number, to: number): Y.XmlFragment {
+  const part: Partial<Y.XmlFragment> = {
+    toArray: () => parent.slice(from, to),
+    get: index => parent.get(from + index),
+    slice: (start = 0, end = to - from) => parent.slice(from + start, from + end),
+    insert: (index, content) => parent.insert(from + index, content),
+    delete: (index, length) => parent.delete(from + index, length),
+  }
+  return part as Y.XmlFragment
+}
