@@ -1,8 +1,8 @@
 const LONGEST_WAIT = 1000
 
 /**
- * Does it once the browser has nothing more urgent to do, or after a second, unless the returned function is called before.
- * At once where requestIdleCallback is missing, as in Safari.
+ * Runs the work once the browser is idle, after a second at the latest, unless the returned function is called before. Where
+ * requestIdleCallback is missing, as in Safari, it runs at once.
  */
 export function whenIdle(work: () => void): () => void {
   if (typeof requestIdleCallback === 'undefined') {

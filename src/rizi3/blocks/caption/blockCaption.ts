@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
-import { writeOnBehind } from '../../editing/focus/writeOnBehind.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
@@ -120,7 +120,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       goesOn = false
     }
     field?.blur()
-    if (!isEnter && id) writeOnBehind(editor, id)
+    if (!isEnter && id) focusBehindBlock(editor, id)
   }
 
   function close() {

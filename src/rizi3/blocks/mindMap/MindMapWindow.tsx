@@ -2,7 +2,7 @@ import { CornerDownRight, Network, Plus, Redo2, Trash2, Undo2 } from 'lucide-rea
 import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
-import { writeOnBehind } from '../../editing/focus/writeOnBehind.ts'
+import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -54,7 +54,7 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
     }
     if (isChanged()) saveMindMap(map, widget!.getData(), await drawPreview(widget!))
     useMindMapEditor.setState({ map: null })
-    writeOnBehind(editor, map.id)
+    focusBehindBlock(editor, map.id)
   }
 
   /** The picture takes longer than a page that closes has: the old one stays. */

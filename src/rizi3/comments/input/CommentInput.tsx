@@ -2,7 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Paperclip } from 'lucide-react'
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { writeOn } from '../../editing/focus/writeOn.ts'
+import { focusBehindSelection } from '../../editing/focus/focusBehindSelection.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -196,7 +196,7 @@ export function CommentInput(props: CommentInputProps) {
 /** The page of the native app's input has no memo. */
 function focusMemo() {
   const { editor } = useEditorStore.getState()
-  if (editor && !editor.isDestroyed) writeOn(editor.view)
+  if (editor && !editor.isDestroyed) focusBehindSelection(editor.view)
 }
 
 /** A click beside the text leaves the caret in it, and a phone's keyboard open. */

@@ -1,6 +1,6 @@
 import type { EditorView } from '@tiptap/pm/view'
 import { translate } from '../../shell/i18n.ts'
-import { writeOn } from '../focus/writeOn.ts'
+import { focusBehindSelection } from '../focus/focusBehindSelection.ts'
 import { headingIdAt } from './headingOutline.ts'
 import { toggleHeadingFold } from './toggleHeadingFold.ts'
 
@@ -46,7 +46,7 @@ export function createFoldControl(
       toggle()
     } else if (!KEYS_FOR_MOVING_ON.includes(event.key)) {
       // Whoever types means the text.
-      writeOn(view)
+      focusBehindSelection(view)
     }
   })
   return control

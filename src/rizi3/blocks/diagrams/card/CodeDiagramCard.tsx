@@ -2,8 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { CircleAlert, Download, Maximize2, Pencil, Workflow } from 'lucide-react'
 import { lazy, type RefObject, Suspense, useEffect, useRef, useState } from 'react'
 import { formatCommentTime } from '../../../collab/anchors/formatCommentTime.ts'
+import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
 import { dismissEditorFocus, suppressFocusEffects } from '../../../editing/focus/focusGuards.ts'
-import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { hostBus } from '../../../shell/bus/hostBus.ts'
 import { showsInlineCardActions, useIsQuickMode } from '../../../shell/config/modes.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
@@ -200,7 +200,7 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
             cardWidth={viewerWidth.cardWidth}
             onClose={() => {
               setViewerWidth(null)
-              writeOnBehind(editor, nodeId)
+              focusBehindBlock(editor, nodeId)
             }}
           />
         </Suspense>

@@ -2,8 +2,8 @@ import { NodeSelection } from '@tiptap/pm/state'
 import type { ReactNodeViewProps } from '@tiptap/react'
 import { ArrowLeft, Check } from 'lucide-react'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
 import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
-import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
 import { isFeatureEnabled } from '../../../shell/config/features.ts'
 import { useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
@@ -90,7 +90,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
     persistAttrsSnapshot(readData())
     if (draftPicture.svg) svgCache.set(draftPicture.svgSrc, draftPicture.svg)
     useInlineDiagram.setState({ id: null })
-    writeOnBehind(editor, id)
+    focusBehindBlock(editor, id)
   }
 
   return (

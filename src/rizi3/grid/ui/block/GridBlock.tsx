@@ -80,13 +80,13 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
     },
     [editor, getPos],
   )
-  const hasSigned = useRef(false)
-  const sign = useCallback(() => {
-    if (hasSigned.current || latest.current.readonly || !latest.current.tableId) return
-    hasSigned.current = true
-    signBlock(editor, latest.current.tableId)
+  const hasEdited = useRef(false)
+  const noteEdit = useCallback(() => {
+    if (hasEdited.current || latest.current.readonly || !latest.current.tableId) return
+    hasEdited.current = true
+    rewriteTableId(editor, latest.current.tableId)
   }, [editor])
-  const writeStats = useStatsWriter(write, () => isGridCreatedHere(localId) || hasSigned.current)
+  const writeStats = useStatsWriter(write, () => isGridCreatedHere(localId) || hasEdited.current)
 
   const isBegunHere =
     !tableId && (isGridCreatedHere(localId) || readRowInitMode(getGridCacheKey(), localId) === 'local')
@@ -163,7 +163,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
             configApi.current = api
           }}
           onStatsChange={writeStats}
-          onEdit={sign}
+          onEdit={noteEdit}
           onExposeExport={run => {
             exportFile.current = run
           }}
@@ -243,7 +243,7 @@ function useStatsWriter(
  * Undoing the insertion of a block leaves it there when others have written in it. The rows aren't in the memo, so whoever
  * changes them writes the block's table id again.
  */
-function signBlock(editor: Editor, tableId: string) {
+function rewriteTableId(editor: Editor, tableId: string) {
   const yDoc = getEditorSharedDoc(editor)
   const isBlock = (element: unknown) =>
     element instanceof Y.XmlElement && element.getAttribute('tableId') === tableId

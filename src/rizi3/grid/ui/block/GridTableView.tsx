@@ -1,6 +1,6 @@
 import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react'
 import { type CSSProperties, type KeyboardEvent, lazy, Suspense } from 'react'
-import { writeOnBehind } from '../../../editing/focus/writeOnBehind.ts'
+import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 
 const GridBlock = lazy(() => import('./GridBlock.tsx'))
@@ -24,7 +24,7 @@ export function GridTableView(props: NodeViewProps) {
       onKeyDown={(event: KeyboardEvent) => {
         const isOwn = event.currentTarget.contains(event.target as Element)
         if (isOwn && event.key === 'Escape' && !event.nativeEvent.defaultPrevented)
-          writeOnBehind(props.editor, props.node.attrs.id)
+          focusBehindBlock(props.editor, props.node.attrs.id)
       }}
       onDragStart={(event: DragEvent) => {
         event.preventDefault()

@@ -7,7 +7,7 @@ import { findBlock } from '../yjs/relativePositions.ts'
  * Gives the focus back to the memo when what a card opened is closed, with the caret behind the card: were that selected,
  * the next letter would replace it. In the app the focus would bring up the keyboard.
  */
-export function writeOnBehind(editor: Editor, id: string) {
+export function focusBehindBlock(editor: Editor, id: string) {
   if (Platform.isApp() || editor.isDestroyed || !editor.isEditable) return
   const card = findBlock(editor.state.doc, id)
   if (card) {
