@@ -87,9 +87,10 @@ export class ContentDraftController {
     if (this.localEditPending || (number === 0 && this.lastEmitted?.isDraft)) this.scheduleReport()
   }
 
-  /** Sends what is still due, while the document is attached. */
+  /** Sends what is still due, while the document is attached: also edits that the server has, but not the host's copy. */
   flushBeforeDestroy() {
-    if (!this.boundYDoc || useEditorStore.getState().compatBlocked || !this.hasPendingLocalDraft()) return
+    if (!this.boundYDoc || useEditorStore.getState().compatBlocked) return
+    if (!this.localEditPending && !this.hasPendingLocalDraft()) return
     try {
       this.emitDraftToHost(this.encodeState(this.boundYDoc))
     } catch (error) {

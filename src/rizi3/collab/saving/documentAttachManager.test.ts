@@ -107,7 +107,7 @@ test('the whole memo is encoded only when it changed since the last report', () 
   expect(encode).toHaveBeenCalledTimes(1)
 })
 
-test('an edit acknowledged just before the connection is renewed still ends in "saved"', () => {
+test('an edit acknowledged just before the connection ends is in the copy of the host, and still "saved"', () => {
   attach()
   type('a')
   unsynced(0)
@@ -116,7 +116,7 @@ test('an edit acknowledged just before the connection is renewed still ends in "
   vi.advanceTimersByTime(SAVED_DELAY)
   attach()
   vi.advanceTimersByTime(SAVED_DELAY)
-  expect(heard()).toEqual(['edited', 'saving', 'saved'])
+  expect(heard()).toEqual(['edited', 'saving', { ...SAFE, contentChanged: true }, 'saved'])
 })
 
 test('without an acknowledgement "saving" ends, and the edit stays pending', () => {

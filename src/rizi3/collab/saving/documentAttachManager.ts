@@ -50,7 +50,7 @@ export class DocumentAttachManager {
     this.handleWsEvent({ type: 'detached', localId, yDoc: null })
   }
 
-  /** Sends the host at once what it doesn't know yet and the server has not acknowledged. */
+  /** Sends the host at once what it doesn't know yet. */
   flush() {
     this.current?.draft.flushBeforeDestroy()
   }
