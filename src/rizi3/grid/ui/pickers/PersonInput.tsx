@@ -1,13 +1,13 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, useState, useSyncExternalStore } from 'react'
+import { useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Avatar } from '../../../ui/controls/Avatar.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { subscribeFieldRefs } from '../../core/index.ts'
 import { getPerson, listPersons } from '../cells/persons.ts'
+import { PickerSearch, usePickerSearch } from './PickerSearch.tsx'
 import pickerStyles from './picker.css?inline'
-import { nextRow } from './SelectInput.tsx'
 
 addStyles(pickerStyles)
 
@@ -23,35 +23,22 @@ interface PersonInputProps {
 export function PersonInput({ value, multiple, onChange, onDone }: PersonInputProps) {
   const translate = useTranslate()
   const persons = useSyncExternalStore(subscribeFieldRefs, listPersons)
-  const [search, setSearch] = useState('')
-  /** The row that Enter chooses: none until somebody searches, or goes there with the arrows. */
-  const [active, setActive] = useState(-1)
-  const wanted = search.trim().toLowerCase()
+  const search = usePickerSearch()
+  const wanted = search.text.trim().toLowerCase()
   const shown = persons.filter(person => person.name.toLowerCase().includes(wanted))
-  const current = Math.min(active, shown.length - 1)
+  const current = Math.min(search.row, shown.length - 1)
   const nameOf = (id: string) => getPerson(id)?.name ?? translate('memo.database.person.unknown')
 
   function choose(id: string) {
     const others = multiple ? value.filter(each => each !== id) : []
     onChange(multiple && value.includes(id) ? others : [...others, id])
-    setSearch('')
-    setActive(-1)
+    search.searchFor('')
     if (!multiple) onDone()
   }
 
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return
-    if (event.key === 'Enter') {
-      event.preventDefault()
-      if (shown[current]) choose(shown[current].id)
-      else if (!wanted) onDone()
-    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      event.preventDefault()
-      const { length } = shown
-      if (length) setActive(nextRow(event.key, current, length))
-    } else if (event.key === 'Backspace' && !search && multiple && value.length) {
-      onChange(value.slice(0, -1))
-    }
+  function onEnter() {
+    if (shown[current]) choose(shown[current].id)
+    else if (!wanted) onDone()
   }
 
   return (
@@ -70,17 +57,14 @@ export function PersonInput({ value, multiple, onChange, onDone }: PersonInputPr
             </button>
           </span>
         ))}
-        <input
-          // biome-ignore lint/a11y/noAutofocus: it opens because somebody edits the cell
-          autoFocus
-          value={search}
-          placeholder={value.length ? undefined : translate('memo.database.person.search')}
-          aria-label={translate('memo.database.person.search')}
-          onChange={event => {
-            setSearch(event.target.value)
-            setActive(event.target.value.trim() ? 0 : -1)
-          }}
-          onKeyDown={onKeyDown}
+        <PickerSearch
+          search={search}
+          label={translate('memo.database.person.search')}
+          rowCount={shown.length}
+          value={value}
+          multiple={multiple}
+          onChange={onChange}
+          onEnter={onEnter}
         />
       </div>
       <div className="grid-picker-body">

@@ -1,5 +1,5 @@
 import { Check, GripVertical, MoreHorizontal } from 'lucide-react'
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
@@ -9,14 +9,10 @@ import { nextOptionColor } from '../cells/optionColors.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import { OptionMenu } from './OptionMenu.tsx'
 import { OptionTag } from './OptionTag.tsx'
+import { PickerSearch, usePickerSearch } from './PickerSearch.tsx'
 import pickerStyles from './picker.css?inline'
 
 addStyles(pickerStyles)
-
-/** The row to which an arrow key goes from another one, or from none. */
-export function nextRow(key: string, current: number, rows: number): number {
-  return key === 'ArrowDown' ? (current + 1) % rows : (Math.max(current, 0) + rows - 1) % rows
-}
 
 interface SelectInputProps {
   options: readonly GridOption[]
@@ -35,28 +31,25 @@ interface SelectInputProps {
 export function SelectInput(props: SelectInputProps) {
   const { options, value, multiple, onChange, onDone, onOptionsChange, onCreateOption } = props
   const translate = useTranslate()
-  const [search, setSearch] = useState('')
-  /** The row that Enter chooses: none until somebody searches, or goes there with the arrows. */
-  const [active, setActive] = useState(-1)
+  const search = usePickerSearch()
   const [isCreating, setIsCreating] = useState(false)
   const [menu, setMenu] = useState<{ optionId: string; button: HTMLElement } | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
   const chosen = useRef(value)
   chosen.current = value
 
-  const name = search.trim()
+  const name = search.text.trim()
   const shown = options.filter(option => option.name.toLowerCase().includes(name.toLowerCase()))
   const mayCreate =
     onCreateOption !== undefined && name !== '' && !options.some(option => option.name === name)
   const rows = shown.length + (mayCreate ? 1 : 0)
-  const current = Math.min(active, rows - 1)
+  const current = Math.min(search.row, rows - 1)
 
   function choose(optionId: string) {
     const isChosen = chosen.current.includes(optionId)
     const others = multiple ? chosen.current.filter(id => id !== optionId) : []
     onChange(isChosen ? others : [...others, optionId])
-    setSearch('')
-    setActive(-1)
+    search.searchFor('')
   }
 
   function toggle(optionId: string) {
@@ -81,20 +74,11 @@ export function SelectInput(props: SelectInputProps) {
 
   const act = (row: number) => (row < shown.length ? toggle(shown[row].optionId) : void create())
 
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return
-    if (event.key === 'Enter') {
-      event.preventDefault()
-      const exact = name ? shown.findIndex(option => option.name === name) : -1
-      if (exact >= 0) act(exact)
-      else if (current >= 0) act(mayCreate && !current ? shown.length : current)
-      else onDone()
-    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      event.preventDefault()
-      if (rows) setActive(nextRow(event.key, current, rows))
-    } else if (event.key === 'Backspace' && !name && multiple && value.length) {
-      onChange(value.slice(0, -1))
-    }
+  function onEnter() {
+    const exact = name ? shown.findIndex(option => option.name === name) : -1
+    if (exact >= 0) act(exact)
+    else if (current >= 0) act(mayCreate && !current ? shown.length : current)
+    else onDone()
   }
 
   function drop(target: string) {
@@ -115,17 +99,14 @@ export function SelectInput(props: SelectInputProps) {
           const option = options.find(each => each.optionId === id)
           return option && <OptionTag key={id} {...option} onRemove={() => toggle(id)} />
         })}
-        <input
-          // biome-ignore lint/a11y/noAutofocus: it opens because somebody edits the cell
-          autoFocus
-          value={search}
-          placeholder={value.length ? undefined : translate('memo.database.option.search')}
-          aria-label={translate('memo.database.option.search')}
-          onChange={event => {
-            setSearch(event.target.value)
-            setActive(event.target.value.trim() ? 0 : -1)
-          }}
-          onKeyDown={onKeyDown}
+        <PickerSearch
+          search={search}
+          label={translate('memo.database.option.search')}
+          rowCount={rows}
+          value={value}
+          multiple={multiple}
+          onChange={onChange}
+          onEnter={onEnter}
         />
       </div>
       <div className="grid-picker-body">
