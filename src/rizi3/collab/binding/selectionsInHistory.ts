@@ -1,6 +1,8 @@
-import type { EditorState, Plugin, Selection } from '@tiptap/pm/state'
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { type EditorState, type Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import {
+  absolutePositionToRelativePosition,
   getRelativeSelection,
   type ProsemirrorBinding,
   ySyncPluginKey,
@@ -25,11 +27,28 @@ export function keepSelections({ spec }: Plugin) {
 
 const found = new WeakMap<Selection, ReturnType<typeof getRelativeSelection>>()
 
-/** The selection as y-tiptap remembers it. It counts through the memo for that, so each selection is looked up once. */
+/** The selection as y-tiptap remembers it, which by itself counts through the whole memo for each end of it. */
 export function relativeSelection(binding: ProsemirrorBinding, state: EditorState) {
-  const relative = found.get(state.selection) ?? getRelativeSelection(binding, state)
+  const known = found.get(state.selection)
+  if (known) return known
+  const { $anchor, $head, anchor, head, empty } = state.selection
+  const end = state.selection instanceof TextSelection && positionInBlock(binding, $head)
+  const start = empty ? end : end && positionInBlock(binding, $anchor)
+  const relative =
+    start && end
+      ? { type: 'text', depth: undefined, anchor: start, head: end, absAnchor: anchor, absHead: head }
+      : getRelativeSelection(binding, state)
   found.set(state.selection, relative)
   return relative
+}
+
+/** Null where the block isn't in the Y.Doc as it is shown. */
+function positionInBlock({ type: memo, mapping }: ProsemirrorBinding, $place: ResolvedPos) {
+  const block = memo.get($place.index(0)) as Y.XmlElement | undefined
+  if (!$place.depth || !block || mapping.get(block) !== $place.node(1)) return null
+  // It counts from the first child on, and reads nothing else of the parent.
+  const parent = { _first: block._item } as unknown as Y.XmlFragment
+  return absolutePositionToRelativePosition($place.pos - $place.before(1), parent, mapping)
 }
 
 /** Stores the selection in each stack item. Replaces the plugin view of y-tiptap, which destroys the undo manager with its editor. */

@@ -37,6 +37,7 @@ export function writeChangedBlocks(binding: ProsemirrorBinding) {
 
   const write = binding._prosemirrorChanged
   binding._prosemirrorChanged = doc => {
+    if (binding.invalidContentError) return
     const blocks = doc.children
     // Nothing is known of blocks that can't be drawn.
     if (known.length && known.length === memo.length) {

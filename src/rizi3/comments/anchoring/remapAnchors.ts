@@ -236,7 +236,17 @@ const partsOf = (anchor: CommentAnchor): AnchorPart[] => anchor.parts ?? [anchor
  * Where a range of one document is in the next. Null when it touches a top-level block that differs between them, or the
  * block before or after: of two equal halves of a split block, y-tiptap may write either anew.
  */
-function shiftUnchanged(before: Node, after: Node): (range: ResolvedRange) => ResolvedRange | null {
+function shiftUnchanged(before: Node, after: Node): Shift {
+  let shift: Shift | undefined
+  return range => {
+    shift ??= findShift(before, after)
+    return shift(range)
+  }
+}
+
+type Shift = (range: ResolvedRange) => ResolvedRange | null
+
+function findShift(before: Node, after: Node): Shift {
   const start = before === after ? null : before.content.findDiffStart(after.content)
   const end = before === after ? null : before.content.findDiffEnd(after.content)
   if (start === null || !end) return range => range

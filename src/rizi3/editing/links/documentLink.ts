@@ -1,9 +1,11 @@
+import type { Range } from '@tiptap/core'
 import { Link, type LinkOptions } from '@tiptap/extension-link'
+import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { markdownLink } from '../content/markdownLink.ts'
 import type { EditorContext } from '../editorContext.ts'
-import { comesFromSharedDocument, hasManySteps, repairDocument } from '../yjs/repairDocument.ts'
+import { comesFromSharedDocument, hasManySteps, rangesOnce, repairDocument } from '../yjs/repairDocument.ts'
 import { linkAmidWords } from './linkAmidWords.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
@@ -74,7 +76,17 @@ function linkOwnTextOnly({ spec }: Plugin): Plugin {
     ...spec,
     appendTransaction(transactions, before, state) {
       if (transactions.some(comesFromSharedDocument) || hasManySteps(transactions)) return null
+      const ranges = rangesOnce(before.doc, transactions)
+      if (!ranges.some(({ newRange }) => mayEndAddress(state.doc, newRange))) return null
       return spec.appendTransaction?.call(this, transactions, before, state)
     },
   })
+}
+
+/** A blank ends an address or a link, and so does the end of a line whose last word has a dot or a colon. */
+function mayEndAddress(doc: Node, { from, to }: Range): boolean {
+  const $from = doc.resolve(from)
+  const before = $from.parent.isTextblock ? doc.textBetween($from.start(), from, '', ' ') : ''
+  const written = doc.textBetween(from, to, '\n', ' ')
+  return /[.:]\S*\n|[^\S\n]/.test(before.match(/\S*$/)![0] + written)
 }

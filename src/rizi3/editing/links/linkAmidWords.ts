@@ -1,6 +1,7 @@
-import { combineTransactionSteps, getChangedRanges, type Range } from '@tiptap/core'
+import type { Range } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { rangesOnce } from '../yjs/repairDocument.ts'
 import { linkTarget } from './openLink.ts'
 
 /** Letters and punctuation of Chinese and Japanese, which have no blanks between their words. */
@@ -19,7 +20,7 @@ export function linkAmidWords(
 ): Transaction | null {
   if (transactions.some(each => each.getMeta('preventAutolink'))) return null
   const { link, code } = schema.marks
-  for (const { newRange } of getChangedRanges(combineTransactionSteps(before.doc, [...transactions]))) {
+  for (const { newRange } of rangesOnce(before.doc, transactions)) {
     const words = wordsEndedBy(doc, newRange)
     if (!words) continue
     for (const { index, 0: address } of words.text.matchAll(ADDRESS)) {

@@ -1,6 +1,7 @@
-import { type ChangedRange, combineTransactionSteps, getChangedRanges } from '@tiptap/core'
+import { type ChangedRange, getChangedRanges } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Mapping, type Transform } from '@tiptap/pm/transform'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Doc } from 'yjs'
 import { awarenessStatesOf } from './sharedDocument.ts'
@@ -92,8 +93,8 @@ export function repairDocument(
 /** By the last of the transactions. */
 const knownRanges = new WeakMap<Transaction, { count: number; ranges: ChangedRange[] }>()
 
-/** All repairs ask for the same ranges, and finding them takes longer in a long memo. */
-function rangesOnce(before: Node, changes: Transaction[]): ChangedRange[] {
+/** `changedRanges` for plugins that are asked one after the other about the same change. */
+export function rangesOnce(before: Node, changes: readonly Transaction[]): ChangedRange[] {
   const last = changes.at(-1)!
   const known = knownRanges.get(last)
   if (known?.count === changes.length) return known.ranges
@@ -113,8 +114,13 @@ export function inHistoryWith(edit: Transaction, appended: Transaction): Transac
 }
 
 /** The ranges that transactions changed, in the document before the first and after the last. */
-export function changedRanges(before: Node, changes: Transaction[]): ChangedRange[] {
-  if (!hasManySteps(changes)) return getChangedRanges(combineTransactionSteps(before, changes))
+export function changedRanges(before: Node, changes: readonly Transaction[]): ChangedRange[] {
+  if (!hasManySteps(changes)) {
+    const steps = changes.flatMap(change => change.steps)
+    const mapping = new Mapping(changes.flatMap(change => change.mapping.maps))
+    // Nothing else of a Transform is read. Making a real one takes all steps once more, each through the whole memo.
+    return getChangedRanges({ steps, mapping } as unknown as Transform)
+  }
   const after = changes.at(-1)!.doc
   const from = before.content.findDiffStart(after.content)
   if (from === null) return []
