@@ -15,13 +15,13 @@ vi.mock('../card/cardBlock.ts', async importActual => ({
 }))
 
 afterEach(() => {
-  useEditorStore.setState({ provider: null })
+  useEditorStore.setState({ provider: null, compatBlocked: false })
   vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
 
-test('a recording waits for its memo, and stays on the device until the server knows where its sound is', async () => {
+test('a recording waits until its memo can be written, and stays on the device until the server knows where its sound is', async () => {
   vi.useFakeTimers()
   openTestBrowser()
   vi.stubGlobal('window', new EventTarget())
@@ -54,6 +54,10 @@ test('a recording waits for its memo, and stays on the device until the server k
   expect(steps).toEqual([])
   card.write({ audioFiles: [{ url: 'https://a/1' }] })
   provider.isSynced = true
+  useEditorStore.setState({ compatBlocked: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(steps).toEqual([])
+  useEditorStore.setState({ compatBlocked: false })
   await vi.advanceTimersByTimeAsync(5000)
   expect(steps).toEqual(['upload'])
   expect(card.attributes().audioFiles).toMatchObject([{ url: 'https://a/1' }, { url: 'https://a/2' }])

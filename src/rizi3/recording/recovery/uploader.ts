@@ -56,8 +56,8 @@ export function startRecoveryUploader(editor: Editor): () => void {
   }
 
   async function upload(dir: string) {
-    // Before that the card and what it plays aren't here.
-    await until(() => useEditorStore.getState().provider?.isSynced !== false, signal)
+    // Before that the card and what it plays aren't here. And nobody would learn from a read-only memo where the sound is.
+    await until(() => useEditorStore.getState().provider?.isSynced !== false && mayEditNow(), signal)
     const recording = (await listLocalRecordings()).find(each => each.dir === dir)
     if (!recording?.meta || signal.aborted) return
     const { meta, files } = recording
@@ -89,7 +89,7 @@ export function startRecoveryUploader(editor: Editor): () => void {
       if (signal.aborted) return
       if (!isOutdated) addRecordings(block, result.downloadUrl)
       // Until the server knows where the sound is, this device has the only copy that can be found.
-      await until(() => !useEditorStore.getState().provider?.hasUnsyncedChanges || !mayEditNow(), signal)
+      await until(() => !useEditorStore.getState().provider?.hasUnsyncedChanges, signal)
       if (signal.aborted) return
       // Only now nobody else uploads it.
       await callOpfsWorker('saveMeta', { dir, meta: { ...meta, state: 'uploaded' } })
