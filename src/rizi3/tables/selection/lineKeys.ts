@@ -23,13 +23,17 @@ export function lineKeys(editor: Editor): Plugin {
   }
   const clear = onLines(lines => asOneUndoStep(editor, () => clearLines(editor, lines)))
   const redo = onLines(() => editor.commands.redo())
+  let lastCut = Promise.resolve()
   const handleKey = keydownHandler({
     Escape: onLines(() => unselectLines(editor)),
     Backspace: clear,
     Delete: clear,
     'Mod-c': onLines(lines => copyLines(editor, lines)),
-    'Mod-x': onLines(lines => editor.isEditable && cutLines(editor, lines)),
-    'Mod-z': onLines(() => editor.commands.undo()),
+    'Mod-x': onLines(lines => {
+      if (editor.isEditable) lastCut = cutLines(editor, lines)
+    }),
+    // A cut may still wait for the clipboard: undone before that, the step before it would go in its place.
+    'Mod-z': onLines(() => lastCut.then(() => editor.isDestroyed || editor.commands.undo())),
     'Mod-Shift-z': redo,
     'Mod-y': redo,
     // It would scroll the page.

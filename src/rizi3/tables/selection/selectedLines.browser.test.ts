@@ -1,10 +1,10 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { drawTable } from '../../testing/drawTable.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { selectedLines, selectLines } from './lineSelection.ts'
 import { tableNodeHighlightKey } from './tableNodeHighlight.ts'
 
@@ -43,6 +43,28 @@ test('keys act on selected lines and write nothing where the caret was', async (
   await userEvent.keyboard('{Escape}x')
   expect(selectedLines(editor.state)).toBeNull()
   expect(draw()).toBe('above xab/cd')
+})
+
+test('undo that is pressed before the clipboard has a cut row takes back the cut alone', async () => {
+  updateHostProps({ scene: 'web' })
+  const [editor] = openSharedMemo(1, `<p>above</p>${TABLE}`).editors
+  const draw = () => `${editor.state.doc.firstChild!.textContent} ${drawTable(editor.state.doc)}`
+  editor.view.focus()
+  ensureBlockIds(editor)
+  editor.commands.insertContentAt(1, 'far ')
+  select(editor, 1)
+  let answer = () => {}
+  const answered = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  const write = vi.spyOn(navigator.clipboard, 'write').mockReturnValue(answered)
+  await userEvent.keyboard('{Control>}xz{/Control}')
+  expect(write).toHaveBeenCalled()
+  expect(draw()).toBe('far above ab/cd')
+  answer()
+  await expect.poll(() => selectedLines(editor.state)).toBeNull()
+  expect(draw()).toBe('far above ab/cd')
+  write.mockRestore()
 })
 
 test('a highlighted table stays so while text is written above', () => {
