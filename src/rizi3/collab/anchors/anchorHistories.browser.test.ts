@@ -4,6 +4,7 @@ import fc from 'fast-check'
 import { afterEach, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { moveBlock, positionsInLines } from '../../testing/randomEdits.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { resolveAnchorRanges } from './anchorParts.ts'
 import { type CommentAnchor, createCommentAnchor } from './commentAnchor.ts'
@@ -21,10 +22,7 @@ const DEEDS = ['type', 'delete', 'split', 'join', 'move', 'undo', 'exchange', 'm
 
 function act({ commands, state, view }: Editor, { what, place, target }: Deed, letter: string) {
   const { doc } = state
-  const places: number[] = []
-  doc.descendants((node, position) => {
-    for (let at = 0; node.isTextblock && at <= node.content.size; at++) places.push(position + 1 + at)
-  })
+  const places = positionsInLines(doc)
   const at = places[place % places.length]
   const $at = doc.resolve(at)
   if (what === 'type') view.dispatch(state.tr.insertText(letter, at))
@@ -32,13 +30,7 @@ function act({ commands, state, view }: Editor, { what, place, target }: Deed, l
   if (what === 'split') view.dispatch(state.tr.split(at))
   if (what === 'join' && $at.index(0) > 0) view.dispatch(state.tr.join($at.before(1)))
   if (what === 'undo') commands.undo()
-  if (what === 'move') {
-    const block = $at.node(1)
-    const taken = state.tr.delete($at.before(1), $at.after(1))
-    const gaps = [0]
-    taken.doc.forEach((child, position) => void gaps.push(position + child.nodeSize))
-    view.dispatch(taken.insert(gaps[target % gaps.length], block))
-  }
+  if (what === 'move') view.dispatch(moveBlock(state, at, target))
 }
 
 const lettersIn = (doc: Node, from = 0, to = doc.content.size) => [...doc.textBetween(from, to)]

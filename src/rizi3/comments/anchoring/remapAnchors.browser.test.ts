@@ -6,6 +6,7 @@ import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { moveBlock, positionsInLines } from '../../testing/randomEdits.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import type { AnchoredThread, AnchorUpdate } from './anchorHistory.ts'
 import { remapAnchors } from './remapAnchors.ts'
@@ -30,10 +31,7 @@ interface Step {
 function apply(editor: Editor, { edit, place, target }: Step, letter: string) {
   const { state, view, commands } = editor
   const { doc } = state
-  const places: number[] = []
-  doc.descendants((node, position) => {
-    for (let at = 0; node.isTextblock && at <= node.content.size; at++) places.push(position + 1 + at)
-  })
+  const places = positionsInLines(doc)
   const at = places[place % places.length]
   const $at = doc.resolve(at)
   if (edit === 'type') view.dispatch(state.tr.insertText(letter, at))
@@ -44,12 +42,7 @@ function apply(editor: Editor, { edit, place, target }: Step, letter: string) {
   if (edit === 'quote') editor.chain().setTextSelection(at).toggleBlockquote().run()
   if (edit === 'undo') commands.undo()
   if (edit === 'redo') commands.redo()
-  if (edit === 'move') {
-    const taken = state.tr.delete($at.before(1), $at.after(1))
-    const gaps = [0]
-    taken.doc.forEach((child, position) => void gaps.push(position + child.nodeSize))
-    view.dispatch(taken.insert(gaps[target % gaps.length], $at.node(1)).setMeta('uiEvent', 'drop'))
-  }
+  if (edit === 'move') view.dispatch(moveBlock(state, at, target).setMeta('uiEvent', 'drop'))
 }
 
 const lettersIn = ({ state: { doc } }: Editor, from = 0, to = doc.content.size) => [
