@@ -22,7 +22,7 @@ interface ChangedRow {
 /**
  * When somebody adds, deletes or moves a column while this user adds a row, that row lacks the change. This client
  * repeats it there. It touches only rows that the remote transaction left alone, that had as many cells as the changed
- * ones, and that this client wrote: otherwise clients answer each other's changes for ever. It does the same after its own
+ * ones, and that this client wrote, and repeats no repetitions: otherwise clients answer each other's changes for ever. It does the same after its own
  * undo, which knows nothing of a later row that stays because a colleague has written in it.
  */
 export function repeatCellChanges(): Plugin {
@@ -52,6 +52,9 @@ export function repeatCellChanges(): Plugin {
       const repeatInOwnRows = (rows: ChangedRow[], table: Y.XmlElement) => {
         const shown = binding.mapping.get(table)
         if (!(shown instanceof Node)) return
+        // What another client repeated in rows of its own leaves the oldest row alone.
+        const oldest = oldestRow(table)
+        if (rows.every(({ row }) => row !== oldest)) return
         // Merging and splitting change the number of cells too, and leave the table even.
         const isEven = !isUneven(TableMap.get(shown))
         const known = isEven ? rows.filter(({ moved, growth }) => moved.size || !growth) : rows
@@ -84,6 +87,17 @@ export function repeatCellChanges(): Plugin {
       }
     },
   })
+}
+
+/** The first row that was written with the table. Whoever has the table has this row, too. */
+function oldestRow(table: Y.XmlElement): unknown {
+  const isLater = (row: Y.XmlElement) => Number(row._item!.id.client !== table._item!.id.client)
+  const rows = table.toArray().filter(row => row instanceof Y.XmlElement)
+  const [oldest] = rows.sort((one, other) => {
+    const [a, b] = [one._item!.id, other._item!.id]
+    return isLater(one) - isLater(other) || a.client - b.client || a.clock - b.clock
+  })
+  return oldest
 }
 
 function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {

@@ -290,14 +290,32 @@ function slowDown({ copies }: ReturnType<typeof openSharedMemo>) {
     server.on('update', (update: Uint8Array) => line.down.push(update))
     return line
   })
-  return function deliver(person: number, direction: 'up' | 'down'): boolean {
+
+  function deliver(person: number, direction: 'up' | 'down'): boolean {
     const update = lines[person][direction].shift()
     if (!update) return false
     if (direction === 'up') Y.applyUpdate(server, update)
     else receiveUpdate(copies[person], update, () => Y.applyUpdate(copies[person], update, server))
     return true
   }
+
+  /** Returns false where pages answer each other for ever. */
+  function deliverAll(): boolean {
+    const deliverNext = () =>
+      lines.flatMap((_, person) => [deliver(person, 'up'), deliver(person, 'down')]).includes(true)
+    for (let round = 0; round < 100; round++) if (!deliverNext()) return true
+    return false
+  }
+  return { deliver, deliverAll }
 }
+
+test('pages come to rest when two people move the same row, and one of them a column', () => {
+  const memo = openTables(2)
+  const { deliverAll } = slowDown(memo)
+  for (const editor of memo.editors) moveLineTo(editor, 0, 'row', 0, 1)
+  moveLineTo(memo.editors[0], 0, 'column', 1, 0)
+  expect(deliverAll()).toBe(true)
+})
 
 test('letters stand in their cells once and in order, however slowly they and the changes of a colleague travel', () => {
   const moment = fc.record({
@@ -308,7 +326,7 @@ test('letters stand in their cells once and in order, however slowly they and th
   })
   const histories = fc.property(fc.array(moment, { size: 'max', maxLength: 30 }), moments => {
     const memo = openTables(3)
-    const deliver = slowDown(memo)
+    const { deliver, deliverAll } = slowDown(memo)
     const [mover] = memo.editors
     const typed = new Map<string, string>()
     for (const { person, kind, at, to } of moments) {
@@ -328,8 +346,7 @@ test('letters stand in their cells once and in order, however slowly they and th
         typed.set(cell, (typed.get(cell) ?? cell) + letter)
       }
     }
-    for (let quiet = false; !quiet; )
-      quiet = ![0, 1, 2].flatMap(person => [deliver(person, 'up'), deliver(person, 'down')]).includes(true)
+    expect(deliverAll()).toBe(true)
     const cells = memo.editors.map(({ state }) => {
       const texts: string[] = []
       state.doc.descendants(node => void (node.isTextblock && texts.push(node.textContent)))
