@@ -54,3 +54,24 @@ test.each([
       ])
   },
 )
+
+test('two people write one caption, and one of them moves its picture, which leaves the caret in the caption', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>one</p><p>two</p><p>three</p>')
+  const [anna, mei] = editors
+  anna.commands.insertContentAt(5, { type: 'image', attrs: { src: 'data:,', desc: 'cap', id: 'A' } })
+  synchronise()
+  dispatchCardToolbarAction(anna.view.dom.querySelector('[data-id=A]')!, 'caption')
+  await userEvent.keyboard(' by Anna')
+  mei.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(5, 'desc', 'Our cap')))
+  synchronise()
+  await userEvent.keyboard('{ArrowLeft}')
+  mei.commands.command(({ tr }) => {
+    const picture = tr.doc.nodeAt(5)!
+    return Boolean(tr.delete(5, 6).insert(tr.doc.content.size, picture))
+  })
+  synchronise()
+  await null
+  await userEvent.keyboard('n{Escape}')
+  synchronise()
+  await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('Our cap by Annna')
+})

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { mergeText, movedOffset } from '../../../common/mergeText.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
@@ -7,7 +8,7 @@ import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { onCardToolbarAction } from '../cards/cardElement.ts'
+import { dispatchCardToolbarAction, findCardById, onCardToolbarAction } from '../cards/cardElement.ts'
 import captionStyles from './blockCaption.css?inline'
 import { continueAfterBlock } from './continueAfterBlock.ts'
 
@@ -45,6 +46,7 @@ export interface BlockCaption {
 export function createBlockCaption({ editor, getPos, host, card }: CaptionOptions): BlockCaption {
   const frame = Object.assign(document.createElement('div'), { className: 'block-caption-frame' })
   let id: string | undefined
+  let type = ''
   let stored = ''
   let field: HTMLTextAreaElement | undefined
   let committed = ''
@@ -65,10 +67,25 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     if (text === committed || editor.isDestroyed || !editor.isEditable) return
     const block = findOwnBlock()
     if (!block || !('desc' in block.node.attrs)) return
-    committed = text
-    if (text === (block.node.attrs.desc ?? '')) return
-    const transaction = editor.state.tr.setNodeAttribute(block.position, 'desc', text || null)
+    const theirs: string = block.node.attrs.desc ?? ''
+    const merged = text === theirs ? text : mergeText(committed, text, theirs)
+    committed = merged
+    if (merged !== text) write(merged)
+    if (merged === theirs) return
+    const transaction = editor.state.tr.setNodeAttribute(block.position, 'desc', merged || null)
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
+  }
+
+  function write(text: string) {
+    if (!field) return
+    const { value, selectionStart, selectionEnd } = field
+    field.value = text
+    if (hasFocus())
+      field.setSelectionRange(
+        movedOffset(selectionStart, value, text),
+        movedOffset(selectionEnd, value, text),
+      )
+    fitHeight()
   }
 
   /** The frame repeats the text unseen and so gives the field its height: measuring each caption costs a layout. */
@@ -123,6 +140,17 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     if (!isEnter && id) focusBehindBlock(editor, id)
   }
 
+  /** A block that somebody moves gets a new view, with a new caption. */
+  function goOnInMovedBlock({ text, caret }: { text: string; caret: number }) {
+    const moved = id && !editor.isDestroyed && findCardById(editor, id, type)
+    if (!moved) return
+    dispatchCardToolbarAction(moved.element, 'caption')
+    const next = moved.element.querySelector<HTMLTextAreaElement>('.block-caption')
+    if (!next) return
+    const place = movedOffset(caret, text, next.value)
+    next.setSelectionRange(place, place)
+  }
+
   function close() {
     frame.remove()
     field = undefined
@@ -137,9 +165,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     field.ariaLabel = translate('memo.blockcaption.label')
     if (field.value !== committed) return
     committed = stored
-    if (field.value === stored) return
-    field.value = stored
-    fitHeight()
+    if (field.value !== stored) write(stored)
   }
 
   const hasFocus = () => field !== undefined && field === (field.getRootNode() as Document).activeElement
@@ -162,8 +188,9 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
   addEventListener('pagehide', commit)
 
   return {
-    sync({ attrs }) {
+    sync({ attrs, type: { name } }) {
       id = attrs.id
+      type = name
       stored = attrs.desc ?? ''
       if (stored) open()
       refresh()
@@ -174,9 +201,13 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       clearTimeout(timer)
       editor.off('destroy', commit)
       removeEventListener('pagehide', commit)
-      if (hasFocus()) hostBus.emit('editor.record.blur', {})
+      const left = hasFocus() && field ? { text: field.value, caret: field.selectionEnd } : null
+      if (left) hostBus.emit('editor.record.blur', {})
       // The editor is in the middle of a change, perhaps somebody else's.
-      if (field && field.value !== committed) queueMicrotask(commit)
+      queueMicrotask(() => {
+        commit()
+        if (left) goOnInMovedBlock(left)
+      })
     },
   }
 }

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { type RefObject, useEffect, useLayoutEffect, useReducer, useRef } from 'react'
 import { flushSync } from 'react-dom'
-import { mergeText } from '../source/mergeText.ts'
+import { mergeText } from '../../../../common/mergeText.ts'
 import type { CodeDiagramData } from '../source/sidecar.ts'
 import { isSameData, type SharedDiagram } from '../source/useCodeDiagramData.ts'
 import { useDiagramAutosave } from './useDiagramAutosave.ts'

@@ -1,10 +1,10 @@
 import { type CSSProperties, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import CodeEditorModule from 'react-simple-code-editor'
+import { movedOffset } from '../../../../common/mergeText.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { isDark, watchTheme } from '../../../ui/theme.ts'
 import { getMermaidThemeVars } from './diagramThemes.ts'
 import { highlightDiagramSource } from './highlightDiagramSource.ts'
-import { movedOffset } from './mergeText.ts'
 
 // A CommonJS module: whether its default export is unwrapped depends on who bundles it.
 const CodeEditor =

@@ -2,11 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { Fragment, Slice } from '@tiptap/pm/model'
 import * as Y from 'yjs'
 import { isRecord } from '../../../../common/isRecord.ts'
+import { textChange } from '../../../../common/mergeText.ts'
 import { writeUnderSharedId } from '../../../collab/binding/writeAsEveryone.ts'
 import { getEditorSharedDoc } from '../../../editing/yjs/sharedDocument.ts'
 import { useEditorStore } from '../../../shell/editorStore.ts'
 import { DEFAULT_DIAGRAM_LANGUAGE } from './diagramLanguages.ts'
-import { textChange } from './mergeText.ts'
 
 /** What a diagram is drawn from. */
 export interface CodeDiagramData {

@@ -2,11 +2,11 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import type * as Y from 'yjs'
+import { mergeText } from '../../../../common/mergeText.ts'
 import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
 import { findBlock } from '../../../editing/yjs/relativePositions.ts'
 import { getEditorSharedDoc } from '../../../editing/yjs/sharedDocument.ts'
 import { useEditorStore } from '../../../shell/editorStore.ts'
-import { mergeText } from './mergeText.ts'
 import {
   type CodeDiagramData,
   dataOf,

@@ -1,4 +1,4 @@
-import { cutsLetter } from '../../../../common/cutsLetter.ts'
+import { cutsLetter } from './cutsLetter.ts'
 
 /** One deletion and one insertion that make one text of another. */
 interface TextChange {
