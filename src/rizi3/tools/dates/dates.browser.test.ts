@@ -5,7 +5,8 @@ import { openMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
 
-const day = String(Date.UTC(2031, 0, 15, 10))
+/** Of a past year: the present one isn't written. */
+const day = String(Date.UTC(2021, 0, 15, 10))
 const chip = (id: string, timestamp = day) =>
   `<span data-type="date" data-date-id="${id}" data-timestamp="${timestamp}"></span>`
 const datesIn = (memo: ReturnType<typeof openMemo>) => {
@@ -21,7 +22,7 @@ test.each([
     'in place of what is selected',
     '<p>a <b>|b|</b> c</p>',
     true,
-    /^<p>a <span .*>Wed, Jan 15, 2031<\/span>\u00a0\| c<\/p>$/,
+    /^<p>a <span .*>Fri, Jan 15, 2021<\/span>\u00a0\| c<\/p>$/,
   ],
   ['but not in code', '<pre><code>a|b</code></pre>', false, />a\|b<\/code><\/pre>/],
 ])('a date is inserted %s', (_where, before, isDone, after) => {
@@ -74,6 +75,6 @@ test('a copied date gets an id of its own, and a moved one keeps it', () => {
 })
 
 test('a day is stored so that it is the same day everywhere, and what is no date has no label', () => {
-  expect(timestampOfDay(new Date(2031, 0, 15, 23, 59))).toBe(day)
+  expect(timestampOfDay(new Date(2021, 0, 15, 23, 59))).toBe(day)
   expect(['', ' ', 'soon', '9e99'].map(formatDateLabel)).toEqual(['', '', '', ''])
 })

@@ -4,9 +4,10 @@ export const dates: Sample = {
   content: [
     paragraph(
       'A date in the text opens a calendar: ',
-      block('date', [], { id: 'sample-date', timestamp: String(Date.UTC(2027, 0, 15, 10)) }),
-      ' is a Friday.',
+      // Of a past year: the present one isn't written.
+      block('date', [], { id: 'sample-date', timestamp: String(Date.UTC(2021, 0, 15, 10)) }),
+      ' was a Friday.',
     ),
   ],
-  nodes: { date: { markdown: '2027' } },
+  nodes: { date: { markdown: '2021' } },
 }
