@@ -2,13 +2,12 @@ import type { ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, type Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import {
-  absolutePositionToRelativePosition,
   getRelativeSelection,
   type ProsemirrorBinding,
   ySyncPluginKey,
   yUndoPluginKey,
 } from '@tiptap/y-tiptap'
-import type * as Y from 'yjs'
+import * as Y from 'yjs'
 
 /** Makes y-tiptap's undo plugin restore the selection from before the undone change, and leave the undo manager alive. */
 export function keepSelections({ spec }: Plugin) {
@@ -32,8 +31,8 @@ export function relativeSelection(binding: ProsemirrorBinding, state: EditorStat
   const known = found.get(state.selection)
   if (known) return known
   const { $anchor, $head, anchor, head, empty } = state.selection
-  const end = state.selection instanceof TextSelection && positionInBlock(binding, $head)
-  const start = empty ? end : end && positionInBlock(binding, $anchor)
+  const end = state.selection instanceof TextSelection && positionInLine(binding, $head)
+  const start = empty ? end : end && positionInLine(binding, $anchor)
   const relative =
     start && end
       ? { type: 'text', depth: undefined, anchor: start, head: end, absAnchor: anchor, absHead: head }
@@ -42,13 +41,13 @@ export function relativeSelection(binding: ProsemirrorBinding, state: EditorStat
   return relative
 }
 
-/** Null where the block isn't in the Y.Doc as it is shown. */
-function positionInBlock({ type: memo, mapping }: ProsemirrorBinding, $place: ResolvedPos) {
-  const block = memo.get($place.index(0)) as Y.XmlElement | undefined
-  if (!$place.depth || !block || mapping.get(block) !== $place.node(1)) return null
-  // It counts from the first child on, and reads nothing else of the parent.
-  const parent = { _first: block._item } as unknown as Y.XmlFragment
-  return absolutePositionToRelativePosition($place.pos - $place.before(1), parent, mapping)
+/** For a line of plain text, which is most of a memo. Null elsewhere, and where the Y.Doc has another text than is shown. */
+function positionInLine({ type: memo, mapping }: ProsemirrorBinding, $place: ResolvedPos) {
+  const line = $place.depth === 1 && (memo.get($place.index(0)) as Y.XmlElement | undefined)
+  if (!line || mapping.get(line) !== $place.parent || line.length !== 1) return null
+  const text = line.get(0)
+  const isThere = text instanceof Y.XmlText && $place.parentOffset <= text.length
+  return isThere ? Y.createRelativePositionFromTypeIndex(text, $place.parentOffset, -1) : null
 }
 
 /** Stores the selection in each stack item. Replaces the plugin view of y-tiptap, which destroys the undo manager with its editor. */
