@@ -82,7 +82,7 @@ export const BlockIds = Extension.create<BlockIdOptions>({
     if (!updateDocument) return [withoutIds]
     const repair = (state: EditorState, change?: LocalChange) =>
       repairIds(state, { types, attributeName }, change)
-    return [withoutIds, repairDocument('uniqueID', repair)]
+    return [withoutIds, repairDocument('uniqueID', repair, { looksAtText: true })]
   },
 })
 

@@ -2,7 +2,12 @@ import type { Node } from '@tiptap/pm/model'
 import { Fragment } from '@tiptap/pm/model'
 import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
-import { comesFromSharedDocument, inHistoryWith, repairDocument } from '../../editing/yjs/repairDocument.ts'
+import {
+  comesFromSharedDocument,
+  inHistoryWith,
+  rangesOnce,
+  repairDocument,
+} from '../../editing/yjs/repairDocument.ts'
 import {
   blocksOf,
   isInColumn,
@@ -28,6 +33,7 @@ export function columnsAutoClean(): Plugin {
           change.getMeta('addToHistory') !== false,
       )
       if (!changes.length || !isOwn) return null
+      if (rangesOnce(before, changes).every(({ oldRange }) => oldRange.from === oldRange.to)) return null
       const transaction = state.tr
       for (const { node, position } of allColumns(before).reverse()) {
         if (node.children.every(isBlank)) continue

@@ -62,7 +62,7 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
     return [
       ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
       createLinkClickPlugin(this),
-      repairDocument('tidyLinks', tidyLinks),
+      repairDocument('tidyLinks', tidyLinks, { looksAtText: true }),
     ]
   },
 })

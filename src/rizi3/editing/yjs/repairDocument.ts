@@ -1,4 +1,4 @@
-import { type ChangedRange, getChangedRanges } from '@tiptap/core'
+import { type ChangedRange, getChangedRanges, type Range } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Mapping, type Transform } from '@tiptap/pm/transform'
@@ -33,12 +33,12 @@ interface Progress {
  * a remote change it must not be appended: y-tiptap writes nothing back for a transaction of its own, so the repair would
  * stay out of the Y.Doc until the next local edit, and then every client would write a copy of it. There it is dispatched
  * later, on its own, and by one client. The user's own undo is repaired at once, unless it `waitsAfterUndo` for what other
- * clients answer.
+ * clients answer. Letters that the user types or deletes are no reason to repair anything but what `looksAtText`.
  */
 export function repairDocument(
   name: string,
   repair: Repair,
-  { waitsAfterUndo = false } = {},
+  { waitsAfterUndo = false, looksAtText = false } = {},
 ): Plugin<Progress> {
   const key = new PluginKey<Progress>(name)
   return new Plugin<Progress>({
@@ -54,7 +54,9 @@ export function repairDocument(
     appendTransaction(transactions, before, state) {
       const changes = transactions.filter(transaction => transaction.docChanged)
       if (!changes.length || changes.some(comesFromSharedDocument)) return null
-      const repaired = repair(state, { before: before.doc, ranges: rangesOnce(before.doc, changes) })
+      const change = lookOnce(before.doc, changes)
+      if (change.isText && !looksAtText) return null
+      const repaired = repair(state, { before: before.doc, ranges: change.ranges })
       return isChange(repaired) ? inHistoryWith(changes[0], repaired) : null
     },
     view(view) {
@@ -91,17 +93,35 @@ export function repairDocument(
 }
 
 /** By the last of the transactions. */
-const knownRanges = new WeakMap<Transaction, { count: number; ranges: ChangedRange[] }>()
+const known = new WeakMap<Transaction, { count: number; ranges: ChangedRange[]; isText: boolean }>()
+
+/** Each repair asks the same of a change, and each answer goes through a long memo. */
+function lookOnce(before: Node, changes: readonly Transaction[]) {
+  const last = changes.at(-1)!
+  let change = known.get(last)
+  if (change?.count !== changes.length) {
+    const ranges = changedRanges(before, changes)
+    const isText = ranges.every(
+      ({ oldRange, newRange }) => isTextIn(before, oldRange) && isTextIn(last.doc, newRange),
+    )
+    change = { count: changes.length, ranges, isText }
+    known.set(last, change)
+  }
+  return change
+}
+
+function isTextIn(doc: Node, { from, to }: Range): boolean {
+  const $from = doc.resolve(from)
+  if (!$from.parent.inlineContent || to > $from.end()) return false
+  let isText = true
+  $from.parent.nodesBetween(from - $from.start(), to - $from.start(), node => {
+    isText &&= node.isText
+  })
+  return isText
+}
 
 /** `changedRanges` for plugins that are asked one after the other about the same change. */
-export function rangesOnce(before: Node, changes: readonly Transaction[]): ChangedRange[] {
-  const last = changes.at(-1)!
-  const known = knownRanges.get(last)
-  if (known?.count === changes.length) return known.ranges
-  const ranges = changedRanges(before, changes)
-  knownRanges.set(last, { count: changes.length, ranges })
-  return ranges
-}
+export const rangesOnce = (before: Node, changes: readonly Transaction[]) => lookOnce(before, changes).ranges
 
 function isChange(repaired: ReturnType<Repair>): repaired is Transaction {
   return typeof repaired === 'object' && repaired?.docChanged === true

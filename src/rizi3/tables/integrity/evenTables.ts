@@ -16,7 +16,6 @@ import { ghostCells, watchGrowth } from './ghostCells.ts'
  * this client hasn't repeated by its turn, it fills. Rows of clients that have left are anybody's.
  */
 export function evenTables(state: EditorState, change?: LocalChange): ReturnType<Repair> {
-  if (change && isTextOnly(state.doc, change)) return null
   const { tr } = state
   let isWaiting = false
   for (const { table, pos } of tablesIn(state.doc, change).reverse()) {
@@ -31,17 +30,6 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
   }
   if (tr.docChanged) return tr.setMeta('tableGhostCellTrim', true)
   return isWaiting ? 'later' : null
-}
-
-function isTextOnly(doc: Node, { before, ranges }: LocalChange): boolean {
-  const isInText = (node: Node, from: number, to: number) => {
-    const $from = node.resolve(from)
-    return $from.parent.inlineContent && to <= $from.end()
-  }
-  return ranges.every(
-    ({ oldRange, newRange }) =>
-      isInText(before, oldRange.from, oldRange.to) && isInText(doc, newRange.from, newRange.to),
-  )
 }
 
 function tablesIn(doc: Node, change?: LocalChange): { table: Node; pos: number }[] {
