@@ -52,6 +52,12 @@ test.each([
     '<blockquote><p>one|</p></blockquote>',
     '<blockquote><p>one|</p></blockquote>',
   ],
+  [
+    'all that is selected becomes plain lines, lists and the lists in them, too',
+    'text',
+    '<h2>o|ne</h2><ul><li><p>two</p><ol><li><p>three</p></li></ol></li></ul><blockquote><ul><li><p>fou|r</p></li></ul></blockquote>',
+    '<p>o|ne</p><p>two</p><p>three</p><blockquote><p>fou|r</p></blockquote>',
+  ],
 ] as const)('%s', (_what, action, before, after) => {
   const memo = takeCaret(openMemo(before))
   expect(runAction(memo, action)).toBe(true)
