@@ -91,7 +91,8 @@ test.each([
   const found: string[] = []
   const { selection } = rule(open(content)).state
   for (const { key, place } of getInsertItems(open(content), () => selection)) {
-    if (place !== 'below') continue
+    // These turn what is selected into one.
+    if (place !== 'below' || key === 'blockquote' || key === 'codeBlock') continue
     const memo = rule(open(content))
     found.push(...faults(key, memo, drawn(memo), behind(last), () => runAction(memo, key as ActionName)))
   }

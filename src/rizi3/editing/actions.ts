@@ -1,4 +1,4 @@
-import type { ChainedCommands, CommandProps, Editor } from '@tiptap/core'
+import type { ChainedCommands, Command, CommandProps, Content, Editor } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import {
@@ -30,6 +30,7 @@ import {
 } from 'lucide-react'
 import type { TextKey } from '../shell/i18n.ts'
 import { inEachRun, inEachRunOfLines } from './commands/inEachPart.ts'
+import { insertBehindSelection } from './commands/insertBehindSelection.ts'
 import { leaveSelection } from './commands/leaveSelection.ts'
 import { liftOutOfLists } from './commands/liftOutOfLists.ts'
 import { toggleCodeBlock } from './commands/toggleCodeBlock.ts'
@@ -65,6 +66,12 @@ const list = (type: ListType, text: TextKey, icon: LucideIcon): MemoAction => ({
   run: chain => chain.command(inEachRunOfLines(type, toggleList(type))),
 })
 
+/** Turns the selected lines into a block and back. Between two blocks there are none: a new block comes there. */
+const convertOrInsert =
+  (block: Content, convert: Command): Command =>
+  props =>
+    props.tr.selection instanceof GapCursor ? insertBehindSelection(block)(props) : convert(props)
+
 /** Writing goes on in the block below, and never in its place. */
 function writeOnBelow({ tr }: CommandProps): boolean {
   const { selection } = tr
@@ -90,13 +97,25 @@ export const MEMO_ACTIONS = {
   blockquote: {
     text: 'editor.quotation.label',
     icon: TextQuote,
-    run: chain => chain.command(inEachRun('blockquote', toggleQuote, block => block.type.name !== 'columns')),
+    run: chain =>
+      chain.command(
+        convertOrInsert(
+          { type: 'blockquote', content: [{ type: 'paragraph' }] },
+          inEachRun('blockquote', toggleQuote, block => block.type.name !== 'columns'),
+        ),
+      ),
   },
   codeBlock: {
     text: 'editor.code.block.label',
     icon: SquareCode,
     /** The lines alone, or with "block" the whole list or quote that holds them. */
-    run: (chain, extent) => chain.command(inEachRunOfLines('codeBlock', toggleCodeBlock(extent === 'block'))),
+    run: (chain, extent) =>
+      chain.command(
+        convertOrInsert(
+          { type: 'codeBlock' },
+          inEachRunOfLines('codeBlock', toggleCodeBlock(extent === 'block')),
+        ),
+      ),
   },
   divider: {
     text: 'editor.divider.label',

@@ -67,7 +67,10 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
   const line = $line?.parent
   const isIndented = Boolean($line && (line!.attrs.indent || isNestedItem($line)))
   const act = (place: PlaceInBlock, name: ActionName, value?: unknown) => {
-    if (selectAt(editor, block, place)) runAction(editor, name, value as never)
+    if (!selectAt(editor, block, place)) return
+    runAction(editor, name, value as never)
+    // The next letter would replace all of the text.
+    if (place === 'all') editor.commands.setTextSelection(editor.state.selection.to)
   }
 
   const entry = (action: BlockAction, icon: LucideIcon, text: TextKey, run: () => void) =>
@@ -86,8 +89,12 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
     [
       offered.has('convert') && (
         <Submenu key="convert" icon={Repeat} text="memo.editor.block.type">
-          {TEXT_BLOCK_TYPES.map(name => (
-            <MenuItemRadio key={name} checked={name === kind} onClick={() => act('firstLine', name)}>
+          {([...TEXT_BLOCK_TYPES, 'blockquote', 'codeBlock'] as const).map(name => (
+            <MenuItemRadio
+              key={name}
+              checked={name === kind}
+              onClick={() => act(name === 'blockquote' ? 'all' : 'firstLine', name)}
+            >
               <Icon icon={memoAction(name).icon} />
               {translate(memoAction(name).text)}
             </MenuItemRadio>

@@ -29,10 +29,8 @@ interface InsertItem extends SlashCommandItem {
 
 type Entry = Pick<SlashCommandItem, 'hint' | 'group' | 'value'> & { action: string; keywords: string }
 
-/** What changes a block or writes in it. All others put a new one below. */
+/** What writes in a block. All others put a new one below. */
 const WITHIN_BLOCK: Readonly<Record<string, PlaceInBlock>> = {
-  blockquote: 'all',
-  codeBlock: 'firstLine',
   formula: 'firstLine',
   mention: 'firstLine',
   date: 'firstLine',
