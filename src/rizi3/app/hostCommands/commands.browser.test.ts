@@ -1,9 +1,11 @@
 import '../features.ts'
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { registeredFeatures } from '../../editing/features.ts'
 import { getEventTypeByCommandId } from '../../shell/bus/commandRouting.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
+import { selectLines } from '../../tables/selection/lineSelection.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { COMMANDS, OnToolbarBlockCommand } from './commands.ts'
@@ -118,6 +120,20 @@ test('a list and the line below it in a cell become tasks, and no word is lost',
   press('editor.list.toggle', { type: 'taskList' })
   const tasks = [...memo.view.dom.querySelectorAll('td [data-type=taskList] p')]
   expect(tasks.map(task => task.textContent)).toEqual(['one', 'two'])
+})
+
+test.each([
+  ['editor.text.bold', {}, 'strong'],
+  ['editor.text.color', { color: 'red' }, 'span'],
+])('"%s" changes the selected row of a table, and not where the caret was', (command, payload, tag) => {
+  const memo = open('<p>top</p><table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>')
+  ensureBlockIds(memo)
+  selectLines(memo, { tablePos: 5, orientation: 'row', indices: [1] })
+  press(command, payload)
+  const changed = [...memo.view.dom.querySelectorAll(`td ${tag}`)].map(text => text.textContent)
+  expect(changed).toEqual(['c', 'd'])
+  press('editor.history.undo')
+  expect(memo.view.dom.querySelector(`td ${tag}`)).toBeNull()
 })
 
 const SMALL_TABLE = '<table><tr><td><p>x</p></td></tr></table>'

@@ -4,9 +4,17 @@ import { whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { type HostCommand, registeredFeatures } from '../../editing/features.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { blurEditor, focusEditor } from '../../editing/focus/editorFocus.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { ToolbarCommand } from '../../shell/bus/hostEvents.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
+import {
+  type ColorMark,
+  type LineMark,
+  setLineMarkColor,
+  toggleLineMark,
+} from '../../tables/operations/lineMarks.ts'
+import { selectedLines } from '../../tables/selection/lineSelection.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
 
@@ -23,13 +31,26 @@ const choice =
     if (action) runAction(editor, action)
   }
 
+/** Selected rows and columns of a table come before the text selection, which isn't seen then. */
+const mark =
+  (name: LineMark): HostCommand =>
+  editor => {
+    const lines = selectedLines(editor.state)
+    if (!lines) return void runAction(editor, name)
+    const { tablePos, orientation, indices } = lines
+    asOneUndoStep(editor, () => toggleLineMark(editor, tablePos, orientation, indices, name))
+  }
+
 /** A colour, or none to take it away. */
 const color =
-  (action: ActionName): HostCommand =>
+  (action: ActionName, markName: ColorMark): HostCommand =>
   (editor, payload) => {
-    const value = payload.color || undefined
-    if (value === undefined || CSS.supports('color', String(value)))
-      runAction(editor, action, value as string)
+    const value = payload.color ? String(payload.color) : null
+    if (value && !CSS.supports('color', value)) return
+    const lines = selectedLines(editor.state)
+    if (!lines) return void runAction(editor, action, value ?? undefined)
+    const { tablePos, orientation, indices } = lines
+    asOneUndoStep(editor, () => setLineMarkColor(editor, tablePos, orientation, indices, markName, value))
   }
 
 /** What the host's buttons do to text and basic blocks. Features add their own commands. */
@@ -54,12 +75,12 @@ export const COMMANDS: Record<string, HostCommand> = {
   }),
   'editor.align.set': choice('align', { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }),
   'editor.indent.adjust': choice('delta', { 1: 'indent', '-1': 'outdent' }),
-  'editor.text.bold': button('bold'),
-  'editor.text.italic': button('italic'),
-  'editor.text.underline': button('underline'),
-  'editor.text.strike': button('strike'),
-  'editor.text.color': color('textColor'),
-  'editor.text.highlight': color('highlight'),
+  'editor.text.bold': mark('bold'),
+  'editor.text.italic': mark('italic'),
+  'editor.text.underline': mark('underline'),
+  'editor.text.strike': mark('strike'),
+  'editor.text.color': color('textColor', 'textStyle'),
+  'editor.text.highlight': color('highlight', 'highlight'),
   'editor.history.undo': button('undo'),
   'editor.history.redo': button('redo'),
   'editor.content.focus': (editor, { position }) =>
