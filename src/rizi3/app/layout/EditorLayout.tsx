@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
 import { type CSSProperties, lazy, Suspense, useRef } from 'react'
 import { useCompatDialog } from '../../collab/compat/useCompatDialog.tsx'
+import type { FramePlace } from '../../editing/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { hasHoverTools, isTablet, stacksColumns, viewScene } from '../../shell/config/viewScene.ts'
@@ -49,11 +50,14 @@ export function EditorLayout() {
     paddingLeft: leftInset,
     paddingRight: rightInset,
   } as CSSProperties
-  const frame = { editor, scroller, column }
+  // A new width restyles the whole memo, so the text comes once the empty frame has been measured.
+  const isMeasured = !hasOutline || layout !== null || editor.view.dom.isConnected
+  const part = (place: FramePlace) =>
+    isMeasured && <FramePart place={place} editor={editor} scroller={scroller} column={column} />
   return (
     <div className="simple-editor-layout" style={style}>
       <div ref={scroller} className={wrapperClasses(hostProps)}>
-        {hasOutline && (
+        {hasOutline && isMeasured && (
           <ErrorBoundary fallback={null} reportType="MemoOutlineFailed">
             <Suspense>
               <OutlinePanel editor={editor} scroller={scroller} column={column} layout={layout} />
@@ -63,15 +67,15 @@ export function EditorLayout() {
         <div className={hostProps?.isPC ? 'comment-layout' : 'select-comment-mobile-layout'}>
           <div className="simple-editor-main">
             {isLoading && <OnItsWay editor={editor} />}
-            <FramePart place="beforeText" {...frame} />
-            <MemoContent editor={editor} ref={column} className={content.join(' ')} />
-            <FramePart place="afterText" {...frame} />
+            {part('beforeText')}
+            <MemoContent editor={editor} isShown={isMeasured} ref={column} className={content.join(' ')} />
+            {part('afterText')}
           </div>
-          <FramePart place="comments" {...frame} />
+          {part('comments')}
         </div>
       </div>
-      {hasHoverTools(hostProps) && !isBlocked && <FramePart place="hoverTools" {...frame} />}
-      <FramePart place="besideText" {...frame} />
+      {hasHoverTools(hostProps) && !isBlocked && part('hoverTools')}
+      {part('besideText')}
       {compatDialog}
     </div>
   )

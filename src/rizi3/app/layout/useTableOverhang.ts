@@ -11,10 +11,11 @@ export function useTableOverhang(column: RefObject<HTMLElement | null>, isActive
     const text = column.current
     const page = text?.parentElement
     if (!isActive || !text || !page) return
-    // It also calls back at once, after the browser has laid out the page by itself.
     const observer = new ResizeObserver(measure)
     observer.observe(page)
     observer.observe(text)
+    // Here, the page is empty yet. Later, a new value restyles the whole memo.
+    measure()
 
     function measure() {
       const inner = text!.getBoundingClientRect()
