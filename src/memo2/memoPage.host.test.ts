@@ -260,6 +260,19 @@ test('HTML from elsewhere is pasted with all its words', async () => {
   )
 })
 
+test('pasted items take the place of an empty one', async () => {
+  for (const below of [[], ['below']]) {
+    await phone.write('one', '', ...below)
+    for (const _line of below) await phone.page.keyboard.press('ArrowUp')
+    await phone.page.keyboard.type('- ')
+    await phone.paste('text/html', '<ul><li>two</li><li>three</li></ul>')
+    await phone.page.keyboard.type('!')
+    const list = { list: 'bullet' }
+    const items = new Delta().insert('one\ntwo').insert('\n', list).insert('three!').insert('\n', list)
+    expect(await phone.memo()).toEqual(below.length ? items.insert('below\n') : items)
+  }
+})
+
 test('a word of an input method takes the place of what is selected, and stands whole beside pieces', async () => {
   const keyboard = await phone.page.context().newCDPSession(phone.page)
   const compose = async () => {

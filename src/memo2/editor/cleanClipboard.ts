@@ -1,5 +1,6 @@
 import type { Range } from 'quill/core.js'
 import Clipboard from 'quill/modules/clipboard.js'
+import Delta from 'quill-delta'
 import { cleanForEditor } from '../../common/cleanForEditor.ts'
 import { VALUE_ATTRIBUTE } from '../blots/memoEmbed.ts'
 
@@ -9,6 +10,17 @@ export class CleanClipboard extends Clipboard {
     const { html, text } = super.onCopy(range, isCut)
     const hasEmbed = html.includes(VALUE_ATTRIBUTE)
     return { html: hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html, text }
+  }
+
+  /** Pasted items take the place of an empty one, which would be left below them. */
+  override onPaste(range: Range, content: { html?: string; text?: string }) {
+    const formats = this.quill.getFormat(range.index)
+    const isEmptyItem = !range.length && formats.list && this.quill.getLine(range.index)[0]?.length() === 1
+    const pasted = isEmptyItem ? this.convert(content, formats) : new Delta()
+    const { insert, attributes } = pasted.ops.at(-1) ?? {}
+    const endsWithItem = typeof insert === 'string' && insert.endsWith('\n') && attributes?.list
+    super.onPaste(endsWithItem ? { index: range.index, length: 1 } : range, content)
+    if (endsWithItem) this.quill.setSelection(range.index + pasted.length() - 1, 'silent')
   }
 
   /** Reads pasted HTML only after it was cleaned: Quill walks through whatever stands in it. */
