@@ -79,7 +79,7 @@ export const MessageLinkBlot = Node.create<{ onOpen: typeof openMessageLink }>({
 
   renderMarkdown({ attrs = {} }) {
     const values = normalizeMessageLinkAttrs(attrs)
-    const href = values.href.replaceAll('<', '%3C').replaceAll('>', '%3E')
+    const href = values.href.replace(/[<>\r\n]/g, encodeURIComponent)
     return `[${inBrackets(messageLinkLabel(values, translate))}](<${href}>)`
   },
   renderText: () => nodeTypePlainLabel('messageLinkBlot'),

@@ -23,9 +23,14 @@ test.each([
     { type: 'image', attrs: { src: 'https://a.example/b (1).png', alt: 'c](javascript:alert(1)) [d' } },
     '![c\\](javascript:alert(1)) \\[d](https://a.example/b%20%281%29.png)',
   ],
+  [
+    'a message whose address ends in a link',
+    { type: 'messageLinkBlot', attrs: { href: 'https://a.example/\n\n[b](javascript:alert(1))' } },
+    expect.stringMatching(/^\[.*\]\(<https:\/\/a\.example\/%0A%0A\[b\]\(javascript:alert\(1\)\)>\)$/),
+  ],
 ])('the Markdown of %s', async (_name, block, expected) => {
   await loadMarkdown()
   const memo = openMemo()
   memo.commands.setContent({ type: 'doc', content: [block, { type: 'paragraph' }] })
-  expect(contentAs(memo, 'markdown').trim()).toBe(expected)
+  expect(contentAs(memo, 'markdown').trim()).toEqual(expected)
 })

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { Slice } from '@tiptap/pm/model'
 import standard from 'commonmark-spec/spec.txt?raw'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { samples } from '../../../../devhost/content/samples.ts'
@@ -117,14 +118,23 @@ test('what formatted text shows is not read as Markdown once more', () => {
   expect(outline(memo)).toBe(`p(bold("${shown}"), " ", link("https://a.com"))`)
 })
 
-test('tables fill up to a limit, and many signs take no time', () => {
+test('tables fill up to a limit, and many signs, brackets and levels take no time', () => {
   const rows = (count: number, row: string) =>
     `${row}\n${'-|'.repeat(row.split('|').length - 1)}\n${`${row}\n`.repeat(count)}`
   expect(markdownToSlice(rows(150, 'a|b|'), memo.schema)!.content.firstChild!.childCount).toBe(151)
   const wide = `${'a|'.repeat(250)}\n${'-|'.repeat(250)}\n${'a|\n'.repeat(250)}`
   expect(markdownToSlice(wide, memo.schema)!.content.firstChild!.type.name).toBe('paragraph')
+  const sparse = `${'a|'.repeat(100)}\n${'-|'.repeat(100)}\n${'a|\n'.repeat(100)}\n`
+  const blocks = markdownToSlice(sparse.repeat(10), memo.schema)!.content.content
+  expect(blocks.filter(({ type }) => type.name === 'table')).toHaveLength(1)
   const signs = markdownToSlice(`**a** ${'*a_'.repeat(20_000)}`, memo.schema)!
   expect(signs.content.firstChild!.childCount).toBeGreaterThan(1)
+  const data = Array.from({ length: 5000 }, (_, id) => ({ id, page: 'https://a.com/', tags: ['one'] }))
+  expect(markdownToSlice(JSON.stringify(data), memo.schema)).toBeNull()
+  for (const sign of ['> ', '- ']) {
+    const { openStart } = Slice.maxOpen(markdownToSlice(`${sign.repeat(3000)}a`, memo.schema)!.content)
+    expect(openStart).toBeLessThan(250)
+  }
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
 import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from '../../../tables/model/limits.ts'
 import { mdastInlineToNodes, textLines } from './mdastInlineToNodes.ts'
 
-/** As many as a table can grow to by hand. A list of many rows is still one. */
+/** As many as a table can grow to by hand, for all tables together. A list of many rows is still one. */
 const MOST_CELLS = TABLE_MAX_ROWS * TABLE_MAX_COLUMNS
 
 /** The blocks of a memo for the mdast tree of `text`. What an editor has no block for becomes text there. */
@@ -14,6 +14,7 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
   const { nodes } = schema
   const definitions = new Map<string, Definition>()
   const referred = new Set<string>()
+  let cellCount = 0
   visit(root, node => {
     if (node.type === 'definition' && !definitions.has(node.identifier))
       definitions.set(node.identifier, node)
@@ -106,7 +107,8 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     const { children: rows } = node
     const width = Math.max(...rows.map(row => row.children.length))
     // Short rows are filled up: a few letters would make thousands of cells.
-    if (rows.length * width > MOST_CELLS) return plain(written(node))
+    if (cellCount + rows.length * width > MOST_CELLS) return plain(written(node))
+    cellCount += rows.length * width
     const lines = rows.map(row =>
       Array.from({ length: width }, (_, column) =>
         nodes.paragraph.create(null, inline(row.children[column]?.children ?? [], true)),

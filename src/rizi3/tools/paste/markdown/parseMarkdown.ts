@@ -3,7 +3,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { mathFromMarkdown } from 'mdast-util-math'
 import { gfm } from 'micromark-extension-gfm'
-import type { Construct } from 'micromark-util-types'
+import type { Construct, TokenizeContext } from 'micromark-util-types'
 import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
 import { highlightFromMarkdown, highlightSequence, highlightSyntax } from './highlightSyntax.ts'
 import { mathSyntax } from './mathSyntax.ts'
@@ -16,6 +16,32 @@ const EQUALS = 61
 const github = gfm({ singleTilde: false })
 const [strikethrough] = github.text![TILDE] as Construct[]
 const otherSigns = { [TILDE]: strikethrough, [EQUALS]: highlightSequence }
+
+/** Finding an address takes a look back at the whole paragraph, up to an open bracket: in JSON, at all before it. */
+const MOST_ADDRESSES = 2000
+const addressesIn = new WeakMap<TokenizeContext, number>()
+
+// mdast-util-gfm looks for addresses again in what has become text, and finds those that are left out here.
+github.text = Object.fromEntries(
+  Object.entries(github.text!).map(([code, constructs]) => [
+    code,
+    [constructs!].flat().flatMap(construct => {
+      if (construct.name === 'emailAutolink') return []
+      return /^(www|protocol)Autolink$/.test(construct.name ?? '') ? [seldom(construct)] : [construct]
+    }),
+  ]),
+)
+
+function seldom(construct: Construct): Construct {
+  return {
+    ...construct,
+    tokenize(effects, ok, nok) {
+      const count = (addressesIn.get(this) ?? 0) + 1
+      addressesIn.set(this, count)
+      return count > MOST_ADDRESSES ? nok : construct.tokenize.call(this, effects, ok, nok)
+    },
+  }
+}
 
 /** The mdast tree of Markdown with tables, tasks, formulas and highlighted text. */
 export function parseMarkdown(text: string): Root {

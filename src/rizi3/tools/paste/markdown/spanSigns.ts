@@ -1,10 +1,13 @@
-import { attention, list, setextUnderline } from 'micromark-core-commonmark'
-import type { Code, Construct, Effects, Extension, TokenizeContext } from 'micromark-util-types'
+import { attention, blockQuote, list, setextUnderline } from 'micromark-core-commonmark'
+import type { Code, Construct, Effects, Extension, Point, TokenizeContext } from 'micromark-util-types'
+
+/** Where in a line a list or quote may still begin: of a thousand inside each other, no browser could draw the memo. */
+const LAST_COLUMN = 200
 
 /** Pairing signs takes a time that grows with the square of their number. */
 const MOST_SIGNS = 2000
 
-const [ASTERISK, UNDERSCORE, EQUALS] = [42, 95, 61]
+const [ASTERISK, UNDERSCORE, EQUALS, GREATER_THAN] = [42, 95, 61, 62]
 
 /** Letters and digits of a script that puts blanks between words. Others have none, so marks begin amid their text. */
 const SPACED = /[\p{Script=Latin}\p{N}]/u
@@ -73,28 +76,39 @@ export function spanSigns(text: string, others: Record<number, Construct>): Exte
     },
   })
 
-  const listWithoutDates: Construct = {
-    ...list,
-    name: 'listWithoutDates',
-    tokenize(effects, ok, nok) {
-      const { offset } = this.now()
-      return DATE.test(text.slice(offset, offset + 20)) ? nok : list.tokenize.call(this, effects, ok, nok)
-    },
-    continuation: {
-      tokenize(effects, ok, nok) {
-        // The next item is read as the first one was.
-        const attempt: Effects['attempt'] = (construct, ...states) =>
-          effects.attempt(construct === list ? listWithoutDates : construct, ...states)
-        return list.continuation!.tokenize.call(this, { ...effects, attempt }, ok, nok)
-      },
-    },
-  }
+  const listWithoutDates = beginningWhere(list, 'listWithoutDates', ({ column, offset }) => {
+    return column < LAST_COLUMN && !DATE.test(text.slice(offset, offset + 20))
+  })
+  const shallowQuote = beginningWhere(blockQuote, 'shallowQuote', ({ column }) => column < LAST_COLUMN)
 
   const signs = { [ASTERISK]: attention, [UNDERSCORE]: attention, ...others }
   return {
     text: Object.fromEntries(Object.entries(signs).map(([code, construct]) => [code, withRole(construct)])),
-    document: Object.fromEntries(Array.from('*+-0123456789', sign => [sign.charCodeAt(0), listWithoutDates])),
+    document: {
+      ...Object.fromEntries(Array.from('*+-0123456789', sign => [sign.charCodeAt(0), listWithoutDates])),
+      [GREATER_THAN]: shallowQuote,
+    },
     flow: { [EQUALS]: { ...setextUnderline, name: 'equalsUnderline' } },
-    disable: { null: ['list', 'setextUnderline'] },
+    disable: { null: ['blockQuote', 'list', 'setextUnderline'] },
   }
+}
+
+/** A list or quote that only begins where it may. The construct itself must be disabled. */
+function beginningWhere(construct: Construct, name: string, mayBegin: (place: Point) => boolean): Construct {
+  const limited: Construct = {
+    ...construct,
+    name,
+    tokenize(effects, ok, nok) {
+      return mayBegin(this.now()) ? construct.tokenize.call(this, effects, ok, nok) : nok
+    },
+    continuation: {
+      tokenize(effects, ok, nok) {
+        // The next item or line is read as the first one was.
+        const attempt: Effects['attempt'] = (each, ...states) =>
+          effects.attempt(each === construct ? limited : each, ...states)
+        return construct.continuation!.tokenize.call(this, { ...effects, attempt }, ok, nok)
+      },
+    },
+  }
+  return limited
 }
