@@ -56,6 +56,22 @@ test('a memo that was opened offline connects as soon as its host is online', as
   await page.close()
 })
 
+test('a memo disconnects when its host goes offline, and brings along what was written until it is back', async () => {
+  const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna')
+  const [anna] = frames
+  await writeInto(anna, 'at home')
+  await untilSaved(page)
+  await configure(anna, { editMode: 'offline' })
+  await page.locator('.traffic li', { hasText: '"disconnected"' }).first().waitFor()
+  await writeInto(anna, ', on the train')
+  const mei = await openMemoWindow(browser(), 'web', 'mei', memo)
+  expect(await textIn(mei.frames[0])).toBe('at home')
+  await configure(anna, { editMode: 'normal' })
+  await expect.poll(() => textIn(mei.frames[0])).toBe('at home, on the train')
+  await mei.page.close()
+  await page.close()
+})
+
 test.each([
   ['that is still on its way', { holdFirstSync: true, holdAcknowledgements: true }, 'connected'],
   ['whose server is out of reach', { linkDown: true }, 'disconnected'],

@@ -62,10 +62,18 @@ const opening: MemoOpening = {
   },
 }
 
-/** Connects a memo that was opened offline, over the same shared document, once the host is online. */
-export function connectOfflineMemo(props: HostProps) {
+/** Connects the open memo when its host comes online, and disconnects it when the host goes offline. */
+export function followHostConnection(props: HostProps) {
   const { provider, yDoc, docLocalId } = useEditorStore.getState()
-  if (provider || props.editMode === 'offline' || props.docLocalId !== docLocalId) return
+  const isOffline = props.editMode === 'offline'
+  if (Boolean(provider) !== isOffline || props.docLocalId !== docLocalId) return
+  if (isOffline) {
+    // The connection of an unpublished meeting waits, and is needed for its publication.
+    if (props.pendingMeetingPublish) return
+    connectionManager.destroy()
+    useEditorStore.setState({ loading: false })
+    return documentAttachManager.attach(docLocalId, yDoc, null)
+  }
   const connection = buildConnectionConfig(props.token, props)
   if (connection.success) connectionManager.createConnection(connection.config, yDoc)
 }

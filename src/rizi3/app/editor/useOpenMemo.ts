@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { connectOfflineMemo, NotReadyToConnect } from './memoOpening.ts'
+import { followHostConnection, NotReadyToConnect } from './memoOpening.ts'
 
 /** Opens the memo that the host names and closes it when the component goes. Answers whether it is open. */
 export function useOpenMemo(props: HostProps): boolean {
@@ -37,7 +37,7 @@ export function useOpenMemo(props: HostProps): boolean {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest of the configuration connects nothing
   useEffect(() => {
-    if (isOpen) connectOfflineMemo(props)
+    if (isOpen) followHostConnection(props)
   }, [isOpen, editMode, token, wsUrl])
 
   useEffect(() => {
