@@ -1,4 +1,4 @@
-import { unwrap } from 'idb'
+import { unwrap, wrap } from 'idb'
 import { getOrAdd } from '../../../../common/getOrAdd.ts'
 import { STORAGE_OPEN_TIMEOUT_MS } from '../model/contract.ts'
 import {
@@ -18,6 +18,8 @@ import { createTabNotices } from './tabNotices.ts'
 /** So many commits back another tab can catch up without reading everything again. */
 const CHANGES_KEPT = 100
 const MOST_KEYS_LISTED = 200
+/** So many records are cloned for the database at a time. In between, the page answers keys. */
+const RECORDS_AT_ONCE = 200
 
 interface Job {
   stores: readonly StoreName[]
@@ -132,7 +134,7 @@ export function createIdbStorage(cacheKey: string): TableStorage {
       for (const source of sources) await noteTakenOps(transaction, source)
       const giveUpRows = jobs.find(job => job.options.giveUpRows)?.options.giveUpRows
       const keys = {
-        ...write(unwrap(transaction), table, sources.length > 0),
+        ...(await write(unwrap(transaction), table, sources.length > 0)),
         ...(giveUpRows && removeRows(unwrap(transaction), table, giveUpRows)),
       }
       if (Object.keys(keys).length) noteChanges(unwrap(transaction), table.id, ++version, keys)
@@ -293,7 +295,12 @@ async function readAll(transaction: Transaction, tableId: string, store: StoreNa
 }
 
 /** Writes what changed, and only that; gives the keys. */
-function write(transaction: IDBTransaction, table: Table, mayTakeOps: boolean): ChangeRecord['keys'] {
+async function write(
+  transaction: IDBTransaction,
+  table: Table,
+  mayTakeOps: boolean,
+): Promise<ChangeRecord['keys']> {
+  let count = 0
   const keys: ChangeRecord['keys'] = {}
   const shared = sharedStores(table)
   for (const [store, records] of table.records.changed()) {
@@ -302,10 +309,12 @@ function write(transaction: IDBTransaction, table: Table, mayTakeOps: boolean): 
     for (const [key, { before, now }] of records) {
       if (now !== undefined && !shared.includes(store)) continue
       written.push(key)
-      if (now === undefined) target.delete(databaseKey(table.id, store, key))
+      let request: IDBRequest
+      if (now === undefined) request = target.delete(databaseKey(table.id, store, key))
       // An opId that is new to this table must be new to the database: adding fails when another table has it.
-      else if (store === 'ops' && before === undefined && !mayTakeOps) target.add(now)
-      else target.put(storedForm(table.id, store, key, now))
+      else if (store === 'ops' && before === undefined && !mayTakeOps) request = target.add(now)
+      else request = target.put(storedForm(table.id, store, key, now))
+      if (++count % RECORDS_AT_ONCE === 0) await wrap(request)
     }
     if (written.length) keys[store] = written.length > MOST_KEYS_LISTED ? null : written
   }

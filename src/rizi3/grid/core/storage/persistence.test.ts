@@ -118,6 +118,21 @@ test('outlives the page and keeps accounts apart', async () => {
   expect(await createIdbPersistence({ cacheKey: newAccount() }).rows.listByTable('t')).toEqual([])
 })
 
+test('stores thousands of rows at once, and leaves the page time for keys in between', async () => {
+  const cacheKey = newAccount()
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put')
+  let most = 0
+  const tasks = setInterval(() => {
+    most = Math.max(most, put.mock.calls.length)
+    put.mockClear()
+  })
+  const rows = Array.from({ length: 3000 }, (_, at) => row(`r${at}`))
+  await setRows(createIdbPersistence({ cacheKey }), ...rows)
+  clearInterval(tasks)
+  expect(most).toBeLessThan(1000)
+  expect(await createIdbPersistence({ cacheKey }).rows.listByTable('t')).toHaveLength(3000)
+})
+
 test('an opId belongs to one table only', async () => {
   const storage = createIdbPersistence({ cacheKey: newAccount() })
   await storage.ops.append(entry('a', 1, 't2'))
