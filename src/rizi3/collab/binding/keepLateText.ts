@@ -24,25 +24,38 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
   let late: LateBlock[] = []
   let earlyId = yDoc.clientID
 
-  /** Yjs frees deleted text once its observers have run, except for what the undo manager keeps: this user's deletions. */
+  /**
+   * Keeps what Yjs would free once its observers have run: what this page deleted, and what arrives in that. Letters that come
+   * later need it to find their place.
+   */
   function collect(transaction: Y.Transaction) {
-    if (transaction.local) return
-    const blocks = new Map<Y.XmlElement, Y.Item[]>()
-    Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
-      if (!(item instanceof Y.Item && item.content instanceof Y.ContentString)) return
-      const block = (item.parent as Y.XmlText).parent
-      if (isLate(item, transaction) && block instanceof Y.XmlElement && block._item!.deleted)
-        getOrAdd(blocks, block, () => []).push(item)
+    const { local, deleteSet } = transaction
+    let items: Y.Item[] = []
+    Y.iterateDeletedStructs(transaction, deleteSet, item => {
+      if (!(item instanceof Y.Item) || item.content instanceof Y.ContentDeleted) return
+      if (local || isLate(item, transaction)) items.push(item)
     })
-    const deleted = blocks.size ? deletedByServer(yDoc) : null
+    const deleted = !local && items.length ? deletedByServer(yDoc) : null
+    if (deleted) items = items.filter(item => !isWithin(deleted, item))
+    if (local || deleted) for (const item of items) item.keep = true
     if (!deleted) return
-    for (const [element, items] of blocks) {
-      const letters = lettersOf(element, transaction, deleted)
-      if (!letters.some(({ sign, isLate }) => isLate && sign !== LEAF)) continue
-      late.push({ element, letters, writer: Math.min(...items.map(({ id }) => id.client)) })
-      // The next letters stand behind these.
-      for (const item of items) item.keep = true
+    const blocks = new Map<Y.XmlElement, number[]>()
+    for (const { content, parent, id } of items) {
+      const block = (parent as Y.XmlText).parent
+      if (content instanceof Y.ContentString && block instanceof Y.XmlElement && block._item!.deleted)
+        getOrAdd(blocks, block, () => []).push(id.client)
     }
+    for (const [element, writers] of blocks) {
+      const letters = lettersOf(element, transaction, deleted, isCopy(element, transaction))
+      if (letters.some(({ sign, isLate }) => isLate && sign !== LEAF))
+        late.push({ element, letters, writer: Math.min(...writers) })
+    }
+  }
+
+  /** Whether a block has just arrived that this page moved before: somebody else moved it, too. */
+  function isCopy({ _item }: Y.XmlElement, transaction: Y.Transaction): boolean {
+    const shown = binding.prosemirrorView?.state.doc
+    return Boolean(shown && isLate(_item!, transaction) && findBlock(shown, idOf(_item) ?? ''))
   }
 
   function putBack(_yDoc: Y.Doc, transactions: Y.Transaction[]) {
@@ -90,6 +103,10 @@ function isLate({ id }: Y.Item, { beforeState }: Y.Transaction): boolean {
   return id.clock >= (beforeState.get(id.client) ?? 0)
 }
 
+function isWithin(deleted: Y.Transaction['deleteSet'], { id, lastId }: Y.Item): boolean {
+  return Y.isDeleted(deleted, id) && Y.isDeleted(deleted, lastId)
+}
+
 function idOf(item: Y.Item | null): string | undefined {
   const element = item?.content instanceof Y.ContentType ? (item.content.type as Y.XmlElement) : null
   return element?._map.get('id')?.content.getContent()[0]
@@ -99,12 +116,15 @@ function lettersOf(
   block: Y.XmlElement,
   transaction: Y.Transaction,
   deleted: Y.Transaction['deleteSet'],
+  isCopy: boolean,
 ): Letter[] {
   const letters: Letter[] = []
   const add = (item: Y.Item, signs: string) => {
+    // The copy's first text is that of the moved block.
+    const isTyped = !isCopy || item.id.client !== block._item!.id.client
     for (let at = 0; at < signs.length; at++) {
       const isDeleted = Y.isDeleted(deleted, Y.createID(item.id.client, item.id.clock + at))
-      const letter = { sign: signs[at], isLate: isLate(item, transaction), isDeleted }
+      const letter = { sign: signs[at], isLate: isTyped && isLate(item, transaction), isDeleted }
       if (!(letter.isLate && isDeleted)) letters.push(letter)
     }
   }
