@@ -1,5 +1,5 @@
-import type { Node } from '@tiptap/pm/model'
-import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 
@@ -7,28 +7,32 @@ import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 const CARET_WEIGHT = 20
 
 /**
- * Prepares the Y.Doc for rows or cells of a table that changed places. Yjs can't move: some stay, and the others are deleted
+ * Writes rows or cells of a table that changed places into the Y.Doc. Yjs can't move: some stay, and the others are deleted
  * and written anew, without what colleagues type there at this moment. Those with a colleague's caret stay. Left to itself,
  * y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
 export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragment, shown: Node) {
   visit(changed, shown, shown)
 
-  function visit(shared: Y.XmlFragment, node: Node, parent: Node) {
+  /** Returns whether something in the element changed places. Then all of the element is written. */
+  function visit(shared: Y.XmlFragment, node: Node, parent: Node): boolean {
     const children = shared.toArray() as Y.XmlElement[]
-    if (node.inlineContent || children.length !== node.childCount) return
+    if (node.inlineContent || children.length !== node.childCount) return false
     const { tableRole } = node.type.spec
-    if (tableRole && dropMoved(shared, children, node, parent)) return
-    if (tableRole === 'row') return
-    for (const [index, child] of children.entries()) {
-      const shown = node.child(index)
-      const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
-      if (!isSame) visit(child, shown, node)
+    let isMoved = Boolean(tableRole) && moveChildren(shared, children, node, parent)
+    if (!isMoved && tableRole !== 'row') {
+      for (const [index, child] of children.entries()) {
+        const shown = node.child(index)
+        const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
+        if (!isSame && visit(child, shown, node)) isMoved = true
+      }
     }
+    if (isMoved && shared instanceof Y.XmlElement) write(shared, node)
+    return isMoved
   }
 
-  /** Deletes the children that y-tiptap is to write anew. Returns whether any changed places. */
-  function dropMoved(shared: Y.XmlFragment, children: Y.XmlElement[], node: Node, parent: Node): boolean {
+  /** Writes children that changed places, moved cells included. Returns whether any did. */
+  function moveChildren(shared: Y.XmlFragment, children: Y.XmlElement[], node: Node, parent: Node): boolean {
     const placeOf = new Map(node.children.map((child, at) => [child.attrs.id, at]))
     const places = children.map(child => placeOf.get(child.getAttribute('id')) ?? -1)
     if (placeOf.size !== children.length || places.every((place, at) => place === at)) return false
@@ -38,7 +42,7 @@ export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragme
     if (!children.every((child, at) => places[at] >= 0 || isInOtherRow(child))) return false
     const inUse = typesWithCarets(binding.doc)
     const weights = children.map((child, at) => {
-      if (!hasSameTypes(child, node.maybeChild(places[at]))) return 0
+      if (child.nodeName !== node.maybeChild(places[at])?.type.name) return 0
       return inUse.has(child) ? CARET_WEIGHT : 1
     })
     const kept = heaviestInOrder(places, weights)
@@ -47,19 +51,21 @@ export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragme
       binding.mapping.delete(child)
       shared.delete(at, 1)
     }
+    const keptPlaces = new Set([...kept].map(at => places[at]))
+    for (const [at, shown] of node.children.entries()) {
+      if (!keptPlaces.has(at)) write(childrenBetween(shared, at, at), node.copy(Fragment.from(shown)))
+      else if (binding.mapping.get(shared.get(at) as Y.XmlElement) !== shown) {
+        visit(shared.get(at) as Y.XmlElement, shown, node)
+        write(shared.get(at) as Y.XmlElement, shown)
+      }
+    }
     return true
   }
-}
 
-/**
- * Whether a cell, or each cell of a row, stays a cell or a header cell: otherwise it is another element, and y-tiptap would
- * write a neighbouring row over this one.
- */
-function hasSameTypes(shared: Y.XmlElement, node: Node | null): boolean {
-  if (shared.nodeName !== node?.type.name) return false
-  if (node.type.spec.tableRole !== 'row') return true
-  const cells = shared.toArray() as Y.XmlElement[]
-  return cells.every((cell, at) => cell.nodeName === (node.maybeChild(at)?.type.name ?? cell.nodeName))
+  function write(shared: Y.XmlFragment, node: Node) {
+    updateYFragment(binding.doc, shared, node, binding)
+    if (!(shared instanceof Y.XmlElement)) binding.mapping.delete(shared)
+  }
 }
 
 /** The elements in which others have their carets. */
@@ -87,4 +93,16 @@ function heaviestInOrder(places: readonly number[], weights: readonly number[]):
     if (weight > heaviest.weight) heaviest = best[at]
   }
   return new Set(heaviest.indices)
+}
+
+/** Some of an element's children, with the methods by which y-tiptap reads and writes them. */
+export function childrenBetween(parent: Y.XmlFragment, from: number, to: number): Y.XmlFragment {
+  const part: Partial<Y.XmlFragment> = {
+    toArray: () => parent.slice(from, to),
+    get: index => parent.get(from + index),
+    slice: (start = 0, end = to - from) => parent.slice(from + start, from + end),
+    insert: (index, content) => parent.insert(from + index, content),
+    delete: (index, length) => parent.delete(from + index, length),
+  }
+  return part as Y.XmlFragment
 }

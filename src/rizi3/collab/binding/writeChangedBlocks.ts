@@ -1,7 +1,6 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
-import type * as Y from 'yjs'
-import { keepLinesInUse } from './keepLinesInUse.ts'
+import { childrenBetween, keepLinesInUse } from './keepLinesInUse.ts'
 import { relativeSelection } from './selectionsInHistory.ts'
 
 /** y-tiptap needs so many unchanged blocks to see that those behind a change only moved. */
@@ -66,16 +65,4 @@ function changedRange(before: readonly Node[], after: readonly Node[]) {
   while (same < least - start && before[before.length - same - 1] === after[after.length - same - 1]) same++
   const rest = Math.max(0, same - NEIGHBOURS)
   return { from: Math.max(0, start - NEIGHBOURS), to: before.length - rest, end: after.length - rest }
-}
-
-/** Some of an element's children, with the methods by which y-tiptap reads and writes them. */
-function childrenBetween(parent: Y.XmlFragment, from: number, to: number): Y.XmlFragment {
-  const part: Partial<Y.XmlFragment> = {
-    toArray: () => parent.slice(from, to),
-    get: index => parent.get(from + index),
-    slice: (start = 0, end = to - from) => parent.slice(from + start, from + end),
-    insert: (index, content) => parent.insert(from + index, content),
-    delete: (index, length) => parent.delete(from + index, length),
-  }
-  return part as Y.XmlFragment
 }
