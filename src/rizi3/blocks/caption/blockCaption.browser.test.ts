@@ -75,3 +75,20 @@ test('two people write one caption, and one of them moves its picture, which lea
   synchronise()
   await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('Our cap by Annna')
 })
+
+test.each([
+  ['both begin it', null, 'The old mill', 'Taken in May', 'Taken in May The old mill'],
+  ['both add to it', 'The mill', 'The mill, painted', 'The old mill', 'The old mill, painted'],
+  ['both write it anew', 'mill', 'A house', 'My home', 'A house'],
+])('two people write one caption at once: %s', async (_what, before, mine, theirs, merged) => {
+  const { editors, synchronise } = openSharedMemo(2, '<p></p>')
+  const [anna, mei] = editors
+  anna.commands.insertContentAt(0, { type: 'image', attrs: { src: 'data:,', desc: before, id: 'A' } })
+  synchronise()
+  dispatchCardToolbarAction(anna.view.dom.querySelector('[data-id=A]')!, 'caption')
+  await userEvent.fill(anna.view.dom.querySelector('textarea')!, mine)
+  mei.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(0, 'desc', theirs)))
+  synchronise()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => anna.state.doc.firstChild!.attrs.desc).toBe(merged)
+})

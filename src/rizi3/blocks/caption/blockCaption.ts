@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { mergeText, movedOffset } from '../../../common/mergeText.ts'
+import { mergeText, movedOffset, textChange } from '../../../common/mergeText.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
@@ -68,7 +68,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     const block = findOwnBlock()
     if (!block || !('desc' in block.node.attrs)) return
     const theirs: string = block.node.attrs.desc ?? ''
-    const merged = text === theirs ? text : mergeText(committed, text, theirs)
+    const merged = mergeCaptions(committed, text, theirs)
     committed = merged
     if (merged !== text) write(merged)
     if (merged === theirs) return
@@ -210,4 +210,14 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       })
     },
   }
+}
+
+/** What two people made of one caption. Words that both of them replaced are those of whoever is saved last. */
+function mergeCaptions(before: string, mine: string, theirs: string): string {
+  const own = textChange(before, mine)
+  const other = textChange(before, theirs)
+  if (!own || !other || mine === theirs) return own ? mine : theirs
+  if (!before) return `${theirs} ${mine}`
+  const isApart = own.from + own.length <= other.from || other.from + other.length <= own.from
+  return isApart ? mergeText(before, mine, theirs) : mine
 }

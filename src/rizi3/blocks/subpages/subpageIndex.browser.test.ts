@@ -55,6 +55,19 @@ test('all indexes of a memo share one request, and show as many levels as each w
   await expect.poll(() => memo.view.dom.textContent).toContain("You can't see these subpages")
 })
 
+test('subpages of the wrong kind stop neither the others nor a copy of the memo', async () => {
+  const memo = await openIndex()
+  const wrong = [
+    null,
+    { id: 1, title: 42 },
+    { id: 'b', title: {}, children: [null, { id: 'c' }] },
+    { id: 'd', children: 1 },
+  ]
+  asked[0].answer({ code: 0, data: { items: [...wrong, ...items] } })
+  await expect.poll(() => rows(memo.view.dom).slice(0, 4)).toEqual(['42', 'Untitled', 'Untitled', 'One'])
+  expect(memo.getHTML()).toContain('One')
+})
+
 test('an answer for the memo before counts no more', async () => {
   const memo = await openIndex()
   useEditorStore.setState({ documentId: 'memo-2' })

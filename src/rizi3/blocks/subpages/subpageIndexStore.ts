@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/isRecord.ts'
 import type { ApiEnvelope } from '../../shell/services/requestServer.ts'
 
 /** A memo below the open one. */
@@ -82,7 +83,12 @@ export class SubpageIndexStore {
     const { code, data } = await this.read(this.memoId)
     if (this.isDisposed || generation !== this.generation) return
     if (REFUSALS[code]) this.publish({ ...NOTHING, status: REFUSALS[code] })
-    else if (code === 0 && Array.isArray(data?.items)) this.publish({ ...data, status: 'ready' })
+    else if (code === 0 && Array.isArray(data?.items))
+      this.publish({
+        items: subpagesIn(data.items),
+        isTruncated: Boolean(data.isTruncated),
+        status: 'ready',
+      })
     else this.publish({ status: 'error' })
   }
 
@@ -90,4 +96,15 @@ export class SubpageIndexStore {
     this.isDisposed = true
     this.listeners.clear()
   }
+}
+
+/** Each copy of the memo draws them, too: one of the wrong kind would stop it. */
+function subpagesIn(items: unknown): Subpage[] {
+  if (!Array.isArray(items)) return []
+  return items.filter(isRecord).map(({ id, title, fromType, children }) => ({
+    id: String(id),
+    title: typeof title === 'string' || typeof title === 'number' ? String(title) : undefined,
+    fromType: Number(fromType),
+    children: subpagesIn(children),
+  }))
 }

@@ -17,8 +17,7 @@ export function keepSelections({ spec }: Plugin) {
     apply(transaction, history, before) {
       const binding: ProsemirrorBinding = ySyncPluginKey.getState(before)!.binding
       // For an appended transaction, the state before it has the selection from after the change.
-      const isChange = transaction.docChanged && !transaction.getMeta('appendedTransaction')
-      if (!isChange || binding.invalidContentError) return history
+      if (transaction.getMeta('appendedTransaction') || binding.invalidContentError) return history
       return { ...history, prevSel: relativeSelection(binding, before) }
     },
   }

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { creatableFieldTypes, hasSpec, isMultiValue, readFieldConfig, specOf } from './fieldTypes.ts'
+import {
+  creatableFieldTypes,
+  fieldOptions,
+  hasSpec,
+  isMultiValue,
+  readFieldConfig,
+  specOf,
+} from './fieldTypes.ts'
 
 test('the menus offer these types in this order', () => {
   expect(creatableFieldTypes().map(spec => spec.uidt)).toEqual([
@@ -37,4 +44,11 @@ test('a field starts with what its type says', () => {
   expect(readFieldConfig({ ...field, colConfig: { timeFormat: '12h' } }, 'timeFormat')).toBe('12h')
   expect(readFieldConfig({ ...field, uidt: 'SINGLE_SELECT' }, 'options')).toEqual([])
   expect(isMultiValue({ ...field, uidt: 'USER', colConfig: { multiple: true } })).toBe(true)
+})
+
+test('options of the wrong kind are left out', () => {
+  const option = { optionId: 'a', name: 'Done', color: 'green' }
+  const options = [null, option, [null], { name: 'No id' }, { ...option, name: {} }]
+  const field = { fieldId: 'f', tableId: 't', name: 'Status', uidt: 'SINGLE_SELECT' }
+  expect(fieldOptions({ ...field, colConfig: { options: options as never } })).toEqual([option])
 })

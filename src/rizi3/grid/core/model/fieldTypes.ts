@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/isRecord.ts'
 import type { FieldConfig, GridField, GridOption } from './field.ts'
 
 /** What a field type is and what can be done with its cells. */
@@ -237,9 +238,15 @@ export function initialFieldConfig(config: FieldTypeSpec['config']): FieldConfig
   return Object.fromEntries(config.map(spec => [spec.key, spec.kind === 'optionList' ? [] : spec.default]))
 }
 
+/** Other clients have written them: one of the wrong kind would stop the whole table. */
 export function fieldOptions(field: GridField): readonly GridOption[] {
-  const options = field.colConfig?.options
-  return Array.isArray(options) ? options : []
+  const options: unknown = field.colConfig?.options
+  if (!Array.isArray(options)) return []
+  return options.every(isOption) ? options : options.filter(isOption)
+}
+
+function isOption(value: unknown): value is GridOption {
+  return isRecord(value) && typeof value.optionId === 'string' && typeof value.name === 'string'
 }
 
 /** Whether a cell of the field holds a list. */
