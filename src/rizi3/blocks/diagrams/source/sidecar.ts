@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment, Slice } from '@tiptap/pm/model'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { isRecord } from '../../../../common/isRecord.ts'
 import { textChange } from '../../../../common/mergeText.ts'
@@ -52,6 +53,7 @@ export function writeCodeDiagramSidecar(yDoc: Y.Doc, id: string, data: CodeDiagr
     console.warn('[CodeDiagram] 版本兼容降级态，跳过 sidecar 写入', id)
     return
   }
+  // With the origin of edits: the host's copy of the memo is due.
   yDoc.transact(() => {
     const entry = sidecarOf(yDoc).get(id)
     if (!(entry instanceof Y.Map)) {
@@ -63,7 +65,7 @@ export function writeCodeDiagramSidecar(yDoc: Y.Doc, id: string, data: CodeDiagr
     else entry.set('src', new Y.Text(data.src))
     for (const name of ['languageType', 'lastEditTime'] as const)
       if (entry.get(name) !== data[name]) entry.set(name, data[name])
-  })
+  }, ySyncPluginKey)
 }
 
 /**

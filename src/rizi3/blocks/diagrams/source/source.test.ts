@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
+import * as Y from 'yjs'
+import { isLocalUserChange } from '../../../editing/yjs/isLocalUserChange.ts'
 import { fitScale, zoomTo } from '../viewer/zoom.ts'
 import { getMermaidThemeVars, resolveThemeTokenStyles } from './diagramThemes.ts'
 import { highlightDiagramSource } from './highlightDiagramSource.ts'
+import { writeCodeDiagramSidecar } from './sidecar.ts'
 
 test('tokens of both languages', () => {
   const tokens = (text: string, language: string) =>
@@ -28,4 +31,12 @@ test('what lies under the pointer stays there', () => {
   expect(fit).toBe(1.5)
   const after = zoomTo({ scale: 1.5, offset: { x: 10, y: 0 } }, 3, fit, { x: 40, y: 20 })
   expect(after).toEqual({ scale: 3, offset: { x: -20, y: -20 } })
+})
+
+test('what somebody writes in a source is an edit, which the copy of the host has to get', () => {
+  const yDoc = new Y.Doc()
+  const edits: boolean[] = []
+  yDoc.on('afterTransaction', transaction => edits.push(isLocalUserChange(transaction)))
+  writeCodeDiagramSidecar(yDoc, 'A', { src: 'flowchart LR', languageType: 'mermaid', lastEditTime: 1 })
+  expect(edits).toEqual([true])
 })
