@@ -72,6 +72,34 @@ test('a memo disconnects when its host goes offline, and brings along what was w
   await page.close()
 })
 
+test('a caption that is being written when the memo closes offline is in the copy of the host', async () => {
+  const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna')
+  const [anna] = frames
+  await anna.evaluate(() =>
+    window.editor!.commands.setContent([{ type: 'image', attrs: { src: 'data:,', desc: 'The mill' } }]),
+  )
+  await untilSaved(page)
+  await configure(anna, { editMode: 'offline' })
+  const caption = anna.locator('.block-caption')
+  await caption.focus()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' in May')
+  const copy = anna.evaluate(
+    container =>
+      new Promise<string>(resolve => {
+        const { bus } = (window as unknown as Record<string, Container>)[container]
+        bus!.on('editor.content.changed', draft => {
+          resolve((draft as { memoContentVo: { stateBase64: string } }).memoContentVo.stateBase64)
+        })
+      }),
+    CONTAINER_GLOBAL,
+  )
+  await configure(anna, { route: '/blank' })
+  await configure(anna, { route: '/', stateBase64: await copy, stateBase64SourceLocalId: memo })
+  await expect.poll(() => caption.inputValue()).toBe('The mill in May')
+  await page.close()
+})
+
 test.each([
   ['that is still on its way', { holdFirstSync: true, holdAcknowledgements: true }, 'connected'],
   ['whose server is out of reach', { linkDown: true }, 'disconnected'],

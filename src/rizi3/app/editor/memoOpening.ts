@@ -2,6 +2,7 @@ import * as Y from 'yjs'
 import { buildConnectionConfig, type MissingForConnection } from '../../collab/connection/connectionConfig.ts'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { createInitialEditorState, type MemoOpening, useEditorStore } from '../../shell/editorStore.ts'
@@ -47,6 +48,7 @@ const opening: MemoOpening = {
   },
 
   resetFn() {
+    beforeLeaving.emit()
     // The last draft goes to the host while the store still knows the memo.
     const { yDoc, docLocalId, provider } = useEditorStore.getState()
     if (docLocalId && !provider) documentAttachManager.leave(docLocalId)

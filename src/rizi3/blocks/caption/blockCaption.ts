@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { mergeText, movedOffset, textChange } from '../../../common/mergeText.ts'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
@@ -182,10 +183,8 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       // What was written before the memo couldn't be edited for a moment.
       if (isEditable && !hasFocus()) commit()
     }),
+    beforeLeaving.subscribe(commit),
   ]
-  // The last moments in which a change still reaches the shared document.
-  editor.on('destroy', commit)
-  addEventListener('pagehide', commit)
 
   return {
     sync({ attrs, type: { name } }) {
@@ -199,8 +198,6 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     destroy() {
       for (const end of ends) end()
       clearTimeout(timer)
-      editor.off('destroy', commit)
-      removeEventListener('pagehide', commit)
       const left = hasFocus() && field ? { text: field.value, caret: field.selectionEnd } : null
       if (left) hostBus.emit('editor.record.blur', {})
       // The editor is in the middle of a change, perhaps somebody else's.

@@ -2,6 +2,7 @@ import { CornerDownRight, Network, Plus, Redo2, Trash2, Undo2 } from 'lucide-rea
 import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
@@ -67,16 +68,12 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
   const latest = useRef({ close, saveAtOnce })
   latest.current = { close, saveAtOnce }
   useEffect(() => {
-    const save = () => latest.current.saveAtOnce()
-    const leave = () => {
-      save()
-      useMindMapEditor.setState({ map: null })
-    }
+    const leave = () => useMindMapEditor.setState({ map: null })
+    const stopSaving = beforeLeaving.subscribe(() => latest.current.saveAtOnce())
     editor.on('destroy', leave)
-    addEventListener('pagehide', save)
     return () => {
       editor.off('destroy', leave)
-      removeEventListener('pagehide', save)
+      stopSaving()
     }
   }, [editor])
   // React hears nothing from a widget that is shown through a slot.

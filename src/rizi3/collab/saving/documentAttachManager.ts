@@ -1,5 +1,6 @@
 import type { HocuspocusProvider } from '@hocuspocus/provider'
 import type * as Y from 'yjs'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { type ConnectionEvent, connectionManager } from '../connection/webSocketConnectionManager.ts'
@@ -98,4 +99,6 @@ export function startSaveReports() {
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) documentAttachManager.flush()
   })
+  // Captured, because the connection ends with the same event.
+  window.addEventListener('pagehide', () => beforeLeaving.emit(), { capture: true })
 }

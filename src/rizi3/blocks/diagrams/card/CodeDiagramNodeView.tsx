@@ -43,7 +43,6 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   const askHost = useCodeDiagramHostSync({ enabled: isApp, nodeId: id, ...diagram })
   const field = useRef<HTMLDivElement>(null)
   const { draft, setSource, start, status, flush } = useDiagramDraft({
-    editor,
     enabled: isEditing,
     element: field,
     ...diagram,

@@ -1,5 +1,5 @@
-import type { Editor } from '@tiptap/core'
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { beforeLeaving } from '../../../editing/focus/beforeLeaving.ts'
 import type { CodeDiagramData } from '../source/sidecar.ts'
 
 const SAVE_DELAY = 800
@@ -9,7 +9,6 @@ const SAVED_SHOWN = 1500
 export type SaveStatus = 'idle' | 'dirty' | 'saving' | 'saved'
 
 interface AutosaveOptions {
-  editor: Editor
   enabled: boolean
   draft: CodeDiagramData
   /** The data that the draft was made of. It follows what others write. */
@@ -19,7 +18,7 @@ interface AutosaveOptions {
 }
 
 /** Saves a draft whenever its writer pauses, and at the latest when the memo or the page closes. */
-export function useDiagramAutosave({ editor, enabled, draft, baseline, onSave }: AutosaveOptions): {
+export function useDiagramAutosave({ enabled, draft, baseline, onSave }: AutosaveOptions): {
   status: SaveStatus
   /** Saves at once, unchanged drafts only with `force`. Answers with what was saved. */
   flush(force?: boolean): CodeDiagramData | null
@@ -59,15 +58,13 @@ export function useDiagramAutosave({ editor, enabled, draft, baseline, onSave }:
   useEffect(() => {
     if (!enabled) return undefined
     const save = () => void flush()
-    editor.on('destroy', save)
-    addEventListener('pagehide', save)
+    const stopListening = beforeLeaving.subscribe(save)
     return () => {
-      editor.off('destroy', save)
-      removeEventListener('pagehide', save)
+      stopListening()
       // The block may have been moved or deleted in the middle of somebody else's change.
       queueMicrotask(save)
     }
-  }, [editor, enabled, flush])
+  }, [enabled, flush])
 
   return { status: enabled ? (feedback ?? (isDirty ? 'dirty' : 'idle')) : 'idle', flush }
 }

@@ -1,8 +1,6 @@
-import type { Editor } from '@tiptap/core'
 import { createRef } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { openMemo } from '../../../testing/testMemo.ts'
 import type { CodeDiagramData } from '../source/sidecar.ts'
 import { useDiagramDraft } from './useDiagramDraft.ts'
 
@@ -10,7 +8,6 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'
 afterEach(() => void vi.useRealTimers())
 
 test('what is typed while the memo can’t be edited stays, and is saved afterwards', async () => {
-  const editor: Editor = openMemo('')
   const source = (src: string): CodeDiagramData => ({ src, languageType: 'mermaid', lastEditTime: 1 })
   let shared = source('A')
   let mayEdit = false
@@ -21,7 +18,6 @@ test('what is typed while the memo can’t be edited stays, and is saved afterwa
   const element = createRef<HTMLElement>()
   const { result, rerender, act } = await renderHook(() =>
     useDiagramDraft({
-      editor,
       enabled: true,
       element,
       data: shared,

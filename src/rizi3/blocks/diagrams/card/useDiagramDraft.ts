@@ -1,4 +1,3 @@
-import type { Editor } from '@tiptap/core'
 import { type RefObject, useEffect, useLayoutEffect, useReducer, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { mergeText } from '../../../../common/mergeText.ts'
@@ -7,14 +6,13 @@ import { isSameData, type SharedDiagram } from '../source/useCodeDiagramData.ts'
 import { useDiagramAutosave } from './useDiagramAutosave.ts'
 
 interface DraftOptions extends SharedDiagram {
-  editor: Editor
   enabled: boolean
   /** The element in which the draft is written. */
   element: RefObject<HTMLElement | null>
 }
 
 /** What is being written in the source of a diagram. It takes in what others write meanwhile, and saves itself. */
-export function useDiagramDraft({ editor, enabled, element, data, readData, saveData }: DraftOptions) {
+export function useDiagramDraft({ enabled, element, data, readData, saveData }: DraftOptions) {
   /** `seen` is what the draft was made of. */
   const edit = useRef({ draft: data, seen: data })
   const [, redraw] = useReducer((count: number) => count + 1, 0)
@@ -24,7 +22,6 @@ export function useDiagramDraft({ editor, enabled, element, data, readData, save
   }
   const { draft, seen } = edit.current
   const autosave = useDiagramAutosave({
-    editor,
     enabled,
     draft,
     baseline: seen,

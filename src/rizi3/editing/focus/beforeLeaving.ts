@@ -1,0 +1,7 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
+
+/**
+ * The last moment in which a change still reaches the server and the host: the memo closes, or its page ends. Fields
+ * beside the text, such as captions, then write into the memo what they hold.
+ */
+export const beforeLeaving = createEmitter()
