@@ -40,6 +40,15 @@ export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragme
     const isInOtherRow = (child: Y.XmlElement) =>
       parent.children.some(row => row.children.some(({ attrs }) => attrs.id === child.getAttribute('id')))
     if (!children.every((child, at) => places[at] >= 0 || isInOtherRow(child))) return false
+    if (places.every((place, at) => place === at || place < 0)) {
+      for (const [at, child] of children.entries()) {
+        if (places[at] >= 0 || child.nodeName !== node.child(at).type.name) continue
+        // The cell stays, so that a column that a colleague adds meanwhile stands on the same side of it in all rows.
+        child.delete(0, child.length)
+        write(child, node.child(at))
+      }
+      return true
+    }
     const inUse = typesWithCarets(binding.doc)
     const weights = children.map((child, at) => {
       if (child.nodeName !== node.maybeChild(places[at])?.type.name) return 0

@@ -92,6 +92,12 @@ test.each<[string, (first: Editor) => void, (second: Editor) => void, string]>([
     second => void moveLineTo(second, 0, 'column', 0, 2),
     'bca/..x/efd/hig',
   ],
+  [
+    'a column that is added while its neighbour is sorted stays beside it',
+    first => void sortTableLine(first, 0, 'column', 0, 'desc'),
+    second => void insertColumnAt(second, 0, 0),
+    '.gbc/.def/.ahi',
+  ],
 ])('%s', (_name, actOfFirst, actOfSecond, expected) => {
   const memo = openTables(3)
   const [first, second] = memo.editors
