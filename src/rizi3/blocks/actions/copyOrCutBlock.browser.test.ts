@@ -45,6 +45,17 @@ test('a block that somebody edits while the clipboard is written stays, one that
   expect(lines(anna)).toBe('zero|new one|three')
 })
 
+test('undo that comes before the clipboard has a cut block takes back the cut alone', async () => {
+  const { editors } = openSharedMemo(1, sections('one', 'two'))
+  const [memo] = editors
+  memo.commands.insertContentAt(1, 'number ')
+  const cut = copyOrCutBlock(memo, 0, { cut: true, write: () => new Promise(() => {}) })
+  memo.commands.undo()
+  expect([await cut, lines(memo)]).toEqual(['undone', 'number one|two'])
+  memo.commands.undo()
+  expect(lines(memo)).toBe('one|two')
+})
+
 test('a second copy waits for nobody, and a refused clipboard deletes nothing', async () => {
   const memo = openMemo('<p>one</p><p>two</p>')
   let answer = (_isWritten: boolean) => {}

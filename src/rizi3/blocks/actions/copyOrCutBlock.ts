@@ -5,10 +5,14 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { deleteBlocks, getBlockRange } from './blockRange.ts'
 import { GRID_GUARD_BYPASS_META, gridBlockClipboard, guardGridTableCopy } from './gridBlocks.ts'
+import { copyBeforeCut } from './waitingCut.ts'
 import { writeSliceToClipboard } from './writeSliceToClipboard.ts'
 
-/** "changed": the block is on the clipboard, and stays, because somebody edited it meanwhile. */
-type CopyOutcome = 'ok' | 'failed' | 'blocked' | 'changed'
+/**
+ * "changed": the block is on the clipboard, and stays, because somebody edited it meanwhile. "undone": it stays, because
+ * the cut was undone before the clipboard had it.
+ */
+type CopyOutcome = 'ok' | 'failed' | 'blocked' | 'changed' | 'undone'
 
 interface CopyOptions {
   cut?: boolean
@@ -51,8 +55,10 @@ export async function copyOrCutBlock(
     }
 
     const toClipboard = write ?? (() => writeSliceToClipboard(editor.view, slice, { requireRichText: true }))
-    if (!(await toClipboard(slice))) return 'failed'
+    if (!cut && !(await toClipboard(slice))) return 'failed'
     if (cut) {
+      const copied = await copyBeforeCut(editor, toClipboard(slice))
+      if (copied !== 'copied') return copied
       if (!rangeNow()) return 'changed'
       const tables = holdsBlock(slice.content, 'gridTable') && gridBlockClipboard(editor)
       if (tables) {

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { keydownHandler } from '@tiptap/pm/keymap'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { copyBeforeCut } from '../../blocks/actions/waitingCut.ts'
 import { writeSliceToClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -23,17 +24,13 @@ export function lineKeys(editor: Editor): Plugin {
   }
   const clear = onLines(lines => asOneUndoStep(editor, () => clearLines(editor, lines)))
   const redo = onLines(() => editor.commands.redo())
-  let lastCut = Promise.resolve()
   const handleKey = keydownHandler({
     Escape: onLines(() => unselectLines(editor)),
     Backspace: clear,
     Delete: clear,
     'Mod-c': onLines(lines => copyLines(editor, lines)),
-    'Mod-x': onLines(lines => {
-      if (editor.isEditable) lastCut = cutLines(editor, lines)
-    }),
-    // A cut may still wait for the clipboard: undone before that, the step before it would go in its place.
-    'Mod-z': onLines(() => lastCut.then(() => editor.isDestroyed || editor.commands.undo())),
+    'Mod-x': onLines(lines => editor.isEditable && cutLines(editor, lines)),
+    'Mod-z': onLines(() => editor.commands.undo()),
     'Mod-Shift-z': redo,
     'Mod-y': redo,
     // It would scroll the page.
@@ -90,7 +87,8 @@ async function copyLines(
 async function cutLines(editor: Editor, lines: TableLineSelection) {
   const { tablePos, orientation, indices } = lines
   const trackers = indices.map(index => trackTableLine(editor, tablePos, orientation, index))
-  if (!(await copyLines(editor, lines)) || editor.isDestroyed || !editor.isEditable) return
+  const copied = await copyBeforeCut(editor, copyLines(editor, lines))
+  if (copied !== 'copied' || editor.isDestroyed || !editor.isEditable) return
   const found = trackers.map(tracker => tracker?.resolve())
   const places = new Set(found.map(place => place?.tablePos))
   const now = new Set(found.map(place => place?.index))

@@ -237,7 +237,7 @@ function Submenu({ icon, text, className, children }: SubmenuProps) {
 
 async function copyBlock(editor: Editor, position: number, cut: boolean) {
   const outcome = await copyOrCutBlock(editor, position, { cut, isAllowed: () => mayWrite(editor) })
-  if (outcome === 'blocked' || editor.isDestroyed) return
+  if (outcome === 'blocked' || outcome === 'undone' || editor.isDestroyed) return
   if (outcome === 'ok')
     showHostToast(translate(cut ? 'memo.editor.block.cutSuccess' : 'common.copied.label'), 'success')
   else

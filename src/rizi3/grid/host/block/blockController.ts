@@ -5,6 +5,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { yUndoPluginKey } from '@tiptap/y-tiptap'
 import type { UndoManager } from 'yjs'
 import { GRID_GUARD_BYPASS_META } from '../../../blocks/actions/gridBlocks.ts'
+import { undoWaitingCut } from '../../../blocks/actions/waitingCut.ts'
 import { asOneUndoStep } from '../../../editing/yjs/asOneUndoStep.ts'
 import { translate } from '../../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
@@ -222,6 +223,7 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
 
     /** The editor's undo and redo. */
     history(direction: HistoryDirection, { state, dispatch, tr }: CommandProps): boolean {
+      if (direction === 'undo' && dispatch && undoWaitingCut(editor)) return true
       const manager = undoManager()
       if (!manager) return (direction === 'undo' ? plainUndo : plainRedo)(state, dispatch)
       tr.setMeta('preventDispatch', true)
