@@ -34,3 +34,9 @@ test.each([
   expect(runAction(memo, list)).toBe(true)
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
+
+test('a heading that becomes an item keeps its id, by which the caret of a colleague finds it', () => {
+  const memo = openMemo('<h1 data-id="A">one</h1>')
+  runAction(memo, 'bulletList')
+  expect(memo.view.dom.querySelector('li p')!.getAttribute('data-id')).toBe('A')
+})
