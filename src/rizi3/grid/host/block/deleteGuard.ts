@@ -39,11 +39,13 @@ export function deleteGuard(editor: Editor, isEnabled: boolean, controller: Grid
         keydown(_view, { key }) {
           if (key === 'Backspace' || key === 'Delete') noteDeleteKey()
         },
-        beforeinput(_view, event) {
+        beforeinput(view, event) {
           const { inputType } = event
           if (inputType.startsWith('delete') && inputType !== 'deleteByCut') noteDeleteKey()
           if (!isEnabled || (inputType !== 'historyUndo' && inputType !== 'historyRedo')) return false
           event.preventDefault()
+          // Browsers also send it to a memo that has become read-only.
+          if (!view.editable) return true
           return inputType === 'historyUndo' ? editor.commands.undo() : editor.commands.redo()
         },
       },

@@ -195,6 +195,21 @@ test.each<[string, (editor: Editor) => void]>([
   ada.destroy()
 })
 
+test('the browser undoes what somebody wrote, but not in a memo that has become read-only', () => {
+  const [ada] = openSharedMemo(1, '<p></p>').editors
+  ada.commands.insertContent('words')
+  const undo = () => {
+    const event = new InputEvent('beforeinput', { inputType: 'historyUndo', cancelable: true })
+    ada.view.dom.dispatchEvent(event)
+    return ada.getText()
+  }
+  ada.setEditable(false)
+  expect(undo()).toBe('words')
+  ada.setEditable(true)
+  expect(undo()).toBe('')
+  ada.destroy()
+})
+
 test('whatever happens, no table is gone that the memo still shows', async () => {
   const step = fc.record({
     what: fc.constantFrom(...Object.keys(DOINGS), 'answer', 'answer', 'answer', 'sync', 'sync', 'colleague'),
