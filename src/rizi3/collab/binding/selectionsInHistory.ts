@@ -23,6 +23,8 @@ export function keepSelections({ spec }: Plugin) {
   }
 }
 
+type StackItemEvent = { stackItem: Pick<Y.UndoManager['undoStack'][number], 'meta'> }
+
 const found = new WeakMap<Selection, ReturnType<typeof getRelativeSelection>>()
 
 /** The selection as y-tiptap remembers it, which by itself counts through the whole memo for each end of it. */
@@ -49,19 +51,32 @@ function positionInLine({ type: memo, mapping }: ProsemirrorBinding, $place: Res
   return isThere ? Y.createRelativePositionFromTypeIndex(text, $place.parentOffset, -1) : null
 }
 
-/** Stores the selection in each stack item. Replaces the plugin view of y-tiptap, which destroys the undo manager with its editor. */
+/** In the metadata of a stack item: the selection from after its change, which redoing restores. */
+const SELECTION_AFTER = Symbol('selection after')
+
+/** Stores the selections in each stack item. Replaces the plugin view of y-tiptap, which destroys the undo manager with its editor. */
 function selectionsInHistory(view: EditorView) {
   const { binding } = ySyncPluginKey.getState(view.state)!
   const { undoManager } = yUndoPluginKey.getState(view.state)!
 
-  function keepSelection({ stackItem }: { stackItem: Y.UndoManager['undoStack'][number] }) {
-    const isReplay = undoManager.undoing || undoManager.redoing
-    const before = isReplay
-      ? binding.beforeTransactionSelection
-      : yUndoPluginKey.getState(view.state)!.prevSel
-    stackItem.meta.set(binding, before)
+  function keepSelections({ stackItem: { meta } }: StackItemEvent) {
+    const replayed = undoManager.currStackItem?.meta
+    meta.set(binding, replayed ? replayed.get(SELECTION_AFTER) : yUndoPluginKey.getState(view.state)!.prevSel)
+    if (replayed) meta.set(SELECTION_AFTER, replayed.get(binding))
+    else keepSelectionAfter({ stackItem: { meta } })
   }
 
-  undoManager.on('stack-item-added', keepSelection)
-  return { destroy: () => undoManager.off('stack-item-added', keepSelection) }
+  function keepSelectionAfter({ stackItem }: StackItemEvent) {
+    stackItem.meta.set(SELECTION_AFTER, relativeSelection(binding, view.state))
+  }
+
+  undoManager.on('stack-item-added', keepSelections)
+  // Letters typed in quick succession are one step.
+  undoManager.on('stack-item-updated', keepSelectionAfter)
+  return {
+    destroy() {
+      undoManager.off('stack-item-added', keepSelections)
+      undoManager.off('stack-item-updated', keepSelectionAfter)
+    },
+  }
 }

@@ -70,6 +70,28 @@ test.each([
 
 const ACTIONS: ActionName[] = ['text', 'taskList', 'blockquote', 'codeBlock', 'divider']
 
+test('undo and redo bring the caret to what they change', () => {
+  const { memo, history } = openWithoutClock('<p>one</p><p>two</p><p>three</p>')
+  const steps = [0, 2, 1].map(line => {
+    history.stopCapturing()
+    goToLine(memo, line)
+    const before = withCaret(memo)
+    for (const letter of 'xx') act(memo, letter)
+    return { before, after: withCaret(memo) }
+  })
+  goToLine(memo, 0)
+  for (let round = 0; round < 2; round++) {
+    for (const { before } of steps.toReversed()) {
+      memo.commands.undo()
+      expect(withCaret(memo)).toBe(before)
+    }
+    for (const { after } of steps) {
+      memo.commands.redo()
+      expect(withCaret(memo)).toBe(after)
+    }
+  }
+})
+
 const deed = fc.record({
   what: fc.constantFrom('x', 'x', 'Backspace', 'Backspace', 'Delete', 'Enter', 'Enter', 'Tab', ...ACTIONS),
   /** The line to whose start the caret goes before, if it doesn't stay. */
