@@ -92,3 +92,20 @@ test.each([
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => anna.state.doc.firstChild!.attrs.desc).toBe(merged)
 })
+
+test('two people save one caption at once: the words that Yjs drops come back', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p></p>')
+  const [anna, mei] = editors
+  anna.commands.insertContentAt(0, { type: 'image', attrs: { src: 'data:,', desc: 'The mill', id: 'A' } })
+  synchronise()
+  dispatchCardToolbarAction(mei.view.dom.querySelector('[data-id=A]')!, 'caption')
+  await userEvent.keyboard(' in May{Escape}')
+  await expect.poll(() => mei.state.doc.firstChild!.attrs.desc).toBe('The mill in May')
+  anna.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(0, 'desc', 'The old mill')))
+  synchronise()
+  await null
+  synchronise()
+  for (const memo of editors) expect(memo.state.doc.firstChild!.attrs.desc).toBe('The old mill in May')
+  mei.commands.undo()
+  expect(mei.state.doc.firstChild!.attrs.desc).toBe('The old mill')
+})

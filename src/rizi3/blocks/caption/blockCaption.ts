@@ -5,8 +5,11 @@ import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { followOwnValue, type OwnValue } from '../../editing/yjs/ownValue.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { dispatchCardToolbarAction, findCardById, onCardToolbarAction } from '../cards/cardElement.ts'
@@ -51,6 +54,9 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
   let stored = ''
   let field: HTMLTextAreaElement | undefined
   let committed = ''
+  /** The caption before what was written here and isn't at the server yet. */
+  let seen: string | undefined
+  let own: OwnValue | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let goesOn = false
 
@@ -69,12 +75,16 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     const block = findOwnBlock()
     if (!block || !('desc' in block.node.attrs)) return
     const theirs: string = block.node.attrs.desc ?? ''
+    if (useEditorStore.getState().provider?.hasUnsyncedChanges === false) seen = undefined
+    seen ??= committed
     const merged = mergeCaptions(committed, text, theirs)
     committed = merged
     if (merged !== text) write(merged)
     if (merged === theirs) return
     const transaction = editor.state.tr.setNodeAttribute(block.position, 'desc', merged || null)
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
+    own ??= followOwnValue(getEditorSharedDoc(editor), block => block.getAttribute('id') === id, 'desc')
+    own.note()
   }
 
   function write(text: string) {
@@ -192,6 +202,11 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       type = name
       stored = attrs.desc ?? ''
       if (stored) open()
+      // Of two captions that were written at once, Yjs drops one: that one is still to be merged.
+      if (seen !== undefined && stored !== committed && own?.isDropped()) {
+        committed = seen
+        queueMicrotask(commit)
+      }
       refresh()
       if (field && !field.value && !hasFocus()) close()
     },

@@ -3,10 +3,10 @@ import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import type { OwnValue } from '../../editing/yjs/ownValue.ts'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mergeBlocks } from './mergeBlocks.ts'
-import type { OwnValue } from './ownValue.ts'
 import { readableDocument } from './summaryDocument.ts'
 
 /** How long the writer must pause before the text goes into the memo, in ms. */

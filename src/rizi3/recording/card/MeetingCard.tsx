@@ -2,6 +2,7 @@ import { CloudOff, Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } fro
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
 import { useNodeCardMenuHost } from '../../blocks/cards/cardMenuHooks.ts'
+import { followOwnValue } from '../../editing/yjs/ownValue.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -36,7 +37,6 @@ import { copyRichText } from './copyRichText.ts'
 import { LanguagePicker } from './LanguagePicker.tsx'
 import cardStyles from './MeetingCard.css?inline'
 import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
-import { followOwnValue } from './ownValue.ts'
 import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
@@ -114,7 +114,12 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
   const body = useRef<HTMLDivElement>(null)
   const ownNotes = useMemo(
-    () => followOwnValue(getEditorSharedDoc(editor), cardId, 'notesContent'),
+    () =>
+      followOwnValue(
+        getEditorSharedDoc(editor),
+        card => card.getAttribute('cardId') === cardId,
+        'notesContent',
+      ),
     [editor, cardId],
   )
   const speakers = useMemo(

@@ -1,7 +1,6 @@
 import * as Y from 'yjs'
-import { cardElementsIn } from '../block/cardElements.ts'
 
-/** Follows whether what this client wrote into an attribute of a card still counts. */
+/** Follows whether what this client wrote into an attribute of a block still counts. */
 export interface OwnValue {
   /** Call it right after writing. */
   note(): void
@@ -12,11 +11,18 @@ export interface OwnValue {
   isDropped(): boolean
 }
 
-export function followOwnValue(yDoc: Y.Doc | undefined, cardId: string, attribute: string): OwnValue {
+export function followOwnValue(
+  yDoc: Y.Doc | undefined,
+  isBlock: (element: Y.XmlElement) => boolean,
+  attribute: string,
+): OwnValue {
+  const isElement = (type: unknown) => type instanceof Y.XmlElement && isBlock(type)
   let own: { id: Y.ID; origin: Y.ID | null; parent: Y.Item['parent'] } | undefined
-  const isCard = (card: Y.XmlElement) => card.getAttribute('cardId') === cardId
   // Y.XmlElement._map holds the latest item of each attribute. Check when upgrading Yjs.
-  const current = () => yDoc && cardElementsIn(yDoc).find(isCard)?._map.get(attribute)
+  const current = () => {
+    const [block] = yDoc?.getXmlFragment('default').createTreeWalker(isElement) ?? []
+    return block?._map.get(attribute)
+  }
   return {
     note() {
       const item = current()

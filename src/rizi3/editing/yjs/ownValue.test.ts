@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import * as Y from 'yjs'
-import { cardElementsIn } from '../block/cardElements.ts'
 import { followOwnValue } from './ownValue.ts'
 
 function twoClients() {
@@ -14,12 +13,13 @@ function twoClients() {
   }
   exchange()
   const people = clients.map(yDoc => {
-    const own = followOwnValue(yDoc, 'card', 'notesContent')
+    const own = followOwnValue(yDoc, element => element.getAttribute('cardId') === 'card', 'notesContent')
+    const card = yDoc.getXmlFragment('default').get(0) as Y.XmlElement
     const write = (value: string) => {
-      cardElementsIn(yDoc)[0].setAttribute('notesContent', value)
+      card.setAttribute('notesContent', value)
       own.note()
     }
-    return { own, write, read: () => cardElementsIn(yDoc)[0].getAttribute('notesContent') }
+    return { own, write, read: () => card.getAttribute('notesContent') }
   })
   return { people, exchange }
 }
