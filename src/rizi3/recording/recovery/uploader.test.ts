@@ -47,6 +47,12 @@ test('a recording waits until its memo can be written, and stays on the device u
     return { status: 'success', downloadUrl: ['https://a/2'] }
   })
 
+  vi.mocked(uploadMeetingSound).mockImplementationOnce(async () => {
+    steps.push('refused')
+    useEditorStore.setState({ compatBlocked: true })
+    throw new Error('The host is busy')
+  })
+
   const end = startRecoveryUploader(null as never)
   await vi.advanceTimersByTimeAsync(500)
   isReadable = true
@@ -57,6 +63,9 @@ test('a recording waits until its memo can be written, and stays on the device u
   useEditorStore.setState({ compatBlocked: true })
   await vi.advanceTimersByTimeAsync(5000)
   expect(steps).toEqual([])
+  useEditorStore.setState({ compatBlocked: false })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(steps.splice(0)).toEqual(['refused'])
   useEditorStore.setState({ compatBlocked: false })
   await vi.advanceTimersByTimeAsync(5000)
   expect(steps).toEqual(['upload'])

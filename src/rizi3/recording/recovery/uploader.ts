@@ -82,6 +82,8 @@ export function startRecoveryUploader(editor: Editor): () => void {
     for (let attempt = 0; attempt < MOST_ATTEMPTS && !signal.aborted; attempt++) {
       if (attempt) await pause(backOffDelay(attempt), signal)
       await untilOnline(signal)
+      // Since the last attempt, the memo may have become read-only.
+      await until(mayEditNow, signal)
       if (signal.aborted) return
       report('uploading')
       const result = await tryUpload(recording, meta, purpose)
