@@ -136,6 +136,19 @@ test.each([
   expect(memo.view.dom.querySelector(`td ${tag}`)).toBeNull()
 })
 
+test('the host aligns a selected column of a table as a whole', () => {
+  const memo = open('<table><tr><td>a</td><td>1</td></tr><tr><td>b</td><td>2</td></tr></table><p></p>')
+  ensureBlockIds(memo)
+  selectLines(memo, { tablePos: 0, orientation: 'column', indices: [1] })
+  press('editor.align.set', { align: 'right' })
+  const sides = () =>
+    [...memo.view.dom.querySelectorAll<HTMLElement>('td p')].map(line => line.style.textAlign)
+  const [side] = sides()
+  expect(sides()).toEqual([side, 'right', side, 'right'])
+  press('editor.history.undo')
+  expect(sides()).toEqual([side, side, side, side])
+})
+
 const SMALL_TABLE = '<table><tr><td><p>x</p></td></tr></table>'
 
 test.each<[command: string, payload: object, before: string, after: string]>([

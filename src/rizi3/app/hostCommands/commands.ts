@@ -9,6 +9,7 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { ToolbarCommand } from '../../shell/bus/hostEvents.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
 import {
+  alignLines,
   type ColorMark,
   type LineMark,
   setLineMarkColor,
@@ -53,6 +54,17 @@ const color =
     asOneUndoStep(editor, () => setLineMarkColor(editor, tablePos, orientation, indices, markName, value))
   }
 
+const SIDES = { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' } as const
+
+const align: HostCommand = (editor, payload) => {
+  const side = String(payload.align)
+  if (!Object.hasOwn(SIDES, side)) return
+  const lines = selectedLines(editor.state)
+  if (!lines) return void runAction(editor, SIDES[side as keyof typeof SIDES])
+  const { tablePos, orientation, indices } = lines
+  asOneUndoStep(editor, () => alignLines(editor, tablePos, orientation, indices, side))
+}
+
 /** What the host's buttons do to text and basic blocks. Features add their own commands. */
 export const COMMANDS: Record<string, HostCommand> = {
   'editor.block.heading': choice('level', {
@@ -73,7 +85,7 @@ export const COMMANDS: Record<string, HostCommand> = {
     orderedList: 'orderedList',
     ordered: 'orderedList',
   }),
-  'editor.align.set': choice('align', { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }),
+  'editor.align.set': align,
   'editor.indent.adjust': choice('delta', { 1: 'indent', '-1': 'outdent' }),
   'editor.text.bold': mark('bold'),
   'editor.text.italic': mark('italic'),
