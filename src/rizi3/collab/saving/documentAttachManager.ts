@@ -51,6 +51,11 @@ export class DocumentAttachManager {
     this.handleWsEvent({ type: 'detached', localId, yDoc: null })
   }
 
+  /** Tells of an edit that can't be undone, as in a meeting's notes: by itself it looks like a repair. */
+  noteEdit() {
+    this.current?.draft.onLocalUserEdit()
+  }
+
   /** Sends the host at once what it doesn't know yet. */
   flush() {
     this.current?.draft.flushBeforeDestroy()

@@ -4,9 +4,11 @@ import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { afterEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
+import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { cardBlockIn } from '../card/cardBlock.ts'
 import { SETTINGS } from '../settings.ts'
 import { insertHostCards } from './hostCards.ts'
 import { canInsertAIMeeting, isInsideCellOrColumn, isOtherCardRecording } from './meetingCards.ts'
@@ -124,4 +126,13 @@ test('a cell holds no cards', () => {
     if (node.isText) places.push(isInsideCellOrColumn(editor.state.doc.resolve(position)))
   })
   expect(places).toEqual([true, false])
+})
+
+test('what is written in a card offline is due for the copy of the host', () => {
+  const { editors, copies } = openSharedMemo(1, '<p></p>')
+  editors[0].commands.insertContentAt(0, { type: 'aiMeetingNote', attrs: { cardId: 'card' } })
+  documentAttachManager.attach('memo', copies[0], null)
+  cardBlockIn(editors[0], 'card').write({ notesContentText: 'Bring the plan' })
+  expect(documentAttachManager.hasPendingLocalDraft('memo', copies[0])).toBe(true)
+  documentAttachManager.leave('memo')
 })

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
+import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { DEFAULT_ATTRIBUTES, findMeetingCard, type MeetingCardAttributes } from '../block/attributes.ts'
 import { isOtherCardRecording } from '../block/meetingCards.ts'
@@ -40,6 +41,7 @@ export function cardBlockIn(editor: Editor, cardId: string): CardBlock {
         ...attributes,
       })
       editor.view.dispatch(transaction.setMeta('addToHistory', false))
+      documentAttachManager.noteEdit()
     },
     isDeleted: () => !editor.isDestroyed && !findMeetingCard(editor.state.doc, cardId),
     isEditable: () => editor.isEditable,
