@@ -33,7 +33,10 @@ export function addLetters(tr: Transaction, start: number, { content }: Node, le
 
   /** Where the text has changed since, what stands behind tells the place. */
   function placeBehind(length: number): number {
-    if (text.startsWith(known.slice(0, length))) return length
+    const rest = known.slice(length)
+    // What others wrote right here came before, or was put here from an earlier copy.
+    if (text.startsWith(known.slice(0, length)))
+      return text.endsWith(rest) ? Math.max(length, text.length - rest.length) : length
     let behind = 0
     while (
       behind < Math.min(text.length, known.length - length) &&

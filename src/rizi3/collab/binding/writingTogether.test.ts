@@ -16,6 +16,7 @@ import {
 } from '../../../../devhost/services/collaboration/server.ts'
 import { createTestNetwork } from '../../../../devhost/services/collaboration/testNetwork.ts'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { createHeadlessEditor } from '../../testing/headlessEditor.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
 import { bindingPlugins } from './sharedDocumentBinding.ts'
@@ -162,6 +163,14 @@ class Writer {
     this.editor.dispatch(this.editor.state.tr.delete(pos, pos + length))
   }
 
+  /** Goes on writing in one block. */
+  writeIn(id: string) {
+    const word = this.words.next()
+    const { position, node } = findBlock(this.editor.state.doc, id)!
+    this.editor.dispatch(this.editor.state.tr.insertText(word, position + node.nodeSize - 1))
+    return word
+  }
+
   split(place: number) {
     const { pos, parent } = this.caretTo(place)
     const attrs = { ...parent.attrs, id: this.words.next() }
@@ -267,7 +276,11 @@ const CONNECTION = ['loseConnection', 'goOffline', 'comeBack', 'reconnect', 'reo
 let memos = 0
 
 /** Lets people write in a new memo, and then hear of everything. They end with equal copies. */
-async function writeTogether(clients: readonly Client[], history: (writers: Writer[]) => Promise<void>) {
+async function writeTogether(
+  clients: readonly Client[],
+  history: (writers: Writer[]) => Promise<void>,
+  ids: readonly string[] = ['a', 'b', 'c'],
+) {
   const memo = `memo${++memos}`
   const words = new Words()
   const paragraph = (id: string, ...marks: { type: string }[]) => {
@@ -275,7 +288,7 @@ async function writeTogether(clients: readonly Client[], history: (writers: Writ
     return { type: 'paragraph', attrs: { id, mood: 'calm' }, content: [{ type: 'text', text, marks }] }
   }
   const newer = clients.includes('older') ? [paragraph('d', { type: 'neon' }), { type: 'hologram' }] : []
-  await server.seed(memo, { content: [paragraph('a'), paragraph('b'), paragraph('c'), ...newer] })
+  await server.seed(memo, { content: [...ids.map(id => paragraph(id)), ...newer] })
   // Until then, the server may still unload the document.
   await vi.advanceTimersByTimeAsync(3000)
 
@@ -351,6 +364,32 @@ test('where three people only type and delete, every word stands in the memo onc
       expect(textOf(shown).match(WORD)?.sort() ?? []).toEqual(remaining)
     },
   )
+  await fc.assert(histories, randomRuns(200))
+})
+
+test('what people write stays in its block, in order, while one of them moves blocks', async () => {
+  const steps = fc.array(stepWith(['type', 'drag']), { maxLength: 30, size: 'max' })
+  const histories = fc.asyncProperty(steps, fc.integer({ min: 2, max: 5 }), async (all, count) => {
+    const ids = [...'abcde'].slice(0, count)
+    const written = new Map<string, string>()
+    const textsOf = (memo: Content) => new Map(memo.children.map(line => [line.attrs.id, textOf(line)]))
+    const { shown } = await writeTogether(
+      ['ours', 'ours', 'ours'],
+      async writers => {
+        for (const [id, text] of textsOf(writers[0].editor.state.doc)) written.set(id, text)
+        for (const { person, what, place, target } of all) {
+          const writer = writers[person]
+          const own = ids[person % count]
+          if (what === 'up' || what === 'down') await writer.deliver(what, 1 + (place % 4))
+          else if (what === 'drag') writers[0].act('drag', place, target)
+          else if (what === 'type' && person < count) written.set(own, written.get(own) + writer.writeIn(own))
+        }
+      },
+      ids,
+    )
+    expect(shown.childCount).toBe(count)
+    expect(textsOf(shown)).toEqual(written)
+  })
   await fc.assert(histories, randomRuns(200))
 })
 

@@ -3,15 +3,15 @@ import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 
-/** How many other rows are rather written anew than one with somebody's caret in it. */
+/** How many other blocks are rather written anew than one with somebody's caret in it. */
 const CARET_WEIGHT = 20
 
 /**
- * Writes rows or cells of a table that changed places into the Y.Doc. Yjs can't move: some stay, and the others are deleted
- * and written anew, without what colleagues type there at this moment. Those with a colleague's caret stay. Left to itself,
- * y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
+ * Writes blocks that changed places into the Y.Doc, rows and cells of tables included. Yjs can't move: some stay, and the
+ * others are deleted and written anew, without what colleagues type there at this moment. Those with a colleague's caret stay.
+ * Left to itself, y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
-export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragment, shown: Node) {
+export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragment, shown: Node) {
   visit(changed, shown, shown)
 
   /** Returns whether something in the element changed places. Then all of the element is written. */
@@ -19,8 +19,10 @@ export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragme
     const children = shared.toArray() as Y.XmlElement[]
     if (node.inlineContent || children.length !== node.childCount) return false
     const { tableRole } = node.type.spec
-    let isMoved = Boolean(tableRole) && moveChildren(shared, children, node, parent)
-    if (!isMoved && tableRole !== 'row') {
+    // Typing changes one child, and must not pay for this.
+    const isSeveral = children.filter((child, at) => binding.mapping.get(child) !== node.child(at)).length > 1
+    let isMoved = (tableRole || isSeveral) && moveChildren(shared, children, node, parent)
+    if (!isMoved) {
       for (const [index, child] of children.entries()) {
         const shown = node.child(index)
         const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
@@ -38,6 +40,7 @@ export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragme
     if (placeOf.size !== children.length || places.every((place, at) => place === at)) return false
     // Sorting a column moves its cells into other rows.
     const isInOtherRow = (child: Y.XmlElement) =>
+      node.type.spec.tableRole &&
       parent.children.some(row => row.children.some(({ attrs }) => attrs.id === child.getAttribute('id')))
     if (!children.every((child, at) => places[at] >= 0 || isInOtherRow(child))) return false
     if (places.every((place, at) => place === at || place < 0)) {
@@ -60,12 +63,13 @@ export function keepLinesInUse(binding: ProsemirrorBinding, changed: Y.XmlFragme
       binding.mapping.delete(child)
       shared.delete(at, 1)
     }
-    const keptPlaces = new Set([...kept].map(at => places[at]))
+    const keptChildren = new Map([...kept].map(at => [places[at], children[at]]))
     for (const [at, shown] of node.children.entries()) {
-      if (!keptPlaces.has(at)) write(childrenBetween(shared, at, at), node.copy(Fragment.from(shown)))
-      else if (binding.mapping.get(shared.get(at) as Y.XmlElement) !== shown) {
-        visit(shared.get(at) as Y.XmlElement, shown, node)
-        write(shared.get(at) as Y.XmlElement, shown)
+      const child = keptChildren.get(at)
+      if (!child) write(childrenBetween(shared, at, at), node.copy(Fragment.from(shown)))
+      else if (binding.mapping.get(child) !== shown) {
+        visit(child, shown, node)
+        write(child, shown)
       }
     }
     return true
@@ -89,19 +93,34 @@ function typesWithCarets(yDoc: Y.Doc): ReadonlySet<unknown> {
   return types
 }
 
+interface Sequence {
+  at: number
+  place: number
+  weight: number
+  before?: Sequence
+}
+
 /** The indices of the increasing subsequence of `places` with the greatest weight. */
 function heaviestInOrder(places: readonly number[], weights: readonly number[]): ReadonlySet<number> {
-  const best: { weight: number; indices: number[] }[] = []
-  let heaviest = { weight: 0, indices: [] as number[] }
+  /** The heaviest ones so far by their last place. Those that end further on are heavier. */
+  const best: Sequence[] = []
   for (const [at, place] of places.entries()) {
-    let before = { weight: 0, indices: [] as number[] }
-    for (let other = 0; other < at; other++)
-      if (places[other] < place && best[other].weight > before.weight) before = best[other]
-    const weight = before.weight + weights[at]
-    best.push({ weight, indices: weights[at] ? [...before.indices, at] : before.indices })
-    if (weight > heaviest.weight) heaviest = best[at]
+    if (!weights[at]) continue
+    let index = 0
+    for (let end = best.length; index < end; ) {
+      const middle = (index + end) >> 1
+      if (best[middle].place < place) index = middle + 1
+      else end = middle
+    }
+    const before = best[index - 1]
+    const weight = (before?.weight ?? 0) + weights[at]
+    let lighter = 0
+    while (best[index + lighter]?.weight <= weight) lighter++
+    best.splice(index, lighter, { at, place, weight, before })
   }
-  return new Set(heaviest.indices)
+  const indices = new Set<number>()
+  for (let last = best.at(-1); last; last = last.before) indices.add(last.at)
+  return indices
 }
 
 /** Some of an element's children, with the methods by which y-tiptap reads and writes them. */

@@ -1,0 +1,86 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import * as Y from 'yjs'
+import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+/** A memo that several people have open, and its text as each of them sees it. */
+function open(people: number, html: string) {
+  const memo = openSharedMemo(people, html)
+  const settle = () => {
+    for (let round = 0; round < 3; round++) memo.synchronise()
+    const texts = memo.editors.map(({ state: { doc } }) =>
+      doc.textBetween(0, doc.content.size, ' ').trim().replace(/ +/g, ' '),
+    )
+    expect(new Set(texts).size).toBe(1)
+    return texts[0]
+  }
+  settle()
+  return { ...memo, settle }
+}
+
+/** Moves a block in front of another. */
+function move({ state: { doc, tr }, view }: Editor, id: string, before: string) {
+  const { node, position } = findBlock(doc, id)!
+  tr.delete(position, position + node.nodeSize)
+  view.dispatch(tr.insert(findBlock(tr.doc, before)!.position, node))
+}
+
+/** Adds letters to the first text of a block, and leaves the caret there. */
+function type({ state: { doc }, commands }: Editor, id: string, letters: string) {
+  const { node, position } = findBlock(doc, id)!
+  const text = node.isTextblock ? position : position + 1
+  const end = text + doc.nodeAt(text)!.nodeSize - 1
+  commands.insertContentAt(end, letters)
+  return end + letters.length
+}
+
+const A = '<p data-id="a">one</p>'
+const B = '<p data-id="b">two</p>'
+
+test.each([
+  ['the memo', A + B],
+  ['the memo, where these differ', '<h1 data-id="a">one</h1><pre data-id="b"><code>two</code></pre>'],
+  ['a quote', `<blockquote data-id="c">${A}${B}</blockquote>`],
+  [
+    'a list',
+    '<ul data-id="c"><li data-id="a"><p data-id="d">one</p></li><li data-id="b"><p data-id="e">two</p></li></ul>',
+  ],
+  ['an item of a list', `<ul data-id="c"><li data-id="d">${A}${B}</li></ul>`],
+  ['a cell', `<table data-id="c"><tr data-id="d"><td data-id="e">${A}${B}</td></tr></table>`],
+])('blocks that change places in %s take along what others write in them', (_where, html) => {
+  const { editors, settle } = open(3, html)
+  const [mover, anna, mei] = editors
+  type(anna, 'a', 'x')
+  type(mei, 'b', 'y')
+  move(mover, 'b', 'a')
+  expect(settle()).toBe('twoy onex')
+  type(anna, 'a', 'x')
+  type(mei, 'b', 'y')
+  mover.commands.undo()
+  expect(settle().split(' ').sort()).toEqual(['onexx', 'twoyy'])
+})
+
+test.each([
+  ['a', 'b'],
+  ['b', 'a'],
+])('undoing a move keeps what others wrote meanwhile, in %s', id => {
+  const { editors, copies, settle } = open(2, `<p data-id="0">zero</p>${A}${B}`)
+  const [mover, writer] = editors
+  const caret = type(writer, id, 'x')
+  settle()
+  const head = Y.relativePositionToJSON(relativePositionAt(writer.state, caret)!)
+  awarenessOf(copies[0])
+    .getStates()
+    .set(copies[1].clientID, { cursor: { anchor: head, head } })
+  const before = settle()
+  move(mover, 'b', 'a')
+  type(writer, id, 'y')
+  settle()
+  type(writer, id, 'z')
+  mover.commands.undo()
+  expect(settle()).toBe(before.replace('x', 'xyz'))
+})
