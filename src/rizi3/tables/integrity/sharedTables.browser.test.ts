@@ -248,6 +248,20 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
+test('a new column stands between the same cells of a row that becomes a header meanwhile', () => {
+  for (const headerFirst of [true, false]) {
+    const memo = openTables(2)
+    for (const [at, copy] of memo.copies.entries()) copy.clientID = 2 ** 31 + at
+    const [first, second] = memo.editors
+    toggleTableHeader(headerFirst ? first : second, 0, 'row')
+    const other = headerFirst ? second : first
+    insertColumnAt(other, 0, 1)
+    put(other, 0, 1, 'x')
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual(['AxBC/d.ef/g.hi', 'AxBC/d.ef/g.hi'])
+  }
+})
+
 test('undoing a column takes it from a row, too, that somebody added meanwhile', () => {
   const memo = openTables(2)
   const [first, second] = memo.editors
