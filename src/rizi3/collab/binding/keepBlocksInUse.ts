@@ -53,9 +53,13 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
       return true
     }
     const inUse = typesWithCarets(binding.doc)
+    const selected = selectedNodes(binding)
     const weights = children.map((child, at) => {
-      if (child.nodeName !== node.maybeChild(places[at])?.type.name) return 0
-      return inUse.has(child) ? CARET_WEIGHT : 1
+      const shown = node.maybeChild(places[at])
+      if (child.nodeName !== shown?.type.name) return 0
+      if (inUse.has(child)) return CARET_WEIGHT
+      // Of two that changed places, the dragged one is written anew: somebody else may be dragging the other.
+      return selected.has(shown) ? 0.5 : 1
     })
     const kept = heaviestInOrder(places, weights)
     for (const [at, child] of [...children.entries()].reverse()) {
@@ -98,6 +102,14 @@ interface Sequence {
   place: number
   weight: number
   before?: Sequence
+}
+
+/** The nodes that this user has selected, or in which the caret stands. */
+function selectedNodes({ prosemirrorView }: ProsemirrorBinding): ReadonlySet<Node> {
+  const nodes = new Set<Node>()
+  const { doc, selection } = prosemirrorView!.state
+  doc.nodesBetween(selection.from, selection.to, node => void nodes.add(node))
+  return nodes
 }
 
 /** The indices of the increasing subsequence of `places` with the greatest weight. */

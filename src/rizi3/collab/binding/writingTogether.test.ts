@@ -201,10 +201,23 @@ class Writer {
 
   drag(place: number, target: number) {
     const $head = this.caretTo(place)
-    const moved = this.editor.state.tr.delete($head.before(1), $head.after(1))
+    this.moveBlock($head.before(1), target)
+  }
+
+  dragBlock(id: string, target: number) {
+    this.moveBlock(findBlock(this.editor.state.doc, id)!.position, target)
+  }
+
+  /** The caret goes along. */
+  private moveBlock(position: number, target: number) {
+    const { doc, tr } = this.editor.state
+    const block = doc.nodeAt(position)!
+    tr.delete(position, position + block.nodeSize)
     const gaps = [0]
-    moved.doc.forEach((child, position) => void gaps.push(position + child.nodeSize))
-    this.editor.dispatch(moved.insert(gaps[target % gaps.length], $head.node(1)))
+    tr.doc.forEach((child, start) => void gaps.push(start + child.nodeSize))
+    const gap = gaps[target % gaps.length]
+    tr.insert(gap, block)
+    this.editor.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(gap + 1))))
   }
 
   undo() {
@@ -367,7 +380,10 @@ test('where three people only type and delete, every word stands in the memo onc
   await fc.assert(histories, randomRuns(200))
 })
 
-test('what people write stays in its block, in order, while one of them moves blocks', async () => {
+test.each([
+  ['one of them moves blocks', false],
+  ['each of them moves their own', true],
+])('what people write stays in its block, in order, while %s', async (_who, isOwn) => {
   const steps = fc.array(stepWith(['type', 'drag']), { maxLength: 30, size: 'max' })
   const histories = fc.asyncProperty(steps, fc.integer({ min: 2, max: 5 }), async (all, count) => {
     const ids = [...'abcde'].slice(0, count)
@@ -381,8 +397,10 @@ test('what people write stays in its block, in order, while one of them moves bl
           const writer = writers[person]
           const own = ids[person % count]
           if (what === 'up' || what === 'down') await writer.deliver(what, 1 + (place % 4))
-          else if (what === 'drag') writers[0].act('drag', place, target)
-          else if (what === 'type' && person < count) written.set(own, written.get(own) + writer.writeIn(own))
+          else if (what === 'drag' && !isOwn) writers[0].act('drag', place, target)
+          else if (person >= count) continue
+          else if (what === 'drag') writer.dragBlock(own, target)
+          else if (what === 'type') written.set(own, written.get(own) + writer.writeIn(own))
         }
       },
       ids,

@@ -58,6 +58,18 @@ test.each<[string, (editor: Editor) => unknown]>([
   expect([anna.view.dragging, draggedRange(anna.view)]).toEqual([null, null])
 })
 
+test('two neighbours that two people drag at the same time stand in the memo once', () => {
+  const blocks = ['one', 'two', 'six', 'ten'].map(text => `<p data-id="${text}">${text}</p>`)
+  const { editors, synchronise } = openSharedMemo(2, blocks.join(''))
+  const [anna, mei] = editors
+  dragBlock(anna.view, 10)
+  dropAtEndOf(anna, 'one')
+  dragBlock(mei.view, 5)
+  dropAtEndOf(mei, 'ten')
+  synchronise()
+  expect(editors.map(lines)).toEqual(Array(2).fill('one six ten two'))
+})
+
 test('a block dragged by its handle moves, whatever keys are held', () => {
   const { anna } = open()
   dragBlock(anna.view, 5)
