@@ -1,5 +1,7 @@
+import type { ResolvedPos } from '@tiptap/pm/model'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { LEAF } from './addLetters.ts'
 import { mergedCell } from './mergedCell.ts'
 
 /**
@@ -21,9 +23,9 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     const shown = binding.prosemirrorView?.state.doc
     if (!shown || !(offset >= 0 && offset <= shown.content.size)) return null
     const $caret = shown.resolve(offset)
-    const { parent, parentOffset } = $caret
+    const { parent } = $caret
     const block = parent.isTextblock && parent.attrs.id ? elementWithId(binding.type, parent.attrs.id) : null
-    if (block) return positionIn(block, parentOffset)
+    if (block) return positionIn(block, offsetInCopy(block, $caret))
     const merged = mergedCell($caret, id => {
       const cell = elementWithId(binding.type, id)
       return (
@@ -73,6 +75,20 @@ function elementWithId(shared: Y.XmlFragment, id: string): Y.XmlElement | null {
 function lastTextIn(shared: Y.XmlElement): Y.XmlText | Y.XmlElement {
   const last = shared.length ? shared.get(shared.length - 1) : null
   return last instanceof Y.XmlElement ? lastTextIn(last) : (last ?? shared)
+}
+
+/** While letters of the caret's text are still on their way into its copy, what stands behind the caret tells the place. */
+function offsetInCopy(copy: Y.XmlElement, { parent, parentOffset }: ResolvedPos): number {
+  const text = copy
+    .toArray()
+    .flatMap((child): { insert: unknown }[] =>
+      child instanceof Y.XmlText ? child.toDelta() : [{ insert: LEAF }],
+    )
+    .map(({ insert }) => (typeof insert === 'string' ? insert : LEAF))
+    .join('')
+  const before = parent.textBetween(0, parentOffset, '', LEAF)
+  const behind = parent.textBetween(parentOffset, parent.content.size, '', LEAF)
+  return !text.startsWith(before) && text.endsWith(behind) ? text.length - behind.length : parentOffset
 }
 
 /** The position behind so much text and inline nodes of a textblock, or its end. */

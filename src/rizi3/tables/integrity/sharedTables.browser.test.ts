@@ -337,6 +337,32 @@ test('pages come to rest when two people move the same row, and one of them a co
   expect(deliverAll()).toBe(true)
 })
 
+test.each([0, 3])(
+  'who writes within a word goes on there when its row becomes a header (%i messages late)',
+  late => {
+    const memo = openTables(2)
+    const { deliver, deliverAll } = slowDown(memo)
+    const [other, writer] = memo.editors
+    writeAt(writer, 0, 0, at => {
+      writer.view.dispatch(writer.state.tr.insertText('b', at))
+      writer.commands.setTextSelection(at + 1)
+    })
+    deliverAll()
+    const type = (text: string) => writer.view.dispatch(writer.state.tr.insertText(text))
+    type('1')
+    type('2')
+    toggleTableHeader(other, 0, 'row')
+    for (let message = 0; message < late; message++) deliver(1, 'up')
+    deliver(0, 'up')
+    while (deliver(1, 'down')) {}
+    type('3')
+    deliverAll()
+    type('4')
+    deliverAll()
+    expect(memo.editors.map(draw)).toEqual(['B1234ABC/def/ghi', 'B1234ABC/def/ghi'])
+  },
+)
+
 test('letters stand in their cells once and in order, however slowly they and the changes of a colleague travel', () => {
   const moment = fc.record({
     person: fc.nat(2),
