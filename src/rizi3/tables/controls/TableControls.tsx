@@ -66,7 +66,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     if (button.dataset.insert !== undefined) {
       const insert = orientation === 'row' ? insertRowAt : insertColumnAt
       asOneUndoStep(editor, () => insert(editor, now.pos, index + 1))
-      editor.view.focus()
+      // Lines that stay selected would take the focus away again.
+      unselectLines(editor)
     } else if (hasPointer) choose(now, orientation, index, event.ctrlKey || event.metaKey)
     else {
       selectLines(editor, { tablePos: now.pos, orientation, indices: [index] })

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { openMemo } from '../../testing/testMemo.ts'
-import { selectedLines } from '../selection/lineSelection.ts'
+import { selectedLines, selectLines } from '../selection/lineSelection.ts'
 import TableControls from './TableControls.tsx'
 import { measureTable } from './tableLayout.ts'
 
@@ -43,6 +43,14 @@ test('each button at a corner inserts its own line', async () => {
     await page.getByRole('button', { name }).nth(at).click()
     await expect.poll(size).toBe(after)
   }
+  selectLines(editor, { tablePos: 7, orientation: 'row', indices: [0] })
+  page
+    .getByRole('button', { name: 'Insert a row' })
+    .nth(1)
+    .element()
+    .dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect(selectedLines(editor.state)).toBeNull()
+  expect(editor.view.hasFocus()).toBe(true)
 })
 
 test('rows under a pinned header have no place for controls', async () => {
