@@ -1,4 +1,4 @@
-import type { Node } from '@tiptap/pm/model'
+import { Fragment, type Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 
 /** Stands for a mention or another inline node. */
@@ -6,6 +6,8 @@ export const LEAF = '\uFFFC'
 
 export interface Letter {
   sign: string
+  /** The letter or inline node itself, with its marks. */
+  node?: Node | null
   /** The copy was made without it. */
   isLate: boolean
   /** Somebody deleted it since the copy was made. */
@@ -13,21 +15,24 @@ export interface Letter {
 }
 
 /** Brings the letters of a deleted block into its copy that lack there. `start` is where the copy's content begins. */
-export function addLetters(tr: Transaction, start: number, { content }: Node, letters: readonly Letter[]) {
+export function addLetters(
+  tr: Transaction,
+  start: number,
+  { content, type }: Node,
+  letters: readonly Letter[],
+) {
   const text = content.textBetween(0, content.size, '', LEAF)
-  const known = letters
-    .filter(({ isLate }) => !isLate)
-    .map(({ sign }) => sign)
-    .join('')
-  const edits: { at: number; sign: string }[] = []
+  const known = knownText(letters)
+  const edits: { at: number; node?: Node }[] = []
   let before = 0
-  for (const { sign, isLate, isDeleted } of letters) {
-    if (isLate && sign !== LEAF) edits.push({ at: placeBehind(before), sign })
-    else if (!isLate && isDeleted && text === known) edits.push({ at: before, sign: '' })
+  for (const { node, isLate, isDeleted } of letters) {
+    if (isLate && node && type.contentMatch.matchType(node.type))
+      edits.push({ at: placeBehind(before), node })
+    else if (!isLate && isDeleted && text === known) edits.push({ at: before })
     if (!isLate) before++
   }
-  for (const { at, sign } of edits.reverse()) {
-    if (sign) tr.insertText(sign, start + at)
+  for (const { at, node } of edits.reverse()) {
+    if (node) tr.insert(start + at, node.mark(type.allowedMarks(node.marks)))
     else tr.delete(start + at, start + at + 1)
   }
 
@@ -45,4 +50,37 @@ export function addLetters(tr: Transaction, start: number, { content }: Node, le
       behind++
     return text.length - behind
   }
+}
+
+/**
+ * Brings back the late letters of a block that has no copy. `place` is where it stood: they go into its text where that was
+ * joined to the line before, and else make a line of their own, which `createLine` gives. Returns where that line ends, and
+ * which of the letters stand there now.
+ */
+export function addLine(
+  tr: Transaction,
+  place: number,
+  letters: readonly Letter[],
+  createLine: (content: Fragment) => Node,
+): { end: number; present: readonly Letter[] } {
+  const known = knownText(letters)
+  let end = place - 1
+  let line = tr.doc.resolve(place).nodeBefore
+  for (; line && !line.isTextblock; end--) line = line.lastChild
+  const from = line ? line.content.size - known.length : -1
+  if (known && from >= 0 && line!.textBetween(from, line!.content.size, '', LEAF) === known) {
+    const { size } = tr.doc.content
+    addLetters(tr, end - known.length, line!.cut(from), letters)
+    return { end: end + tr.doc.content.size - size, present: letters }
+  }
+  const late = letters.filter(({ node, isLate }) => isLate && node)
+  tr.insert(place, createLine(Fragment.from(late.map(({ node }) => node!))))
+  return { end: place + 1 + late.length, present: late }
+}
+
+function knownText(letters: readonly Letter[]): string {
+  return letters
+    .filter(({ isLate }) => !isLate)
+    .map(({ sign }) => sign)
+    .join('')
 }

@@ -1,4 +1,5 @@
 import type { ResolvedPos } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { LEAF } from './addLetters.ts'
@@ -18,7 +19,7 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     return Boolean(found && !found.type._item?.deleted)
   }
 
-  /** The place of an offset of the shown document in the block's copy, if the block was moved, or in its merged cell. */
+  /** The place of an offset of the shown document in the block's copy, if the block was moved, or in what it was joined to. */
   function inMovedBlock(offset: number): Y.RelativePosition | null {
     const shown = binding.prosemirrorView?.state.doc
     if (!shown || !(offset >= 0 && offset <= shown.content.size)) return null
@@ -36,7 +37,16 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
       )
     })
     const last = merged && lastTextIn(elementWithId(binding.type, merged)!)
-    return last ? Y.createRelativePositionFromTypeIndex(last, last.length, -1) : null
+    if (last) return Y.createRelativePositionFromTypeIndex(last, last.length, -1)
+    return parent.isTextblock ? inJoinedLine($caret) : null
+  }
+
+  /** The same in the line before, if that has grown. */
+  function inJoinedLine($caret: ResolvedPos): Y.RelativePosition | null {
+    const above = Selection.findFrom($caret.doc.resolve($caret.before()), -1, true)?.$head.parent
+    const line = above?.attrs.id ? elementWithId(binding.type, above.attrs.id) : null
+    if (!line || lengthOf(line) <= above!.content.size) return null
+    return positionIn(line, above!.content.size + $caret.parentOffset)
   }
 
   function follow(position: Y.RelativePosition, offset: number) {
@@ -89,6 +99,10 @@ function offsetInCopy(copy: Y.XmlElement, { parent, parentOffset }: ResolvedPos)
   const before = parent.textBetween(0, parentOffset, '', LEAF)
   const behind = parent.textBetween(parentOffset, parent.content.size, '', LEAF)
   return !text.startsWith(before) && text.endsWith(behind) ? text.length - behind.length : parentOffset
+}
+
+function lengthOf(block: Y.XmlElement): number {
+  return block.toArray().reduce((sum, child) => sum + (child instanceof Y.XmlText ? child.length : 1), 0)
 }
 
 /** The position behind so much text and inline nodes of a textblock, or its end. */

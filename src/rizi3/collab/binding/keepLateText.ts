@@ -1,9 +1,11 @@
+import type { Attrs, Mark, Node, Schema } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { addLetters, LEAF, type Letter } from './addLetters.ts'
+import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
+import { markName } from './markName.ts'
 import { deletedByServer } from './receiveUpdate.ts'
 
 /** Below it, there are too few client ids to take one at random. */
@@ -38,7 +40,8 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     const deleted = !local && items.length ? deletedByServer(yDoc) : null
     if (deleted) items = items.filter(item => !isWithin(deleted, item))
     if (local || deleted) for (const item of items) item.keep = true
-    if (!deleted) return
+    const schema = binding.prosemirrorView?.state.schema
+    if (!deleted || !schema) return
     const blocks = new Map<Y.XmlElement, number[]>()
     for (const { content, parent, id } of items) {
       const block = (parent as Y.XmlText).parent
@@ -46,8 +49,8 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
         getOrAdd(blocks, block, () => []).push(id.client)
     }
     for (const [element, writers] of blocks) {
-      const letters = lettersOf(element, transaction, deleted, isCopy(element, transaction))
-      if (letters.some(({ sign, isLate }) => isLate && sign !== LEAF))
+      const letters = lettersOf(element, schema, transaction, deleted, isCopy(element, transaction))
+      if (letters.some(({ node, isLate }) => isLate && node))
         late.push({ element, letters, writer: Math.min(...writers) })
     }
   }
@@ -114,38 +117,71 @@ function idOf(item: Y.Item | null): string | undefined {
 
 function lettersOf(
   block: Y.XmlElement,
+  schema: Schema,
   transaction: Y.Transaction,
   deleted: Y.Transaction['deleteSet'],
   isCopy: boolean,
 ): Letter[] {
   const letters: Letter[] = []
-  const add = (item: Y.Item, signs: string) => {
+  const add = (item: Y.Item, signs: string, createNode: (sign: string) => Node | undefined) => {
     // The copy's first text is that of the moved block.
     const isTyped = !isCopy || item.id.client !== block._item!.id.client
     for (let at = 0; at < signs.length; at++) {
       const isDeleted = Y.isDeleted(deleted, Y.createID(item.id.client, item.id.clock + at))
-      const letter = { sign: signs[at], isLate: isTyped && isLate(item, transaction), isDeleted }
+      const sign = signs[at]
+      const letter = { sign, node: createNode(sign), isLate: isTyped && isLate(item, transaction), isDeleted }
       if (!(letter.isLate && isDeleted)) letters.push(letter)
     }
   }
   for (let child = block._start; child; child = child.right) {
     const type = child.content instanceof Y.ContentType ? child.content.type : null
-    if (type instanceof Y.XmlElement) add(child, LEAF)
-    for (let item = type instanceof Y.XmlText ? type._start : null; item; item = item.right)
-      if (item.content instanceof Y.ContentString) add(item, item.content.str)
+    if (type instanceof Y.XmlElement)
+      add(child, LEAF, () => schema.nodes[type.nodeName]?.createAndFill(attributesOf(type._map)) ?? undefined)
+    const marks = new Map<string, Mark>()
+    for (let item = type instanceof Y.XmlText ? type._start : null; item; item = item.right) {
+      const { content, id } = item
+      if (content instanceof Y.ContentString)
+        add(item, content.str, sign => schema.text(sign, [...marks.values()]))
+      if (!(content instanceof Y.ContentFormat) || Y.isDeleted(deleted, id)) continue
+      const mark = content.value && schema.marks[markName(content.key)]?.create(content.value as Attrs)
+      if (mark) marks.set(content.key, mark)
+      else marks.delete(content.key)
+    }
   }
   return letters
 }
 
-/** Adds a new block of somebody else behind the one that it stood behind, or first in the same parent. */
+/** Adds what somebody else wrote in a block that is gone. */
 function addBlock(tr: Transaction, { _item, _map, nodeName }: Y.XmlElement, letters: readonly Letter[]) {
-  const attrs = Object.fromEntries([..._map].map(([name, { content }]) => [name, content.getContent()[0]]))
-  const text = letters.map(({ sign }) => (sign === LEAF ? '' : sign)).join('')
-  const node = tr.doc.type.schema.nodes[nodeName].create(attrs, tr.doc.type.schema.text(text))
-  for (let item = _item!.left; item; item = item.left) {
-    const sibling = findBlock(tr.doc, idOf(item) ?? '')
-    if (sibling) return void tr.insert(sibling.position + sibling.node.nodeSize, node)
+  const place = placeOf(tr.doc, _item!)
+  if (place === null) return
+  const { nodes } = tr.doc.type.schema
+  addLine(tr, place, letters, content => nodes[nodeName].create(attributesOf(_map), content))
+}
+
+/** Behind the block that it stood behind, or first in what is left around it. Cells go with their row or column. */
+function placeOf(doc: Node, block: Y.Item): number | null {
+  for (let item: Y.Item | null = block; item; item = (item.parent as Y.XmlElement)._item) {
+    const parent = item.parent as Y.XmlElement
+    const role = doc.type.schema.nodes[parent.nodeName]?.spec.tableRole
+    if (role === 'table' || role === 'row') return null
+    for (let before = item.left; before; before = before.left) {
+      const sibling = findBlock(doc, lastIdIn(before) ?? '')
+      if (sibling) return sibling.position + sibling.node.nodeSize
+    }
+    const around = findBlock(doc, idOf(parent._item) ?? '')
+    if (around) return around.position + 1
   }
-  const parent = findBlock(tr.doc, idOf((_item!.parent as Y.XmlElement)._item) ?? '')
-  if (parent) tr.insert(parent.position + 1, node)
+  return 0
+}
+
+/** Items of lists have no id: what stands last in them tells the place. */
+function lastIdIn(item: Y.Item): string | undefined {
+  const type = item.content instanceof Y.ContentType ? item.content.type : null
+  const last = type instanceof Y.XmlElement && type.length ? type.get(type.length - 1)._item : null
+  return idOf(item) ?? (last ? lastIdIn(last) : undefined)
+}
+
+function attributesOf(map: Y.XmlElement['_map']): Attrs {
+  return Object.fromEntries([...map].map(([name, { content }]) => [name, content.getContent()[0]]))
 }

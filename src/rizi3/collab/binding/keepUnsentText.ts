@@ -3,7 +3,7 @@ import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/st
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { addLetters, LEAF, type Letter } from './addLetters.ts'
+import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
 import { mergedCell, type Span } from './mergedCell.ts'
 import { deletedByServer } from './receiveUpdate.ts'
 
@@ -45,7 +45,7 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
     before ??= view.state
     for (const [element, node] of deleted) {
       const isNew = !Y.isDeleted(known, element._item!.id)
-      const letters = node.isTextblock ? lettersOf(element, transaction, known) : []
+      const letters = node.isTextblock ? lettersOf(element, node, transaction, known) : []
       if (isNew || letters.some(({ isLate }) => isLate)) unsent.push({ node, letters, isNew })
     }
   }
@@ -79,11 +79,13 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
 /** The letters of a block deleted by this transaction, and those that this user had deleted: the undo manager keeps them. */
 function lettersOf(
   block: Y.XmlElement,
+  shown: Node,
   transaction: Y.Transaction,
   known: Y.Transaction['deleteSet'],
 ): OwnLetter[] {
   const { deleteSet, beforeState } = transaction
   const letters: OwnLetter[] = []
+  let offset = 0
   const collect = (type: Y.XmlElement | Y.XmlText) => {
     for (let item = type._start; item; item = item.right) {
       const { content, id } = item
@@ -98,7 +100,8 @@ function lettersOf(
       for (let at = 0; at < signs.length; at++) {
         const isLate = wasThere && !Y.isDeleted(known, Y.createID(id.client, id.clock + at))
         const isOwn = isLate || !wasThere
-        letters.push({ sign: signs[at], isLate, isOwn })
+        const node = wasThere ? shown.cut(offset, ++offset).firstChild : null
+        letters.push({ sign: signs[at], node, isLate, isOwn })
       }
     }
   }
@@ -115,7 +118,17 @@ function putBackBlock(
 ) {
   const present = findBlock(tr.doc, node.attrs.id)
   if (!present) {
-    const place = (isNew ? placeOfNew(tr.doc, $old) : null) ?? endOfMergedCell(tr.doc, $old)
+    const placeOfOwn = placeOfNew(tr.doc, $old)
+    if (!isNew && placeOfOwn !== null) {
+      const seen = letters.filter(({ isLate, isOwn }) => isLate || !isOwn)
+      const { end, present } = addLine(tr, placeOfOwn, seen, content => node.copy(content))
+      if (caret > 0 && caret < node.nodeSize) {
+        const behind = seen.slice(caret - 1).filter(letter => present.includes(letter))
+        tr.setSelection(TextSelection.near(tr.doc.resolve(end - behind.length)))
+      }
+      return
+    }
+    const place = placeOfOwn ?? endOfMergedCell(tr.doc, $old)
     if (place === null) return
     tr.insert(place, node)
     if (caret > 0 && caret < node.nodeSize) tr.setSelection(TextSelection.near(tr.doc.resolve(place + caret)))
@@ -145,18 +158,23 @@ function isBasedOn(letters: readonly OwnLetter[], text: string): boolean {
   return places.has(text.length)
 }
 
-/** Where a block belongs that only this user had: behind the one that it stood behind, or first in the same parent. */
+/** Where a block belongs that others lack: behind the one that it stood behind, or first in what is left around it. */
 function placeOfNew(doc: Node, $old: ResolvedPos): number | null {
-  const { parent } = $old
-  // Rows and columns that cross are repeated elsewhere.
-  if (parent.type.spec.tableRole === 'table' || parent.type.spec.tableRole === 'row') return null
-  const find = ({ attrs }: Node) => (attrs.id ? findBlock(doc, attrs.id) : null)
-  for (let index = $old.index() - 1; index >= 0; index--) {
-    const sibling = find(parent.child(index))
-    if (sibling) return sibling.position + sibling.node.nodeSize
+  for (let depth = $old.depth; depth >= 0; depth--) {
+    const parent = $old.node(depth)
+    // Rows and columns that cross are repeated elsewhere.
+    if (parent.type.spec.tableRole === 'table' || parent.type.spec.tableRole === 'row') return null
+    for (let index = $old.index(depth) - 1; index >= 0; index--) {
+      let before = parent.child(index)
+      // Items of lists have no id.
+      while (!before.attrs.id && before.lastChild) before = before.lastChild
+      const sibling = before.attrs.id ? findBlock(doc, before.attrs.id) : null
+      if (sibling) return sibling.position + sibling.node.nodeSize
+    }
+    const around = parent.attrs.id ? findBlock(doc, parent.attrs.id) : null
+    if (around) return around.position + 1
   }
-  const around = find(parent)
-  return around && around.position + 1
+  return 0
 }
 
 /** Merging leaves out the cells that are empty where somebody merges. */

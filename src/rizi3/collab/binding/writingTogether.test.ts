@@ -326,13 +326,13 @@ async function writeTogether(
   return { content: contents[0], shown: shown[0], words }
 }
 
-const stepWith = (edits: readonly Edit[]) =>
+const stepWith = (edits: readonly Edit[], connection: readonly (typeof CONNECTION)[number][] = CONNECTION) =>
   fc.record({
     person: fc.nat(2),
     what: fc.oneof(
       { weight: 3, arbitrary: fc.constantFrom(...edits) },
       { weight: 3, arbitrary: fc.constantFrom('up' as const, 'down' as const) },
-      { weight: 1, arbitrary: fc.constantFrom(...CONNECTION) },
+      ...(connection.length ? [{ weight: 1, arbitrary: fc.constantFrom(...connection) }] : []),
     ),
     place: fc.noBias(fc.nat(999)),
     target: fc.noBias(fc.nat(999)),
@@ -407,6 +407,15 @@ test.each([
     )
     expect(shown.childCount).toBe(count)
     expect(textsOf(shown)).toEqual(written)
+  })
+  await fc.assert(histories, randomRuns(200))
+})
+
+test('where three people type and join lines, no word is lost', async () => {
+  const steps = fc.array(stepWith(['type', 'join'], []), { maxLength: 40, size: 'max' })
+  const histories = fc.asyncProperty(steps, async steps => {
+    const { shown, words } = await play(steps, 'ours')
+    expect([...new Set(textOf(shown).match(WORD))].sort()).toEqual(words.written)
   })
   await fc.assert(histories, randomRuns(200))
 })

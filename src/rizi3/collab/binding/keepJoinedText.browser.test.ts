@@ -1,0 +1,89 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+type Act = (editor: Editor) => void
+
+const LINES =
+  '<p data-id="a">one</p><p data-id="b">two</p><p data-id="c"><a href="https://c.example">three</a></p>'
+const LIST = '<ul><li><p data-id="a">one</p></li><li><p data-id="b">two</p></li></ul><p data-id="c">three</p>'
+
+const caretTo = (editor: Editor, id: string, offset: number) =>
+  editor.commands.setTextSelection(findBlock(editor.state.doc, id)!.position + 1 + offset)
+const type =
+  (offset: number, text: string, id = 'b'): Act =>
+  editor => {
+    caretTo(editor, id, offset)
+    editor.view.dispatch(editor.state.tr.insertText(text))
+  }
+const insert =
+  (html: string): Act =>
+  editor => {
+    caretTo(editor, 'b', 3)
+    editor.commands.insertContent(html)
+  }
+const press =
+  (key: string, id: string, offset = 0): Act =>
+  editor => {
+    caretTo(editor, id, offset)
+    editor.commands.keyboardShortcut(key)
+  }
+const remove =
+  (id: string): Act =>
+  editor => {
+    const { position, node } = findBlock(editor.state.doc, id)!
+    editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
+  }
+
+/** Lines, with links in brackets and line breaks as slashes. */
+function draw({ state }: Editor): string {
+  const lines: string[] = []
+  state.doc.descendants(node => {
+    if (node.isTextblock) lines.push('')
+    if (node.isText) lines.push(lines.pop() + (node.marks.length ? `[${node.text}]` : node.text!))
+    else if (node.isInline) lines.push(`${lines.pop()}/`)
+  })
+  return lines.join('|')
+}
+
+test.each<[string, string, Act, Act, string]>([
+  ['the next line joined to it', LINES, press('Backspace', 'b'), press('Backspace', 'c'), 'onetwo![three]'],
+  ['letters at its end', LINES, press('Backspace', 'b'), type(3, 'xy'), 'onetwoxy!|[three]'],
+  ['letters within', LINES, press('Backspace', 'b'), type(1, 'xy'), 'onetxy!wo|[three]'],
+  [
+    'a link and a new line',
+    LINES,
+    press('Backspace', 'b'),
+    insert('<a href="https://x.example">x</a><br>y'),
+    'onetwo[x]/y!|[three]',
+  ],
+  ['letters in a list', LIST, press('Delete', 'a', 3), type(3, 'xy'), 'onetwoxy!|three'],
+  ['letters in a deleted line', LINES, remove('b'), type(3, 'xy'), 'one|xy!|[three]'],
+  ['letters in the deleted first line', LINES, remove('a'), type(3, 'xy', 'a'), 'xy!|two|[three]'],
+  ['nothing', LINES, remove('b'), () => {}, '!one|[three]'],
+])(
+  'keeps what somebody adds to a line that a colleague joins or deletes: %s',
+  (_name, content, change, write, expected) => {
+    for (const first of [0, 1]) {
+      for (const ids of [
+        [1, 2],
+        [2, 1],
+      ]) {
+        const memo = openSharedMemo(3, content)
+        memo.synchronise()
+        for (const [at, id] of ids.entries()) memo.copies[at].clientID = id * 2 ** 29
+        change(memo.editors[0])
+        write(memo.editors[1])
+        memo.exchange(memo.copies[first])
+        memo.synchronise()
+        memo.synchronise()
+        memo.editors[1].view.dispatch(memo.editors[1].state.tr.insertText('!'))
+        memo.synchronise()
+        expect.soft(new Set(memo.editors.map(draw)), `${first} ${ids}`).toEqual(new Set([expected]))
+      }
+    }
+  },
+)
