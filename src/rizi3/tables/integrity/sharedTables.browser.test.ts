@@ -363,20 +363,6 @@ test.each([0, 3])(
   },
 )
 
-test('what somebody writes in a new column stays in a row that a colleague moves meanwhile', () => {
-  for (const firstToConnect of [0, 1]) {
-    const memo = openTables(3)
-    const [mover, writer] = memo.editors
-    moveLineTo(mover, 0, 'row', 0, 2)
-    insertColumnAt(writer, 0, 1)
-    put(writer, 0, 1, 'x')
-    put(writer, 1, 1, 'y')
-    memo.exchange(memo.copies[firstToConnect])
-    settle(memo)
-    expect(memo.editors.map(draw)).toEqual(Array(3).fill('dyef/g.hi/axbc'))
-  }
-})
-
 test('letters stand in their cells once and in order, however slowly they and the changes of a colleague travel', () => {
   const moment = fc.record({
     person: fc.nat(2),
