@@ -1,12 +1,39 @@
-import { type Figure, figuresOfOneRun, openBenchPage, undisturbed } from '../scripts/measure.ts'
+import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed } from '../scripts/measure.ts'
+
+const KEYS = 30
 
 const figure = figuresOfOneRun(async stage => {
   const page = await openBenchPage(stage)
   const address = '/bench/grownBenchPage.tsx'
-  const times = await page.evaluate(async address => {
+  const opening = await page.evaluate(async address => {
     const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
-    return module.measureGrown()
+    return module.measureOpening()
   }, address)
+
+  // What the page works for a key: whether a picture falls into a key's time by the clock is chance.
+  const timeOf = await threadTimer(page)
+  const press = (key: string) =>
+    page.evaluate(
+      async ([address, key]) => {
+        const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
+        await module.press(key)
+      },
+      [address, key] as const,
+    )
+  const keys: Record<string, number[]> = {
+    letterInMemo: [],
+    letterInElement: [],
+    enterInMemo: [],
+    enterInElement: [],
+  }
+  for (let round = 0; round < KEYS; round++)
+    for (const [key, times] of Object.entries(keys)) times.push(await timeOf(() => press(key)))
+
+  const copying = await page.evaluate(async address => {
+    const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
+    return module.measureCopying()
+  }, address)
+
   const session = await page.context().newCDPSession(page)
   async function heapAfter(letters: number): Promise<number> {
     await page.evaluate(
@@ -22,7 +49,7 @@ const figure = figuresOfOneRun(async stage => {
   const early = await heapAfter(200)
   const heapGrowth = (await heapAfter(1800)) / early
   await page.close()
-  return { ...times, heapGrowth }
+  return { opening, keys, copying, heapGrowth }
 })
 
 const ratio = (one: readonly number[], other: readonly number[]) => undisturbed(one) / undisturbed(other)
@@ -32,8 +59,8 @@ export const figures: Figure[] = [
   // Against the same lines without blocks.
   figure('grown-memo-opening', 2.5, ({ opening }) => ratio(opening.grown, opening.plain)),
   // Against an editable element with the same content.
-  figure('grown-memo-letter', 1.5, ({ letter }) => ratio(letter.memo, letter.element)),
-  figure('grown-memo-enter', 1.5, ({ enter }) => ratio(enter.memo, enter.element)),
+  figure('grown-memo-letter', 1.5, ({ keys }) => ratio(keys.letterInMemo, keys.letterInElement)),
+  figure('grown-memo-enter', 1.5, ({ keys }) => ratio(keys.enterInMemo, keys.enterInElement)),
   // Against the same without its databases of 5,000 rows.
   figure('grown-memo-copying', 2, ({ copying }) => ratio(copying.all, copying.withoutDatabases)),
   // After 2,000 letters of colleagues, against that after 200.

@@ -11,13 +11,12 @@ import { buildContent } from '../src/rizi3/grid/ui/content/buildContent.ts'
 import { EditorExtensionKit } from '../src/rizi3/kits/documentKit.ts'
 import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
-import { closeFramed, openFramed, pause, timeOf } from './writingBenchPage.tsx'
+import { closeFramed, openFramed, pause } from './writingBenchPage.tsx'
 
 // What grown.bench.ts runs inside the page: a memo as it is after two years, in its whole frame.
 
 const LINES = 3000
 const OPENINGS = 5
-const KEYS = 30
 const COPIES = 20
 /** Of a database. */
 const ROWS = 5000
@@ -32,14 +31,13 @@ const BLOCKS: Readonly<Record<string, number>> = {
 }
 
 /** Times in ms. */
-interface GrownTimes {
-  opening: Record<'grown' | 'plain', number[]>
-  letter: Record<'memo' | 'element', number[]>
-  enter: Record<'memo' | 'element', number[]>
-  copying: Record<'all' | 'withoutDatabases', number[]>
-}
+type Times<Kind extends string> = Record<Kind, number[]>
 
-export async function measureGrown(): Promise<GrownTimes> {
+let editor: Editor
+let keys: Readonly<Record<string, () => void>>
+
+/** Leaves the grown memo open. */
+export async function measureOpening(): Promise<Times<'grown' | 'plain'>> {
   console.log = () => {}
   const states = { grown: grownMemo(true), plain: grownMemo(false) }
   // Loads what belongs to the blocks, and gives them what the samples lack, such as the ids in cells.
@@ -47,29 +45,32 @@ export async function measureGrown(): Promise<GrownTimes> {
   states.grown = bytesToBase64(Y.encodeStateAsUpdate(useEditorStore.getState().yDoc))
   closeFramed()
 
-  const opening: GrownTimes['opening'] = { grown: [], plain: [] }
+  const opening: Times<'grown' | 'plain'> = { grown: [], plain: [] }
   for (let round = 0; round < OPENINGS; round++)
     for (const kind of ['plain', 'grown'] as const) opening[kind].push(await timeOfOpening(states[kind]))
 
-  const editor = await openFramed(states.grown)
+  editor = await openFramed(states.grown)
   const place = document.body.appendChild(document.createElement('div'))
   Object.assign(place.style, { height: '600px', overflow: 'auto' })
   const element = place.appendChild(editor.view.dom.cloneNode(true) as HTMLElement)
   const line = element.children[Math.floor(element.children.length / 2)]
-  const letter: GrownTimes['letter'] = { memo: [], element: [] }
-  const enter: GrownTimes['enter'] = { memo: [], element: [] }
   const text = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode() as Text
-  for (let key = 0; key < KEYS; key++) {
-    letter.memo.push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
-    letter.element.push(await timeOf(() => text.insertData(5, 'x')))
-    enter.memo.push(await timeOf(() => editor.commands.splitBlock()))
-    enter.element.push(await timeOf(() => line.after(line.cloneNode(true))))
+  keys = {
+    letterInMemo: () => editor.view.dispatch(editor.state.tr.insertText('x')),
+    letterInElement: () => text.insertData(5, 'x'),
+    enterInMemo: () => editor.commands.splitBlock(),
+    enterInElement: () => line.after(line.cloneNode(true)),
   }
-  return { opening, letter, enter, copying: timesOfCopying(editor) }
+  return opening
 }
 
-function timesOfCopying(editor: Editor): GrownTimes['copying'] {
-  const copying: GrownTimes['copying'] = { all: [], withoutDatabases: [] }
+/** Until what the key changed is on the screen. */
+export async function press(key: string) {
+  keys[key]()
+  await new Promise<void>(over => requestAnimationFrame(() => setTimeout(over)))
+}
+
+export async function measureCopying(): Promise<Times<'all' | 'withoutDatabases'>> {
   const { tr, doc } = editor.state
   const databases: number[] = []
   doc.forEach((node, at) => {
@@ -78,20 +79,23 @@ function timesOfCopying(editor: Editor): GrownTimes['copying'] {
   for (const at of databases) tr.setNodeAttribute(at, 'tableId', `table-${at}`)
   editor.view.dispatch(tr)
   showRowsEverywhere()
-  copying.all = timesOfCopies(editor)
+  const all = await timesOfCopies()
   editor.view.dispatch(databases.reduce((deletion, at) => deletion.delete(at, at + 1), editor.state.tr))
-  copying.withoutDatabases = timesOfCopies(editor)
-  return copying
+  return { all, withoutDatabases: await timesOfCopies() }
 }
 
-function timesOfCopies(editor: Editor): number[] {
+async function timesOfCopies(): Promise<number[]> {
+  const times: number[] = []
   editor.commands.selectAll()
-  return Array.from({ length: COPIES }, () => {
+  for (let copy = 0; copy < COPIES; copy++) {
+    // One at a time, as people copy: the next one doesn't pay for what the last one left behind.
+    await pause(50)
     const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true })
     const start = performance.now()
     editor.view.dom.dispatchEvent(event)
-    return performance.now() - start
-  })
+    times.push(performance.now() - start)
+  }
+  return times
 }
 
 /** Has each database show its rows, as once it has been in view. */
