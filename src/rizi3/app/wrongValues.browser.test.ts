@@ -1,5 +1,6 @@
 import './features.ts'
-import { getSchema } from '@tiptap/core'
+import { type Editor, getSchema } from '@tiptap/core'
+import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { samples } from '../../../devhost/content/samples.ts'
@@ -7,6 +8,7 @@ import { guardUnknownTypes } from '../collab/compat/guardUnknownTypes.ts'
 import { contentAs, loadMarkdown } from '../editing/content/contentAs.ts'
 import type { ContentNode } from '../editing/content/sample.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
+import { createInitialEditorState, useEditorStore } from '../shell/editorStore.ts'
 import { openSharedMemo } from '../testing/testMemo.ts'
 
 const schema = getSchema(EditorExtensionKit())
@@ -233,4 +235,41 @@ test('a memo that cannot be drawn takes no text and stays as it is', () => {
   expect(editor.state.doc.textContent).not.toContain('lost')
   expect(editor.isEditable).toBe(false)
   expect(Y.encodeStateVector(copies[1])).toEqual(written)
+})
+
+test.each<[string, (editor: Editor, yDoc: Y.Doc) => void, string]>([
+  [
+    'written',
+    (_editor, yDoc) => {
+      const [words] = yDoc.getXmlFragment('default').createTreeWalker(type => type instanceof Y.XmlText)
+      vi.spyOn(words as Y.XmlText, 'insert').mockImplementation(() => {
+        throw new RangeError('Maximum call stack size exceeded')
+      })
+    },
+    'one lost',
+  ],
+  [
+    'drawn',
+    editor => {
+      const decorations = ({ doc }: EditorState) => {
+        if (doc.textContent.includes('lost')) throw new RangeError('Maximum call stack size exceeded')
+        return null
+      }
+      editor.registerPlugin(new Plugin({ props: { decorations } }))
+    },
+    'one',
+  ],
+])('after a change of its user that cannot be %s, a memo takes no more text', (_what, fail, shown) => {
+  useEditorStore.setState(createInitialEditorState())
+  const { editors, copies } = openSharedMemo(1, '<p>one</p>')
+  const [editor] = editors
+  onTestFinished(guardUnknownTypes({ editor, yDoc: copies[0] }))
+  vi.spyOn(console, 'error').mockReturnValue()
+  fail(editor, copies[0])
+  editor.commands.focus('end')
+  editor.commands.insertContent(' lost')
+  editor.commands.insertContent(' more')
+  expect([editor.state.doc.textContent, editor.view.dom.textContent]).toEqual([shown, shown])
+  expect(editor.view.dom.contentEditable).toBe('false')
+  expect(useEditorStore.getState().compatBlocked).toBe(true)
 })

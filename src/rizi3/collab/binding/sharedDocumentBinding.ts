@@ -29,6 +29,23 @@ export function sharedDocumentBinding(yDoc: Y.Doc) {
     addProseMirrorPlugins() {
       return bindingPlugins(yDoc, this.editor.schema)
     },
+    // ProseMirror draws a change before y-tiptap can write it: where drawing throws, nothing is saved.
+    dispatchTransaction({ transaction, next }) {
+      const { view } = this.editor
+      const { state } = view
+      try {
+        next(transaction)
+      } catch (error) {
+        const { binding } = ySyncPluginKey.getState(state)!
+        const isSaved = view.state.doc === state.doc || binding.mapping.get(binding.type) === view.state.doc
+        if (isSaved) throw error
+        try {
+          view.updateState(state)
+        } finally {
+          refuseText(binding, error)
+        }
+      }
+    },
   }).configure({ document: yDoc })
 }
 
@@ -50,7 +67,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
         const { binding } = ySyncPluginKey.getState(view.state)!
         writeChangedBlocks(binding)
         guardWriteBack(binding)
-        guardDrawing(binding)
+        guardFailures(binding)
         return { destroy: watchForNewerContent(content, schema) }
       },
       filterTransaction: transaction =>
@@ -96,18 +113,23 @@ function guardWriteBack(binding: ProsemirrorBinding) {
   }
 }
 
-/** Where the shared document can't be drawn, the memo takes no text, which it couldn't save. */
-function guardDrawing(binding: ProsemirrorBinding) {
+/** Where the shared document can't be drawn or written, the memo takes no text, which it couldn't save. */
+function guardFailures(binding: ProsemirrorBinding) {
   const guarded =
-    <Values extends unknown[]>(draw: (...values: Values) => void) =>
+    <Values extends unknown[]>(act: (...values: Values) => void) =>
     (...values: Values) => {
       try {
-        draw.apply(binding, values)
+        act.apply(binding, values)
       } catch (error) {
-        console.error('[memo] the shared document cannot be drawn', error)
-        blockWriteBack(binding.doc, { name: 'doc', kind: 'node' })
+        refuseText(binding, error)
       }
     }
+  binding._prosemirrorChanged = guarded(binding._prosemirrorChanged)
   binding._forceRerender = guarded(binding._forceRerender)
   Object.assign(binding, { _observeFunction: guarded(binding._observeFunction) })
+}
+
+function refuseText({ doc }: ProsemirrorBinding, error: unknown) {
+  console.error('[memo] the shared document cannot be drawn or written', error)
+  blockWriteBack(doc, { name: 'doc', kind: 'node' })
 }
