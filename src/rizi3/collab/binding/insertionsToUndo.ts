@@ -3,10 +3,14 @@ import * as Y from 'yjs'
 export type UndoStep = Y.UndoManager['undoStack'][number]
 type DeleteSet = UndoStep['insertions']
 
-interface OwnInsertions {
+type LineContent = (Y.XmlElement | Y.XmlText)[]
+
+export interface OwnInsertions {
   insertions: DeleteSet
   /** Whether others have written in the rest. */
   isPartial: boolean
+  /** The lines to restore in which others have written since the step replaced them, and what they hold now. */
+  lines?: ReadonlyMap<Y.Item, LineContent>
 }
 
 /**
@@ -22,11 +26,13 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
   if (living.length && ![...removed].every(item => canRestore(item, step))) return null
+  const lines = written.length ? linesToRestore() : null
+  if (lines) return { insertions: step.insertions, isPartial: false, lines }
 
   // Without the empty cells of a row or column, the table would be uneven.
   const kept = new Set(written.some(isInTable) ? [...written, ...elements.filter(isInTable)] : written)
-  const lines = kept.size ? [...new Set([...removed].map(({ parent }) => parent as Y.XmlElement))] : []
-  const removedLines = lines.map(line => textOf(itemsOf(line).filter(item => removed.has(item))))
+  const texts = kept.size ? [...new Set([...removed].map(({ parent }) => parent as Y.XmlElement))] : []
+  const removedLines = texts.map(line => textOf(itemsOf(line).filter(item => removed.has(item))))
   const isKept = (item: Y.Item) => withParents(item).some(each => kept.has(each))
   if (elements.some(item => isKept(item) && holdsMovedText(item))) return null
 
@@ -34,6 +40,33 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
     parentSub !== null && kept.has((parent as Y.XmlElement)._item!)
   const insertions = deleteSetOf([...own].filter(item => !kept.has(item) && !isAttributeOfKept(item)))
   return { insertions, isPartial: kept.size > 0 }
+
+  /**
+   * Turning a line into something else, or moving it, replaces its element by one with the same id. Null when others have
+   * written in something else, too.
+   */
+  function linesToRestore(): Map<Y.Item, LineContent> | null {
+    const before = new Map<string, Y.Item>()
+    Y.iterateDeletedStructs(transaction, step.deletions, item => {
+      if (!(item instanceof Y.Item) || Y.isDeleted(step.insertions, item.id)) return
+      const id = lineId(item)
+      if (id && !item.redone && canRestore(item, step)) before.set(id, item)
+    })
+    const lines = new Map<Y.Item, LineContent>()
+    const isTurned = (item: Y.Item): boolean => {
+      const type = typeOf(item)
+      if (!type || !own.has(item) || type.nodeName === 'tableRow') return false
+      const old = before.get(lineId(item) ?? '')
+      if (!old) return type.length > 0 && childrenOf(type).filter(holdsOthers).every(isTurned)
+      lines.set(old, type.toArray().map(child => child.clone()) as LineContent)
+      return true
+    }
+    const isOutermost = (item: Y.Item) =>
+      !withParents(item)
+        .slice(1)
+        .some(each => written.includes(each))
+    return written.filter(isOutermost).every(isTurned) ? lines : null
+  }
 
   /** Whether others have written the item or in it. Empty paragraphs don't count. */
   function holdsOthers(item: Y.Item): boolean {
@@ -101,6 +134,13 @@ function deleteSetOf(items: readonly Pick<Y.Item, 'id' | 'length'>[]): DeleteSet
 /** The item's element, or its Y.XmlText, which has no `nodeName`. */
 function typeOf({ content }: Y.Item): Y.XmlElement | undefined {
   return content instanceof Y.ContentType ? (content.type as Y.XmlElement) : undefined
+}
+
+/** The block id of a line whose content fits into any other such line. */
+function lineId(item: Y.Item): string | undefined {
+  const type = typeOf(item)
+  const isLine = type?.nodeName === 'paragraph' || type?.nodeName === 'heading'
+  return isLine ? type._map.get('id')?.content.getContent()[0] : undefined
 }
 
 function itemsOf(type: Y.XmlElement): Y.Item[] {

@@ -1,6 +1,6 @@
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { insertionsToUndo, type UndoStep } from './insertionsToUndo.ts'
+import { insertionsToUndo, type OwnInsertions, type UndoStep } from './insertionsToUndo.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 
@@ -19,8 +19,8 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
 }
 
 /**
- * Takes back one's own work only: elements in which others have written since stay. One call takes one step, and returns
- * null where nothing was left of it.
+ * Takes back one's own work only: elements in which others have written since stay, or turn back with their words. One
+ * call takes one step, and returns null where nothing was left of it.
  */
 class MemoUndoManager extends Y.UndoManager {
   override undo() {
@@ -38,10 +38,25 @@ class MemoUndoManager extends Y.UndoManager {
     if (!own) return stack.pop()!
     step.insertions = own.insertions
     const release = stopAfterOne(stack)
+    if (own.lines) this.fillRestored(own.lines)
     try {
       return take() ?? (own.isPartial ? step : null)
     } finally {
       release()
+    }
+  }
+
+  /** Y.UndoManager calls `deleteFilter` once it has restored what the step deleted, in the same transaction. */
+  private fillRestored(lines: NonNullable<OwnInsertions['lines']>) {
+    const { deleteFilter } = this
+    this.deleteFilter = item => {
+      this.deleteFilter = deleteFilter
+      for (const [{ redone }, content] of lines) {
+        const line = (Y.getItem(this.doc.store, redone!).content as Y.ContentType).type as Y.XmlElement
+        line.delete(0, line.length)
+        line.insert(0, content)
+      }
+      return deleteFilter(item)
     }
   }
 }

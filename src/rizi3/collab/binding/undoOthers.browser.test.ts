@@ -5,6 +5,7 @@ import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { type ActionName, runAction } from '../../editing/actions.ts'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { moveLineTo } from '../../tables/operations/moveLines.ts'
 import { isUneven, resolveTable } from '../../tables/operations/resolveTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
@@ -31,6 +32,7 @@ function openForTurns(content: string) {
     change(editors[person])
     synchronise()
   }
+  act(0, ensureBlockIds)
   return { editors, copies, act }
 }
 
@@ -63,13 +65,13 @@ test.each<[what: string, content: string, change: (anna: Editor) => unknown, res
     'a line that became a heading',
     PLAIN,
     anna => runAction(anna, 'heading1'),
-    'heading("oneMEI"), paragraph("two")',
+    'paragraph("oneMEI"), paragraph("two")',
   ],
   [
     'a line that became a list',
     PLAIN,
     anna => runAction(anna, 'bulletList'),
-    'bulletList(listItem(paragraph("oneMEI"))), paragraph("two")',
+    'paragraph("oneMEI"), paragraph("two")',
   ],
   [
     'a moved quote, with the rest of it',
@@ -80,7 +82,7 @@ test.each<[what: string, content: string, change: (anna: Editor) => unknown, res
       tr.delete(0, quote.nodeSize).insert(tr.doc.content.size, quote)
       anna.view.dispatch(tr.setSelection(Selection.atEnd(tr.doc)))
     },
-    'paragraph("one"), blockquote(paragraph("quote"), paragraph("MEI"))',
+    'blockquote(paragraph("quote"), paragraph("MEI")), paragraph("one")',
   ],
 ])('undo leaves what a colleague has written in %s', (_what, content, change, result) => {
   const { editors, act } = openForTurns(content)
@@ -94,6 +96,25 @@ test.each<[what: string, content: string, change: (anna: Editor) => unknown, res
   act(0, () => anna.commands.undo())
   expect(mei.state.doc.toString()).toBe(`doc(${result})`)
   expect(anna.getJSON()).toEqual(mei.getJSON())
+})
+
+test('undo and redo turn a line back and forth while a colleague writes on in it', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  const heading = 'doc(heading("oneMEI"), paragraph("two"))'
+  putCaretBehind(anna, 'one')
+  act(0, () => runAction(anna, 'heading1'))
+  putCaretBehind(mei, 'one')
+  for (const letter of 'MEI') act(1, () => mei.commands.insertContent(letter))
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.toString()).toBe('doc(paragraph("oneMEI"), paragraph("two"))')
+  act(0, () => anna.commands.redo())
+  expect(mei.state.doc.toString()).toBe(heading)
+  act(1, () => mei.commands.insertContent('!'))
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.toString()).toBe('doc(paragraph("oneMEI!"), paragraph("two"))')
+  act(1, () => mei.commands.undo())
+  expect(mei.state.doc.toString()).toBe('doc(paragraph("oneMEI!"), paragraph("two"))')
 })
 
 test('undo leaves a new mind map that a colleague has filled', () => {
