@@ -94,6 +94,7 @@ test('no strange value in a comment hides it or another one, and each can be del
   await expect
     .poll(() => document.querySelectorAll('.memo-comment-card').length, { timeout: 20_000 })
     .toBe(shown)
+  expect(document.querySelectorAll('section:not(:has(.memo-comment-card))')).toHaveLength(0)
   expect(document.querySelector('[role=alert]')).toBeNull()
   await page.getByRole('button', { name: 'More' }).first().click()
   await vi.waitFor(() => expect(page.getByRole('menuitem', { name: 'Delete' }).query()).not.toBeNull())

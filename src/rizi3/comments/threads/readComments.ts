@@ -30,12 +30,12 @@ export function readComment(value: unknown): CommentItem | null {
   }
 }
 
-/** Null for what has no id, and for what belongs to no place. */
+/** Null for what has no id, belongs to no place, or holds no comment: the server deletes a thread with its last one. */
 export function readThread(value: unknown): CommentThread | null {
   if (!isRecord(value) || !textOf(value.id)) return null
   const anchor = readAnchor(value.anchor)
-  if (!anchor) return null
   const comments = readComments(value.comments)
+  if (!anchor || !comments.length) return null
   return {
     ...value,
     id: textOf(value.id),

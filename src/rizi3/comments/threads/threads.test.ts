@@ -48,11 +48,15 @@ test('open threads come from all pages, each once, and a repeated cursor ends th
   const requests = server()
   const loading = fetchAllOpenThreads('memo')
   await requests[0].answer(0, {
-    content: [thread('a', 'first'), thread('b')],
+    content: [thread('a', 'first'), thread('b', 'second'), { ...thread('damaged'), comments: 42 }],
     hasNext: true,
     pageCursor: '2',
   })
-  await requests[1].answer(0, { content: [thread('a'), thread('c')], hasNext: true, pageCursor: '2' })
+  await requests[1].answer(0, {
+    content: [thread('a', '1', '2'), thread('c', 'third')],
+    hasNext: true,
+    pageCursor: '2',
+  })
   expect(await loading).toMatchObject([{ id: 'a', commentCount: 1 }, { id: 'b' }, { id: 'c' }])
   expect(requests).toHaveLength(2)
 })
