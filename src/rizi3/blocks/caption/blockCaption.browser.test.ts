@@ -6,6 +6,18 @@ import { dispatchCardToolbarAction } from '../cards/cardElement.ts'
 
 afterEach(() => document.body.replaceChildren())
 
+/** A memo that Anna and Mei have open, with a card at the given position. */
+function openWithCard(content: string, position: number, type: string, attrs: object) {
+  const { editors, synchronise } = openSharedMemo(2, content)
+  const [anna, mei] = editors
+  anna.commands.insertContentAt(position, { type, attrs: { ...attrs, id: 'A' } })
+  synchronise()
+  return { anna, mei, synchronise }
+}
+
+const editCaption = (memo: Editor) =>
+  dispatchCardToolbarAction(memo.view.dom.querySelector('[data-id=A]')!, 'caption')
+
 test('what was written when the memo stopped being editable is kept as soon as it is again', async () => {
   const memo = openMemo()
   memo.commands.setContent([{ type: 'image', attrs: { src: 'data:,', desc: 'old' } }, { type: 'paragraph' }])
@@ -28,12 +40,8 @@ test.each([
 ])(
   'the caption of one %s never lands on another that a colleague puts before it',
   async (type, attrs, changed) => {
-    const { editors, synchronise } = openSharedMemo(2, '<p>above</p><p>below</p>')
-    const [anna, mei] = editors
-    anna.commands.insertContentAt(7, { type, attrs: { ...attrs, id: 'A' } })
-    synchronise()
-    const card = anna.view.dom.querySelector('[data-id=A]')!
-    dispatchCardToolbarAction(card, 'caption')
+    const { anna, mei, synchronise } = openWithCard('<p>above</p><p>below</p>', 7, type, attrs)
+    editCaption(anna)
     await userEvent.keyboard('for A')
     mei.commands.command(({ tr, state }) => {
       for (const [name, value] of Object.entries(changed)) tr.setNodeAttribute(7, name, value)
@@ -56,11 +64,9 @@ test.each([
 )
 
 test('two people write one caption, and one of them moves its picture, which leaves the caret in the caption', async () => {
-  const { editors, synchronise } = openSharedMemo(2, '<p>one</p><p>two</p><p>three</p>')
-  const [anna, mei] = editors
-  anna.commands.insertContentAt(5, { type: 'image', attrs: { src: 'data:,', desc: 'cap', id: 'A' } })
-  synchronise()
-  dispatchCardToolbarAction(anna.view.dom.querySelector('[data-id=A]')!, 'caption')
+  const picture = { src: 'data:,', desc: 'cap' }
+  const { anna, mei, synchronise } = openWithCard('<p>one</p><p>two</p><p>three</p>', 5, 'image', picture)
+  editCaption(anna)
   await userEvent.keyboard(' by Anna')
   mei.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(5, 'desc', 'Our cap')))
   synchronise()
@@ -81,11 +87,9 @@ test.each([
   ['both add to it', 'The mill', 'The mill, painted', 'The old mill', 'The old mill, painted'],
   ['both write it anew', 'mill', 'A house', 'My home', 'A house'],
 ])('two people write one caption at once: %s', async (_what, before, mine, theirs, merged) => {
-  const { editors, synchronise } = openSharedMemo(2, '<p></p>')
-  const [anna, mei] = editors
-  anna.commands.insertContentAt(0, { type: 'image', attrs: { src: 'data:,', desc: before, id: 'A' } })
-  synchronise()
-  dispatchCardToolbarAction(anna.view.dom.querySelector('[data-id=A]')!, 'caption')
+  const picture = { src: 'data:,', desc: before }
+  const { anna, mei, synchronise } = openWithCard('<p></p>', 0, 'image', picture)
+  editCaption(anna)
   await userEvent.fill(anna.view.dom.querySelector('textarea')!, mine)
   mei.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(0, 'desc', theirs)))
   synchronise()
@@ -94,18 +98,16 @@ test.each([
 })
 
 test('two people save one caption at once: the words that Yjs drops come back', async () => {
-  const { editors, synchronise } = openSharedMemo(2, '<p></p>')
-  const [anna, mei] = editors
-  anna.commands.insertContentAt(0, { type: 'image', attrs: { src: 'data:,', desc: 'The mill', id: 'A' } })
-  synchronise()
-  dispatchCardToolbarAction(mei.view.dom.querySelector('[data-id=A]')!, 'caption')
+  const picture = { src: 'data:,', desc: 'The mill' }
+  const { anna, mei, synchronise } = openWithCard('<p></p>', 0, 'image', picture)
+  editCaption(mei)
   await userEvent.keyboard(' in May{Escape}')
   await expect.poll(() => mei.state.doc.firstChild!.attrs.desc).toBe('The mill in May')
   anna.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(0, 'desc', 'The old mill')))
   synchronise()
   await null
   synchronise()
-  for (const memo of editors) expect(memo.state.doc.firstChild!.attrs.desc).toBe('The old mill in May')
+  for (const memo of [anna, mei]) expect(memo.state.doc.firstChild!.attrs.desc).toBe('The old mill in May')
   mei.commands.undo()
   expect(mei.state.doc.firstChild!.attrs.desc).toBe('The old mill')
 })
