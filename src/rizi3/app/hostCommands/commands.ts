@@ -15,6 +15,7 @@ import {
   setLineMarkColor,
   toggleLineMark,
 } from '../../tables/operations/lineMarks.ts'
+import type { LineOrientation } from '../../tables/operations/resolveTable.ts'
 import { selectedLines } from '../../tables/selection/lineSelection.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
@@ -32,37 +33,36 @@ const choice =
     if (action) runAction(editor, action)
   }
 
+type LineChange = (tablePos: number, orientation: LineOrientation, indices: readonly number[]) => boolean
+
 /** Selected rows and columns of a table come before the text selection, which isn't seen then. */
+function changeLinesOr(editor: Editor, change: LineChange, action: ActionName, value?: string) {
+  const lines = selectedLines(editor.state)
+  if (!lines) return void runAction(editor, action, value)
+  asOneUndoStep(editor, () => change(lines.tablePos, lines.orientation, lines.indices))
+}
+
 const mark =
   (name: LineMark): HostCommand =>
-  editor => {
-    const lines = selectedLines(editor.state)
-    if (!lines) return void runAction(editor, name)
-    const { tablePos, orientation, indices } = lines
-    asOneUndoStep(editor, () => toggleLineMark(editor, tablePos, orientation, indices, name))
-  }
+  editor =>
+    changeLinesOr(editor, (...lines) => toggleLineMark(editor, ...lines, name), name)
 
 /** A colour, or none to take it away. */
 const color =
-  (action: ActionName, markName: ColorMark): HostCommand =>
+  (action: ActionName, name: ColorMark): HostCommand =>
   (editor, payload) => {
     const value = payload.color ? String(payload.color) : null
     if (value && !CSS.supports('color', value)) return
-    const lines = selectedLines(editor.state)
-    if (!lines) return void runAction(editor, action, value ?? undefined)
-    const { tablePos, orientation, indices } = lines
-    asOneUndoStep(editor, () => setLineMarkColor(editor, tablePos, orientation, indices, markName, value))
+    const change: LineChange = (...lines) => setLineMarkColor(editor, ...lines, name, value)
+    changeLinesOr(editor, change, action, value ?? undefined)
   }
 
-const SIDES = { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' } as const
+const SIDES: Record<string, ActionName> = { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }
 
 const align: HostCommand = (editor, payload) => {
   const side = String(payload.align)
-  if (!Object.hasOwn(SIDES, side)) return
-  const lines = selectedLines(editor.state)
-  if (!lines) return void runAction(editor, SIDES[side as keyof typeof SIDES])
-  const { tablePos, orientation, indices } = lines
-  asOneUndoStep(editor, () => alignLines(editor, tablePos, orientation, indices, side))
+  if (Object.hasOwn(SIDES, side))
+    changeLinesOr(editor, (...lines) => alignLines(editor, ...lines, side), SIDES[side])
 }
 
 /** What the host's buttons do to text and basic blocks. Features add their own commands. */
