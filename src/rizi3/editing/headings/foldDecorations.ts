@@ -2,16 +2,17 @@ import type { Node } from '@tiptap/pm/model'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { decorateByBlock } from '../view/decorateByBlock.ts'
 import { createFoldControl } from './foldControl.ts'
-import { type HiddenRanges, isInRanges } from './foldState.ts'
+import { type HiddenRanges, hiddenIndices } from './foldState.ts'
 import { outlineIdOf } from './headingOutline.ts'
 
 /** Hides the blocks of folded sections and gives each heading that can be folded its control. */
 export function showFolds(doc: Node, hidden: HiddenRanges, foldable: ReadonlySet<string>): DecorationSet {
   if (!foldable.size) return DecorationSet.empty
+  const indices = hiddenIndices(hidden)
   const onBlocks: Decoration[] = []
   doc.forEach((block, from, index) => {
     const to = from + block.nodeSize
-    if (isInRanges(hidden, index)) onBlocks.push(hide(from, to))
+    if (indices.has(index)) onBlocks.push(hide(from, to))
     // Otherwise the control in it would be part of its name.
     else if (block.type.name === 'heading' && outlineIdOf(block, from, foldable))
       onBlocks.push(Decoration.node(from, to, { 'aria-label': block.textContent }))

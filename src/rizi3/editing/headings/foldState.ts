@@ -94,9 +94,12 @@ export function computeHiddenRanges(
   return hidden
 }
 
-export function isInRanges(hidden: HiddenRanges, index: number): boolean {
-  for (const [first, last] of hidden.values()) if (first <= index && index <= last) return true
-  return false
+/** The indices of all hidden blocks. */
+export function hiddenIndices(hidden: HiddenRanges): ReadonlySet<number> {
+  const indices = new Set<number>()
+  for (const [first, last] of hidden.values())
+    for (let index = first; index <= last; index++) indices.add(index)
+  return indices
 }
 
 /** The folded headings that hide the position, in document order. */

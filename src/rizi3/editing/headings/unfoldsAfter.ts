@@ -9,8 +9,8 @@ import {
   foldActionsOf,
   getFoldState,
   type HiddenRanges,
+  hiddenIndices,
   idsHiding,
-  isInRanges,
   reduceFoldState,
 } from './foldState.ts'
 
@@ -80,8 +80,9 @@ function rememberWhatWasHidden(before: FoldedMemo, docAfter: Node, isOwnChange: 
   const later = new Map(docAfter.children.map(block => [keyOf(block), block]))
   const earlier = new Map<unknown, { block: Node; isHidden: boolean }>()
   const changedTexts: string[] = []
+  const indices = hiddenIndices(before.hidden)
   before.doc.forEach((block, _position, index) => {
-    const isHidden = isInRanges(before.hidden, index)
+    const isHidden = indices.has(index)
     earlier.set(keyOf(block), { block, isHidden })
     const now = later.get(keyOf(block))
     if (isHidden || now === block) return
