@@ -24,7 +24,7 @@ const INFOS = 'aiMeetingInfos'
 const AVATAR = 22
 
 /** Others have written it: what is of the wrong kind is left out. */
-export function asMeetingInfo(value: unknown): MeetingInfo | null {
+function asMeetingInfo(value: unknown): MeetingInfo | null {
   if (typeof value !== 'object' || value === null) return null
   const { meetingStartTime, meetingEndTime, hostUser, attendees, attendeeCount } = value as MeetingInfo
   return {

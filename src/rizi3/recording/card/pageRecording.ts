@@ -8,7 +8,7 @@ import { isUnderWay, RecordingStatus } from '../status.ts'
 import { currentRecordingOwner } from '../storage/localRecordings.ts'
 import { LocalRecordingSession } from '../storage/recordingSession.ts'
 import { readSentences } from '../transcript/cardTranscript.ts'
-import { createLanguageSync } from '../transcript/languageSync.ts'
+import { createLanguageSync, type LanguageSync } from '../transcript/languageSync.ts'
 import {
   dropMeetingSocket,
   endMeetingSocket,
@@ -66,7 +66,7 @@ export class PageRecording {
     isPaused: () => this.status === RecordingStatus.PAUSED,
     emit: (stage, fields) => this.record(stage, fields),
   })
-  private readonly languageSync: ReturnType<typeof createLanguageSync>
+  private readonly languageSync: LanguageSync
   private readonly endListening: () => void
   /** The texts of the current connection so far. */
   private texts = 0

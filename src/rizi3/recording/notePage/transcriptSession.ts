@@ -1,7 +1,7 @@
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import { emitDiagnostic } from '../diagnostics.ts'
 import { SETTINGS } from '../settings.ts'
-import { createLanguageSync } from '../transcript/languageSync.ts'
+import { createLanguageSync, type LanguageSync } from '../transcript/languageSync.ts'
 import {
   endMeetingSocket,
   isMeetingSocketOpen,
@@ -33,7 +33,7 @@ export class TranscriptSession {
   view: SessionView = { messages: [], state: 'connecting' }
   private readonly listeners = new Set<() => void>()
   private readonly connection: TranscriptConnection
-  private readonly language: ReturnType<typeof createLanguageSync>
+  private readonly language: LanguageSync
   private readonly watchdog: ReturnType<typeof createTranscriptWatchdog>
   private readonly endListening: () => void
   private opening: Promise<unknown> | null = null

@@ -12,7 +12,7 @@ export type TableVerb = 'cut' | 'delete' | 'undo' | 'redo'
 const PATIENCE_MS = 30_000
 
 /** The server didn't answer, so the action may have been carried out or not. */
-export class LostAnswerError extends Error {}
+class LostAnswerError extends Error {}
 
 /** Has the server delete, cut or bring back tables: all of them, or none. Rejects unless it did. */
 export async function runGridClipboardAction(verb: TableVerb, action: TableAction): Promise<void> {

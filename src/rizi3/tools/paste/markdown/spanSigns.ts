@@ -28,7 +28,7 @@ const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=
 const DATE = /^(\d{4}\.|\d\d?\. +\d\d?\.)(\s|$)/
 
 /** Whether the signs from `start` to `end` may begin marked text, and whether they may end it. */
-export function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
+function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
   const before = text[start - 1] ?? ' '
   const after = text[end] ?? ' '
   const isSingle = end - start === 1
