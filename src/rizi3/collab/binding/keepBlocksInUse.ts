@@ -40,7 +40,7 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
     if (placeOf.size !== children.length || places.every((place, at) => place === at)) return false
     // Sorting a column moves its cells into other rows.
     const isInOtherRow = (child: Y.XmlElement) =>
-      node.type.spec.tableRole &&
+      node.type.spec.tableRole === 'row' &&
       parent.children.some(row => row.children.some(({ attrs }) => attrs.id === child.getAttribute('id')))
     if (!children.every((child, at) => places[at] >= 0 || isInOtherRow(child))) return false
     if (places.every((place, at) => place === at || place < 0)) {

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
@@ -83,4 +83,12 @@ test.each([
   type(writer, id, 'z')
   mover.commands.undo()
   expect(settle()).toBe(before.replace('x', 'xyz'))
+})
+
+test('a table without ids stays single when two people open the memo at once', () => {
+  vi.useFakeTimers()
+  const { settle } = open(2, '<table><tr><td>a</td><td>b</td></tr></table><p>one</p>')
+  vi.advanceTimersByTime(5000)
+  vi.useRealTimers()
+  expect(settle()).toBe('a b one')
 })
