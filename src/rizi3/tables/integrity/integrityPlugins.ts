@@ -5,12 +5,14 @@ import { widenForBlocks } from '../view/widenForBlocks.ts'
 import { evenTables } from './evenTables.ts'
 import { fillColumnWidths } from './fillColumnWidths.ts'
 import { fillEmptyCells } from './fillEmptyCells.ts'
+import { keepTextOfNewColumn } from './keepTextOfNewColumn.ts'
 import { repeatCellChanges } from './repeatCellChanges.ts'
 
 /** Keeps tables rectangular while several people change them. `editingPlugins` are those of the table extension. */
 export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: number): Plugin[] {
   return [
     repeatCellChanges(),
+    keepTextOfNewColumn(),
     repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true }),
     ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? withoutRepairs(plugin) : plugin)),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),

@@ -363,6 +363,28 @@ test.each([0, 3])(
   },
 )
 
+test.each([
+  ['column', 1, 'dyef/g.hi/axbc'],
+  ['columns', 2, 'd.yef/g..hi/a.xbc'],
+])(
+  'what somebody writes in new %s stays in a row that a colleague moves meanwhile',
+  (_what, count, expected) => {
+    for (const isMoverFirst of [true, false]) {
+      const memo = openTables(3)
+      const { deliver, deliverAll } = slowDown(memo)
+      const [mover, writer] = memo.editors
+      moveLineTo(mover, 0, 'row', 0, 2)
+      for (let added = 0; added < count; added++) insertColumnAt(writer, 0, 1)
+      put(writer, 0, count, 'x')
+      put(writer, 1, count, 'y')
+      while (deliver(isMoverFirst ? 0 : 1, 'up')) {}
+      deliverAll()
+      settle(memo)
+      expect(memo.editors.map(draw)).toEqual(Array(3).fill(expected))
+    }
+  },
+)
+
 test('letters stand in their cells once and in order, however slowly they and the changes of a colleague travel', () => {
   const moment = fc.record({
     person: fc.nat(2),
