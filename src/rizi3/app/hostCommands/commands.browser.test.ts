@@ -5,7 +5,7 @@ import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { registeredFeatures } from '../../editing/features.ts'
 import { getEventTypeByCommandId } from '../../shell/bus/commandRouting.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { selectLines } from '../../tables/selection/lineSelection.ts'
+import { selectedLines, selectLines } from '../../tables/selection/lineSelection.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { COMMANDS, OnToolbarBlockCommand } from './commands.ts'
@@ -134,6 +134,40 @@ test.each([
   expect(changed).toEqual(['c', 'd'])
   press('editor.history.undo')
   expect(memo.view.dom.querySelector(`td ${tag}`)).toBeNull()
+})
+
+test.each<[command: string, payload: object, changed: string]>([
+  ['editor.block.heading', { level: 1 }, 'heading'],
+  ['editor.block.heading', { level: 0 }, 'paragraph'],
+  ['editor.list.toggle', { type: 'taskList' }, 'taskList'],
+  ['editor.block.quote', {}, 'blockquote'],
+  ['editor.block.code', {}, 'codeBlock'],
+])('"%s" %j changes all cells of selected columns, with one undo', (command, payload, changed) => {
+  const row = '<tr><td><ul><li><p>a</p></li></ul></td><td>1</td><td>x</td><td>y</td></tr>'
+  const memo = open(`<table>${row}${row}</table><p></p>`)
+  ensureBlockIds(memo)
+  const before = html(memo)
+  const lines = { tablePos: 0, orientation: 'column' as const, indices: [0, 1, 3] }
+  selectLines(memo, lines)
+  press(command, payload)
+  const types = () =>
+    memo.state.doc.firstChild!.children.map(row => row.children.map(cell => cell.firstChild!.type.name))
+  const cells = [changed, changed, 'paragraph', changed]
+  expect(types()).toEqual([cells, cells])
+  expect(selectedLines(memo.state)).toEqual(lines)
+  press('editor.history.undo')
+  expect(html(memo)).toBe(before)
+})
+
+test('the host indents all cells of a selected row', () => {
+  const memo = open('<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>')
+  ensureBlockIds(memo)
+  selectLines(memo, { tablePos: 0, orientation: 'row', indices: [1] })
+  press('editor.indent.adjust', { delta: 1 })
+  expect([...memo.view.dom.querySelectorAll('td [data-indent]')].map(line => line.textContent)).toEqual([
+    'c',
+    'd',
+  ])
 })
 
 test('the host aligns a selected column of a table as a whole', () => {

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { type ActionName, runAction } from '../../editing/actions.ts'
+import { type ActionName, canRunAction, memoAction, runAction } from '../../editing/actions.ts'
 import { whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { type HostCommand, registeredFeatures } from '../../editing/features.ts'
 import { clearEditorSelection } from '../../editing/focus/clearEditorSelection.ts'
@@ -16,7 +16,8 @@ import {
   toggleLineMark,
 } from '../../tables/operations/lineMarks.ts'
 import type { LineOrientation } from '../../tables/operations/resolveTable.ts'
-import { selectedLines } from '../../tables/selection/lineSelection.ts'
+import { selectWholeLine } from '../../tables/operations/selectCells.ts'
+import { selectedLines, selectLines } from '../../tables/selection/lineSelection.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
 
@@ -30,7 +31,7 @@ const choice =
   (field: string, actions: Record<string, ActionName>): HostCommand =>
   (editor, payload) => {
     const action = actions[String(payload[field])]
-    if (action) runAction(editor, action)
+    if (action) changeBlocks(editor, action)
   }
 
 type LineChange = (tablePos: number, orientation: LineOrientation, indices: readonly number[]) => boolean
@@ -40,6 +41,23 @@ function changeLinesOr(editor: Editor, change: LineChange, action: ActionName, v
   const lines = selectedLines(editor.state)
   if (!lines) return void runAction(editor, action, value)
   asOneUndoStep(editor, () => change(lines.tablePos, lines.orientation, lines.indices))
+}
+
+/** Changes the blocks of all selected cells. */
+function changeBlocks(editor: Editor, action: ActionName, value?: string) {
+  const change: LineChange = (tablePos, orientation, indices) => {
+    for (const index of indices) {
+      // Lines side by side are changed together: where only some are a list, the others become one, too.
+      if (indices.includes(index - 1)) continue
+      let last = index
+      while (indices.includes(last + 1)) last++
+      selectWholeLine(editor, orientation, index, tablePos, last)
+      if (canRunAction(editor, action, value)) memoAction(action).run?.(editor.chain().focus(), value).run()
+    }
+    selectLines(editor, { tablePos, orientation, indices })
+    return true
+  }
+  changeLinesOr(editor, change, action, value)
 }
 
 const mark =
@@ -74,8 +92,8 @@ export const COMMANDS: Record<string, HostCommand> = {
     3: 'heading3',
     4: 'heading4',
   }),
-  'editor.block.quote': button('blockquote'),
-  'editor.block.code': editor => void runAction(editor, 'codeBlock', 'block'),
+  'editor.block.quote': editor => changeBlocks(editor, 'blockquote'),
+  'editor.block.code': editor => changeBlocks(editor, 'codeBlock', 'block'),
   'editor.block.horizontalRule': button('divider'),
   // The host knows the lists by the words of its selection reports, which differ between the hosts.
   'editor.list.toggle': choice('type', {

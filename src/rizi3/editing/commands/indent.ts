@@ -1,5 +1,7 @@
 import { type CommandProps, type Editor, Extension } from '@tiptap/core'
-import { AllSelection, TextSelection } from '@tiptap/pm/state'
+import { GapCursor } from '@tiptap/pm/gapcursor'
+import type { Node } from '@tiptap/pm/model'
+import { NodeSelection } from '@tiptap/pm/state'
 import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 import { isListItem, listItemAround } from './listItemAround.ts'
 
@@ -70,10 +72,10 @@ export const Indent = Extension.create<IndentOptions>({
 
 function indentLines({ tr, dispatch }: CommandProps, delta: number, options: IndentOptions): boolean {
   const { selection, doc } = tr
-  if (!(selection instanceof TextSelection || selection instanceof AllSelection)) return false
+  if (selection instanceof NodeSelection || selection instanceof GapCursor) return false
   const { types, minLevel, maxLevel } = options
   let isChanged = false
-  doc.nodesBetween(selection.from, selection.to, (node, position) => {
+  const indentLine = (node: Node, position: number) => {
     if (!types.includes(node.type.name)) return !isListItem(node.type.name)
     const before = node.attrs.indent ?? 0
     const level = Math.min(Math.max(before + delta, minLevel), maxLevel)
@@ -82,7 +84,8 @@ function indentLines({ tr, dispatch }: CommandProps, delta: number, options: Ind
       if (dispatch) tr.setNodeAttribute(position, 'indent', level > minLevel ? level : null)
     }
     return false
-  })
+  }
+  for (const { $from, $to } of selection.ranges) doc.nodesBetween($from.pos, $to.pos, indentLine)
   return isChanged
 }
 

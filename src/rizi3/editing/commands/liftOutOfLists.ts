@@ -13,30 +13,32 @@ export function liftOutOfLists({ tr }: CommandProps): boolean {
   do {
     steps = tr.steps.length
     // From the last one up, which leaves the places of the others.
-    for (const list of selectedLists(tr).reverse()) liftItems(tr, list)
+    for (const part of selectedParts(tr)) liftItems(tr, part)
   } while (tr.steps.length > steps)
   return true
 }
 
-/** The content of the outermost lists. */
-function selectedLists({ doc, selection }: Transaction): Range[] {
-  const lists: Range[] = []
-  doc.nodesBetween(selection.from, selection.to, (node, position) => {
-    const isList = node.type.isInGroup('list')
-    if (isList) lists.push({ from: position + 1, to: position + node.nodeSize - 1 })
-    return !isList
-  })
-  return lists
+/** What is selected in each of the outermost lists, the last one first. Selected cells are ranges of their own. */
+function selectedParts({ doc, selection }: Transaction): Range[] {
+  const parts: Range[] = []
+  for (const { $from, $to } of selection.ranges)
+    doc.nodesBetween($from.pos, $to.pos, (node, position) => {
+      const isList = node.type.isInGroup('list')
+      if (isList)
+        parts.push({
+          from: Math.max(position + 1, $from.pos),
+          to: Math.min(position + node.nodeSize - 1, $to.pos),
+        })
+      return !isList
+    })
+  return parts.sort((one, other) => other.from - one.from)
 }
 
-/** Lifts what is selected within a list. */
 function liftItems(tr: Transaction, { from, to }: Range) {
   const { selection } = tr
-  if (from <= selection.from && selection.to <= to) return liftSelectedItems(tr)
+  if (from === selection.from && to === selection.to) return liftSelectedItems(tr)
   const earlier = tr.mapping.maps.length
-  const $from = tr.doc.resolve(Math.max(from, selection.from))
-  const $to = tr.doc.resolve(Math.min(to, selection.to))
-  liftSelectedItems(tr.setSelection(TextSelection.between($from, $to)))
+  liftSelectedItems(tr.setSelection(TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(to))))
   tr.setSelection(selection.map(tr.doc, tr.mapping.slice(earlier)))
 }
 

@@ -57,11 +57,13 @@ function selectCells({ doc }: EditorState, { map, start }: TableInfo, coords: re
   return CellSelection.create(doc, start + anchor, start + head)
 }
 
+/** Selects the cells of a line, or of all lines up to the last one. */
 export function selectWholeLine(
   editor: Editor,
   orientation: LineOrientation,
   index: number,
   tablePos: number,
+  last = index,
 ) {
   try {
     const table = tableAt(editor.state.doc, tablePos)
@@ -71,11 +73,11 @@ export function selectWholeLine(
       orientation === 'row'
         ? [
             { row: index, column: 0 },
-            { row: index, column },
+            { row: last, column },
           ]
         : [
             { row: 0, column: index },
-            { row, column: index },
+            { row, column: last },
           ]
     const transaction = cellSelectionFromCoords(editor, tablePos, ends, 'transaction')
     if (transaction) editor.view.dispatch(transaction)
