@@ -51,3 +51,17 @@ test('of two answers that cross, the newer one counts', async () => {
   await act(async () => answers[0](list([], 'old')))
   expect(container.textContent).toBe('new')
 })
+
+const Panel = () => {
+  const data = useReferenceList('memo')
+  return data && <ReferencePanel data={data} layout="app" />
+}
+
+test('a title that is no text hides no links', async () => {
+  const outgoing = [{ memoId: 'a', title: { text: 'Seats' } }, null, { memoId: 'b', title: 'Plan' }]
+  const data = { ...list([]), outgoing, incoming: null, outgoingTotal: 2 }
+  host.container.request = async () => ({ code: 0, data }) as never
+  const { getByRole } = await render(<Panel />)
+  await expect.element(getByRole('link', { name: 'Plan' })).toBeVisible()
+  await expect.element(getByRole('link', { name: 'Untitled' })).toBeVisible()
+})

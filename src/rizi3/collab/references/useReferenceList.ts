@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createEmitter } from '../../../common/createEmitter.ts'
+import { isRecord } from '../../../common/isRecord.ts'
 import { requestServer } from '../../shell/services/requestServer.ts'
 
 /** What the server knows of the links between this memo and others. */
@@ -45,7 +46,7 @@ export function useReferenceList(memoId: string): ReferenceList | null {
         method: 'POST',
         data: { memoId },
       })
-      if (number === latest && code === 0 && data) setAnswer({ memoId, data })
+      if (number === latest && code === 0 && data) setAnswer({ memoId, data: readReferences(data) })
     }
     const loadIfVisible = () => {
       if (document.visibilityState === 'visible') void load()
@@ -64,3 +65,14 @@ export function useReferenceList(memoId: string): ReferenceList | null {
 
   return answer?.memoId === memoId ? answer.data : null
 }
+
+/** One wrong title would hide the links to all memos. */
+function readReferences(data: ReferenceList): ReferenceList {
+  const incoming = titled(data.incoming).map(each => ({ ...each, positions: titled(each.positions) }))
+  return { ...data, incoming, outgoing: titled(data.outgoing) }
+}
+
+const titled = <Row extends { title: string }>(rows: readonly Row[] | null | undefined): Row[] =>
+  (Array.isArray(rows) ? (rows as Row[]) : [])
+    .filter(row => isRecord(row))
+    .map(row => ({ ...row, title: typeof row.title === 'string' ? row.title : '' }))
