@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../common/isRecord.ts'
 import type { ApiEnvelope, ChangesAnswer, SnapshotAnswer, TableAnswer } from '../model/answer.ts'
 import { GRID_API, type GridOperation } from '../model/contract.ts'
 import type { GridField } from '../model/field.ts'
@@ -184,9 +185,9 @@ export function createGridSyncApi(wireTableId?: () => string | undefined, reques
         truncated,
       } = answer as Partial<SnapshotAnswer>
       return {
-        rows: rows.map(readRow),
-        fields,
-        views,
+        rows: recordsIn(rows).map(readRow),
+        fields: recordsIn(fields),
+        views: recordsIn(views),
         syncCursor,
         truncated: truncated !== false,
         total: answer.total ?? rows.length,
@@ -211,8 +212,8 @@ export function createGridSyncApi(wireTableId?: () => string | undefined, reques
       return (
         answer && {
           name: answer.table?.name,
-          fields: answer.fields ?? [],
-          views: answer.views ?? [],
+          fields: recordsIn(answer.fields ?? []),
+          views: recordsIn(answer.views ?? []),
           defaultViewId: answer.table?.defaultViewId,
         }
       )
@@ -236,6 +237,9 @@ export function createGridSyncApi(wireTableId?: () => string | undefined, reques
     },
   }
 }
+
+/** One null among them would keep the whole table from being shown. */
+const recordsIn = <Item>(list: readonly Item[]): Item[] => list.filter(item => isRecord(item))
 
 function readRow({ rowId, rev, sortKey, data }: GridRow): GridRow {
   return { rowId, rev, ...(sortKey !== undefined && { sortKey }), data: data ?? {} }

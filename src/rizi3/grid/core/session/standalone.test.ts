@@ -47,3 +47,22 @@ test('a page without a server has a whole table of its own', async () => {
   expect((await again.drafts.list()).map(view => view.name)).toEqual(['Grid view', 'Plans'])
   expect(errors).toEqual([])
 })
+
+test('a null among the columns, views and rows that a server gives hides no table', async () => {
+  const errors: GridErrorReport[] = []
+  configureGrid({
+    cacheKey: 'nulls',
+    request: async ({ url, data }) => {
+      const answer = await handleGridMock(url, JSON.parse(JSON.stringify(data)))
+      const withNull = ([name, value]: [string, unknown]) => [
+        name,
+        Array.isArray(value) ? [null, ...value] : value,
+      ]
+      return { ...answer, data: Object.fromEntries(Object.entries(answer.data ?? {}).map(withNull)) }
+    },
+    onError: report => errors.push(report),
+  })
+  const { store } = await open()
+  expect(store.snapshot().fields).not.toHaveLength(0)
+  expect(errors).toEqual([])
+})
