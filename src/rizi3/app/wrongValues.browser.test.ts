@@ -10,6 +10,7 @@ import type { ContentNode } from '../editing/content/sample.ts'
 import { EditorExtensionKit } from '../kits/documentKit.ts'
 import { createInitialEditorState, useEditorStore } from '../shell/editorStore.ts'
 import { openSharedMemo } from '../testing/testMemo.ts'
+import { findOutlineHeadings } from '../tools/outline/outlineHeadings.ts'
 
 const schema = getSchema(EditorExtensionKit())
 const content = samples.flatMap(sample => sample.content)
@@ -176,6 +177,15 @@ test.each(['doc', 'blockquote', 'tableCell', 'tableRow', 'bulletList', 'column']
     editor.state.doc.check()
   },
 )
+
+test('the host hears only of levels that headings have', () => {
+  const { editors, copies } = openSharedMemo(1)
+  const heading = new Y.XmlElement('heading')
+  heading.setAttribute('level', 42 as never)
+  heading.insert(0, [new Y.XmlText('Plan')])
+  copies[0].getXmlFragment('default').push([heading])
+  expect(findOutlineHeadings(editors[0].state.doc)).toMatchObject([{ text: 'Plan', level: 1 }])
+})
 
 test('what was no content, and has been removed again, stops nobody who comes back online', () => {
   const { editors, copies } = openSharedMemo(2, '<p>one</p><p>two</p>')

@@ -15,10 +15,23 @@ const TextKit = StarterKit.extend({
   addExtensions() {
     return this.parent!().map(part => {
       if (part instanceof Mark) return withSignsBehindBreaks(part)
+      if (part.name === 'heading') return withRightLevel(part as Node)
       return part.name === 'orderedList' ? withoutPasteReader(part as Node) : part
     })
   },
 })
+
+/** Any other level is drawn as the first, but would be told to the host as it is, and give Markdown as many signs. */
+const withRightLevel = (heading: Node) =>
+  heading.extend({
+    addAttributes() {
+      return { level: { default: 1, rendered: false, validate: checkLevel } }
+    },
+  })
+
+function checkLevel(level: unknown) {
+  if (![1, 2, 3, 4, 5, 6].includes(level as number)) throw new RangeError(`No level of a heading: ${level}`)
+}
 
 /** Tiptap's reader of pasted lists takes "A. Smith" for one, and splits code. Lists are read with all other Markdown. */
 const withoutPasteReader = (list: Node) => list.extend({ addProseMirrorPlugins: () => [] })
