@@ -178,6 +178,26 @@ test.each(['doc', 'blockquote', 'tableCell', 'tableRow', 'bulletList', 'column']
   },
 )
 
+test.each(['paragraph', 'heading', 'codeBlock'])('the words of a block within a %s join its own', name => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p>before</p>')
+  const [faulty, editor] = editors
+  faulty.destroy()
+  const [line, inner] = [new Y.XmlElement(name), new Y.XmlElement('paragraph')]
+  inner.insert(0, [new Y.XmlText('two ')])
+  line.insert(0, [new Y.XmlText('one '), inner, new Y.XmlText('three')])
+  copies[0].getXmlFragment('default').push([line])
+  synchronise()
+  editor.commands.focus('end')
+  editor.commands.insertContent('!')
+  synchronise()
+  const blocks = editor.state.doc.content.content.map(({ type, textContent }) => [type.name, textContent])
+  expect(blocks).toEqual([
+    ['paragraph', 'before'],
+    [name, 'one two three!'],
+  ])
+  expect(copies[0].getXmlFragment('default').toString()).toMatch(/one two three!<\/\w+>$/)
+})
+
 test('the host hears only of levels that headings have', () => {
   const { editors, copies } = openSharedMemo(1)
   const heading = new Y.XmlElement('heading')

@@ -21,9 +21,7 @@ function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
   const children: Node[] = []
   for (const child of shared.toArray()) {
     if (child instanceof Y.XmlText && type.inlineContent) {
-      dropEmbeds(child)
-      dropMarksRefusedBy(type, child)
-      children.push(...textNodes(child, type.schema))
+      children.push(...textNodes(child, type))
       continue
     }
     const element = child instanceof Y.XmlText ? wrapWords(shared, child, type) : child
@@ -92,12 +90,13 @@ export function forgetMisplaced(deleted: Y.Item, { store }: Y.Doc) {
   if (type && !isXml && deleted.parent instanceof Y.XmlFragment) deleted.gc(store, false)
 }
 
-/** Removes an element that can't stand here; its words get paragraphs. */
+/** Removes an element that can't stand here; its words get paragraphs, or join the line that it stands in. */
 function keepWords(shared: Y.XmlFragment, misplaced: Y.XmlElement, type: NodeType): Node[] {
   const isText = (each: unknown) => each instanceof Y.XmlText
   const texts = misplaced instanceof Y.XmlElement ? [...misplaced.createTreeWalker(isText)] : []
   const kept = texts.flatMap(text => {
     const line = wrapWords(shared, text as Y.XmlText, type, misplaced)
+    if (line instanceof Y.XmlText) return textNodes(line, type)
     return (line && refit(line, type.schema.nodes[line.nodeName])) ?? []
   })
   remove(misplaced)
@@ -108,28 +107,27 @@ function keepWords(shared: Y.XmlFragment, misplaced: Y.XmlElement, type: NodeTyp
 function wrapWords(
   shared: Y.XmlFragment,
   text: Y.XmlText,
-  { contentMatch, schema }: NodeType,
+  { contentMatch, inlineContent, schema }: NodeType,
   place: Y.XmlText | Y.XmlElement = text,
 ) {
   dropEmbeds(text)
-  const wrappers = text.length ? contentMatch.findWrapping(schema.nodes.paragraph) : null
+  const { paragraph } = schema.nodes
+  const around = inlineContent ? [] : contentMatch.findWrapping(paragraph)?.concat(paragraph)
+  const wrappers = text.length ? around : null
   const index = shared.toArray().indexOf(place)
   if (wrappers) {
     const written = text.toDelta()
     const words = new Y.XmlText()
     words.applyDelta(written)
-    const element = [...wrappers, schema.nodes.paragraph].reduceRight<Y.XmlElement | Y.XmlText>(
-      (inner, { name }) => {
-        const outer = new Y.XmlElement(name)
-        outer.insert(0, [inner])
-        return outer
-      },
-      words,
-    )
+    const element = wrappers.reduceRight<Y.XmlElement | Y.XmlText>((inner, { name }) => {
+      const outer = new Y.XmlElement(name)
+      outer.insert(0, [inner])
+      return outer
+    }, words)
     writeAsEveryone(shared, () => shared.insert(index, [element]), JSON.stringify(written))
   }
   remove(text)
-  return wrappers ? (shared.get(index) as Y.XmlElement) : null
+  return wrappers ? (shared.get(index) as Y.XmlElement | Y.XmlText) : null
 }
 
 function dropEmbeds(text: Y.XmlText) {
@@ -140,7 +138,11 @@ function dropEmbeds(text: Y.XmlText) {
   }
 }
 
-function textNodes(text: Y.XmlText, schema: Schema): Node[] {
+/** The nodes of a textblock's text, which loses what can't stand there. */
+function textNodes(text: Y.XmlText, type: NodeType): Node[] {
+  const { schema } = type
+  dropEmbeds(text)
+  dropMarksRefusedBy(type, text)
   return text
     .toDelta()
     .map(({ insert, attributes = {} }: { insert: string; attributes?: Record<string, object> }) =>
