@@ -2,7 +2,6 @@ import * as Y from 'yjs'
 import { randomId } from '../../../common/randomId.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { MEETING_CARD, type MeetingCardAttributes } from '../block/attributes.ts'
-import { cardElementsIn } from '../block/cardElements.ts'
 import { RecordingStatus } from '../status.ts'
 import { getTranscriptArray, identityOf, readSentences } from '../transcript/cardTranscript.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
@@ -68,7 +67,10 @@ export function findOrInsertMeetingCard(yDoc: Y.Doc, preferredId?: string): stri
   return cardId
 }
 
-const cardsIn = (yDoc: Y.Doc) => cardElementsIn(yDoc) as unknown as CardElement[]
+function cardsIn(yDoc: Y.Doc): CardElement[] {
+  const isCard = (type: unknown) => type instanceof Y.XmlElement && type.nodeName === MEETING_CARD
+  return [...yDoc.getXmlFragment('default').createTreeWalker(isCard)] as unknown as CardElement[]
+}
 
 /** Settles when the server has all that was written, or at the latest after a few seconds. */
 export async function untilSaved(): Promise<void> {
