@@ -44,8 +44,8 @@ export interface BlockCaption {
 }
 
 /**
- * The caption below a block, kept in the attribute `desc`. What is being written is never overwritten, and is written
- * by block id: a view whose block was dragged or scrolled away has no position any more.
+ * The caption below a block, kept in the attribute `desc`. What is being written is merged with what others save meanwhile.
+ * It is saved by block id: a view whose block was dragged or scrolled away has no position any more.
  */
 export function createBlockCaption({ editor, getPos, host, card }: CaptionOptions): BlockCaption {
   const frame = Object.assign(document.createElement('div'), { className: 'block-caption-frame' })
@@ -83,7 +83,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     if (merged === theirs) return
     const transaction = editor.state.tr.setNodeAttribute(block.position, 'desc', merged || null)
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
-    own ??= followOwnValue(getEditorSharedDoc(editor), block => block.getAttribute('id') === id, 'desc')
+    own ??= followOwnValue(getEditorSharedDoc(editor), element => element.getAttribute('id') === id, 'desc')
     own.note()
   }
 

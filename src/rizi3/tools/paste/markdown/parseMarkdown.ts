@@ -27,12 +27,12 @@ github.text = Object.fromEntries(
     code,
     [constructs!].flat().flatMap(construct => {
       if (construct.name === 'emailAutolink') return []
-      return /^(www|protocol)Autolink$/.test(construct.name ?? '') ? [seldom(construct)] : [construct]
+      return /^(www|protocol)Autolink$/.test(construct.name ?? '') ? [withLimit(construct)] : [construct]
     }),
   ]),
 )
 
-function seldom(construct: Construct): Construct {
+function withLimit(construct: Construct): Construct {
   return {
     ...construct,
     tokenize(effects, ok, nok) {
