@@ -1,3 +1,4 @@
+import { listenToPage } from '../../../common/listenToPage.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { translate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
@@ -80,17 +81,13 @@ export class TranscriptConnection {
 
   constructor(private readonly recording: TranscribedRecording) {
     this.log = new ConnectionLog(recording)
-    const goOffline = () => this.handleOffline()
-    const goOnline = () => void this.handleOnline()
-    globalThis.addEventListener?.('offline', goOffline)
-    globalThis.addEventListener?.('online', goOnline)
     this.ends = [
       onMeetingMessage((code, message) => this.handleTranscriptCode(code, message)),
       onMeetingSocketClose(({ code, reason, wasClean }) => {
         this.handleTranscriptClose({ closeCode: code, reason, wasClean })
       }),
-      () => globalThis.removeEventListener?.('offline', goOffline),
-      () => globalThis.removeEventListener?.('online', goOnline),
+      listenToPage('offline', () => this.handleOffline()),
+      listenToPage('online', () => void this.handleOnline()),
     ]
   }
 

@@ -1,4 +1,5 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
+import { listenToPage } from '../../../../common/listenToPage.ts'
 import { RETRY_DELAYS_MS } from '../model/contract.ts'
 import { generateObjectId } from '../model/ids.ts'
 import { getRuntime } from '../runtime.ts'
@@ -93,10 +94,10 @@ function plan(localId: string, effort: Effort) {
   const again = () => void ensureTableId(localId)
   const delay = RETRY_DELAYS_MS[Math.min(effort.attempts, RETRY_DELAYS_MS.length - 1)]
   const timer = setTimeout(again, delay)
-  globalThis.addEventListener?.('online', again)
+  const endListening = listenToPage('online', again)
   effort.cancel = () => {
     clearTimeout(timer)
-    globalThis.removeEventListener?.('online', again)
+    endListening()
   }
 }
 
