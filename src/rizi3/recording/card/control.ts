@@ -1,3 +1,4 @@
+import { listenToPage } from '../../../common/listenToPage.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
@@ -7,11 +8,10 @@ import { i18n } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import { claimCard } from '../block/liveness.ts'
-import { registerQuitHandshake } from '../coordination/quitHandshake.ts'
 import { SharedStateClaim } from '../coordination/sharedState.ts'
 import { tabRecordingLock } from '../coordination/tabRecordingLock.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
-import { backOffDelay, MOST_ATTEMPTS, SETTINGS } from '../settings.ts'
+import { SETTINGS } from '../settings.ts'
 import { isUnderWay, MicLossKind, RecordingNoticeKind, RecordingStatus } from '../status.ts'
 import { rememberedCards } from '../storage/rememberedCards.ts'
 import { getTranscriptArray, TranscriptWriter } from '../transcript/cardTranscript.ts'
@@ -19,6 +19,7 @@ import { defaultTranscriptLanguage } from '../transcript/languages.ts'
 import { isInterim, type TranscriptMessage, TranscriptMessageCode } from '../transcript/messages.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
 import type { CardBlock } from './cardBlock.ts'
+import { EndedRecordings } from './endedRecordings.ts'
 import { HostRecording } from './hostRecording.ts'
 import { type CreateRecorder, PageRecording, type StopReason } from './pageRecording.ts'
 import { runRecordingPrechecks } from './prechecks.ts'
@@ -78,16 +79,17 @@ export class MeetingCardControl {
   private starting: object | null = null
   /** Settles when the last recording is stored, and the last start has cleaned up after itself. */
   private idle: Promise<unknown> = Promise.resolve()
-  /** Recordings that have ended and aren't uploaded yet. */
-  private waiting: PageRecording[] = []
-  /** The upload of what the device couldn't keep. */
-  private uploading: Promise<void> | null = null
+  private readonly ended = new EndedRecordings({
+    recording: () => this.recording,
+    endForQuit: () => this.end('quit'),
+    upload: isTranscriptComplete =>
+      isTranscriptComplete ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false),
+  })
   private pendingNotice: RecordingNoticeKind | undefined
   private lastStartRecord = Number.NEGATIVE_INFINITY
   /** Set when the user leaves the organisation: until the next recording, nothing more is written or uploaded. */
   private hasLeftOrganisation = false
   private endClaims: (() => void)[] = []
-  private endHold: (() => void) | null = null
   private readonly ends: (() => void)[]
 
   constructor(
@@ -100,8 +102,8 @@ export class MeetingCardControl {
       hasLeftOrganisation: () => this.hasLeftOrganisation,
       isRecording: () => this.recording !== null,
       language: () => this.language,
-      soundInMemory: () => this.waiting.flatMap(({ sound }) => sound),
-      soundIsSafe: isSafe => this.forgetRecordings(isSafe),
+      soundInMemory: () => this.ended.sound,
+      soundIsSafe: isSafe => this.ended.forget(isSafe),
     })
     this.ends = [
       subscribeHostProps((now, before) => {
@@ -301,7 +303,7 @@ export class MeetingCardControl {
     const { docLocalId } = getHostProps() ?? {}
     if (docLocalId) void rememberedCards.remember(docLocalId, cardId)
     this.endClaims = document ? [claimCard(document, cardId)] : []
-    this.followRisk()
+    this.ended.followRisk()
   }
 
   /** Lets others record. */
@@ -367,61 +369,10 @@ export class MeetingCardControl {
     this.show({ interim: [], isConnectionLost: false, ...(isRunning && { notice: null }) })
     this.releaseClaims()
     this.idle = Promise.all([this.idle, stored])
-    if (recording instanceof PageRecording && isRunning) this.waiting.push(recording)
+    if (recording instanceof PageRecording && isRunning) this.ended.add(recording)
     await stored
-    if (recording instanceof PageRecording && recording.isAtRisk) void this.uploadFromMemory()
-    this.followRisk()
-  }
-
-  /** Uploads what the device couldn't keep. What it has whole is uploaded from there, by whichever page gets to it. */
-  private uploadFromMemory(attempt = 1): Promise<void> {
-    const atRisk = this.waiting.filter(({ isAtRisk }) => isAtRisk)
-    // A recording that is gone on with is uploaded as a whole.
-    if (!atRisk.length || this.recording) return Promise.resolve()
-    const isWritten = atRisk.every(({ isTranscriptComplete }) => isTranscriptComplete)
-    this.uploading ??= (
-      isWritten ? this.summary.uploadArchive() : this.summary.syncAndGenerate(false)
-    ).finally(() => {
-      this.uploading = null
-      // Whoever has the summary won't ask for another attempt.
-      if (isWritten && attempt < MOST_ATTEMPTS)
-        setTimeout(() => void this.uploadFromMemory(attempt + 1), backOffDelay(attempt))
-    })
-    return this.uploading
-  }
-
-  private async prepareQuit() {
-    await this.end('quit')
-    await this.uploadFromMemory()
-    if (this.waiting.some(({ isAtRisk }) => isAtRisk))
-      throw new Error('The recording is neither on the device nor uploaded')
-  }
-
-  /** The app and the browser ask before they close while this page has the only copy of some sound. */
-  private followRisk() {
-    const isAtRisk =
-      this.recording instanceof PageRecording || this.waiting.some(recording => recording.isAtRisk)
-    if (!isAtRisk) {
-      this.endHold?.()
-      this.endHold = null
-    } else if (!this.endHold) {
-      const ends = [
-        registerQuitHandshake(() => this.prepareQuit()),
-        listenToPage('beforeunload', event => event.preventDefault()),
-        listenToPage('online', () => void this.uploadFromMemory()),
-      ]
-      this.endHold = () => {
-        for (const end of ends) end()
-      }
-    }
-  }
-
-  private forgetRecordings(isSafe: (recording: PageRecording) => boolean) {
-    const safe = this.waiting.filter(isSafe)
-    this.waiting = this.waiting.filter(each => !safe.includes(each))
-    // The device has only a part of these. It deletes the others itself.
-    for (const recording of safe) if (recording.isAtRisk) void recording.discard()
-    this.followRisk()
+    if (recording instanceof PageRecording && recording.isAtRisk) void this.ended.uploadFromMemory()
+    this.ended.followRisk()
   }
 
   private handleSilence(kind: RecordingNoticeKind, elapsedSeconds: number) {
@@ -508,15 +459,15 @@ export class MeetingCardControl {
   }
 
   private async abort() {
-    const isPending = this.isRecording || this.summary.isUploading || this.waiting.length > 0
+    const isPending = this.isRecording || this.summary.isUploading || !this.ended.isEmpty
     if (!isPending && !this.hasLeftOrganisation) return
     this.hasLeftOrganisation = true
     this.summary.abandon()
-    const left = this.waiting.splice(0)
+    const left = this.ended.take()
     try {
       await this.end('organisation_left')
       for (const recording of left) await recording.discard()
-      this.followRisk()
+      this.ended.followRisk()
       if (!this.hasLeftOrganisation) return
       const { cardId } = this.block
       if (this.block.attributes().recordingStatus !== RecordingStatus.STOPPED)
@@ -569,13 +520,4 @@ function noticeFor(errorName: string | undefined): RecordingNoticeKind {
   if (errorName === 'NotFoundError') return RecordingNoticeKind.MIC_UNAVAILABLE
   // Another program may be using it.
   return RecordingNoticeKind.MIC_PERMISSION_ERROR
-}
-
-function listenToPage<Name extends keyof WindowEventMap>(
-  name: Name,
-  listener: (event: WindowEventMap[Name]) => void,
-  capture = false,
-): () => void {
-  globalThis.addEventListener?.(name, listener as EventListener, capture)
-  return () => globalThis.removeEventListener?.(name, listener as EventListener, capture)
 }
