@@ -9,9 +9,9 @@ import { claimPlaceholder, useIsClaimedByOthers } from './claimPlaceholder.ts'
 import { useFileUpload } from './fileUpload.ts'
 import {
   chooseFiles,
+  dismissPlaceholder,
   type PlaceholderAttributes,
   placeholderUpload,
-  removePlaceholder,
 } from './placeholderUploads.ts'
 
 /** Its buttons bring tooltips along, which a memo doesn't need to open. */
@@ -30,7 +30,7 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
   const isUploading = fileItems.some(({ status }) => status === 'uploading')
   const remove = (id: string) => {
     removeFileItem(id)
-    if (!upload.getItems().length) removePlaceholder(editor, attributes.nodeId)
+    if (!upload.getItems().length) dismissPlaceholder(editor, attributes.nodeId)
   }
   return (
     <NodeViewWrapper

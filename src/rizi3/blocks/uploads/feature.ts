@@ -6,6 +6,7 @@ import { addStyles } from '../../ui/styleRoot.ts'
 import { handleInsertMedia } from '../files/insertMedia.ts'
 import { ImageUpload } from './imageUpload.ts'
 import { MAX_UPLOAD_SIZE } from './maxUploadSize.ts'
+import { insertPlaceholder } from './placeholderUploads.ts'
 import { uploadImageFile } from './uploadImageFile.ts'
 import uploadStyles from './uploads.css?inline'
 
@@ -71,9 +72,5 @@ function beginUpload(editor: Editor, { accept = '', limit, maxSize }: UploadRequ
     console.warn('[useHostUploadRequest] Upload in progress, please try again later')
     return
   }
-  editor
-    .chain()
-    .focus()
-    .setImageUploadNode({ accept, limit: limit || 1, maxSize })
-    .run()
+  insertPlaceholder(editor, { accept, limit: limit || 1, maxSize })
 }

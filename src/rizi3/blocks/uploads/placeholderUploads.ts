@@ -1,7 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
+import { yUndoPluginKey } from '@tiptap/y-tiptap'
+import type { UndoManager } from 'yjs'
 import { createEmitter } from '../../../common/createEmitter.ts'
+import { randomId } from '../../../common/randomId.ts'
 import { createBlockId } from '../../editing/blockIds.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
@@ -38,6 +41,8 @@ const dismissed = new Set<string>()
 const changes = createEmitter()
 /** What to ask the host for once a placeholder is in the page, by node id. */
 const requests = new Map<string, () => void>()
+/** The undo steps that inserted placeholders, by node id. */
+const insertions = new Map<string, UndoManager['undoStack'][number] | undefined>()
 /** The node ids for which this page has asked the host by itself. */
 const requested = new Set<string>()
 
@@ -100,7 +105,7 @@ export function chooseFiles(editor: Editor, attributes: PlaceholderAttributes, u
   Object.assign(field, { type: 'file', accept, multiple: limit !== 1 })
   field.onchange = () => void upload.uploadFiles([...(field.files ?? [])])
   field.oncancel = () => {
-    if (!upload.getItems().length) removePlaceholder(editor, nodeId)
+    if (!upload.getItems().length) dismissPlaceholder(editor, nodeId)
   }
   field.click()
 }
@@ -133,7 +138,7 @@ export function placeUploads(editor: Editor): Plugin {
 
 function placeUpload(editor: Editor, nodeId: string, upload: FileUpload) {
   const items = upload.getItems()
-  if (!items.length && dismissed.delete(nodeId)) return removePlaceholder(editor, nodeId)
+  if (!items.length && dismissed.delete(nodeId)) return dismissPlaceholder(editor, nodeId)
   if (!items.length || items.some(({ status }) => status === 'uploading')) return
   const arrived = items.filter(({ uploaded }) => uploaded)
   const { state, schema } = editor
@@ -161,6 +166,32 @@ export function replacePlaceholder(editor: Editor, nodeId: string, block: Node) 
   asOneUndoStep(editor, () => editor.view.dispatch(editor.state.tr.insert(position, block)))
   removePlaceholder(editor, nodeId)
 }
+
+/** Inserts a placeholder as an undo step of its own, which is taken back if the user chooses no file. */
+export function insertPlaceholder(editor: Editor, attributes: Partial<PlaceholderAttributes>) {
+  const nodeId = randomId()
+  asOneUndoStep(editor, () =>
+    editor
+      .chain()
+      .focus()
+      .setImageUploadNode({ ...attributes, nodeId })
+      .run(),
+  )
+  insertions.set(nodeId, historyOf(editor)?.undoStack.at(-1))
+}
+
+/** Takes away a placeholder without files, and the line below that came with it unless something has been done since. */
+export function dismissPlaceholder(editor: Editor, nodeId: string | null) {
+  const history = historyOf(editor)
+  const insertion = insertions.get(nodeId ?? '')
+  if (insertion && editor.isEditable && history?.undoStack.at(-1) === insertion) {
+    editor.commands.undo()
+    history.clear(false, true)
+  }
+  removePlaceholder(editor, nodeId)
+}
+
+const historyOf = ({ state }: Editor): UndoManager | undefined => yUndoPluginKey.getState(state)?.undoManager
 
 export function removePlaceholder(editor: Editor, nodeId: string | null) {
   releasePlaceholder(editor, nodeId)

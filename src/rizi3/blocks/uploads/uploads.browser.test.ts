@@ -56,6 +56,30 @@ test('the host begins one upload at a time, and none where nobody may write', ()
   end()
 })
 
+test('whoever chooses no file finds the memo as it was, with what a colleague has added', async () => {
+  const fields: HTMLInputElement[] = []
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
+    fields.push(this)
+  })
+  const { editors, synchronise } = openSharedMemo(2, '<p>above</p><p>below</p>')
+  const [anna, mei] = editors
+  const end = feature.companions!.uploadRequest({ editor: anna, yDoc: null as never })
+  anna.commands.insertContentAt(1, 'right ')
+  anna.commands.setTextSelection(6)
+  host.send('HostRequestUpload', {})
+  synchronise()
+  expect(blocks(mei)).toContain('imageUpload')
+  mei.commands.insertContentAt(mei.state.doc.content.size - 1, ' it')
+  synchronise()
+  fields[0].dispatchEvent(new Event('cancel'))
+  expect(anna.state.doc.toString()).toBe('doc(paragraph("right above"), paragraph("below it"))')
+  anna.commands.redo()
+  expect(uploadsIn(anna)).toEqual([])
+  anna.commands.undo()
+  expect(anna.state.doc.toString()).toBe('doc(paragraph("above"), paragraph("below it"))')
+  end()
+})
+
 test('files take the place of their placeholder when all have ended, and undo leaves no empty one', async () => {
   const { editors } = openSharedMemo(1, '<p>above</p>')
   const [memo] = editors
