@@ -1,4 +1,4 @@
-import { Fragment, type Node } from '@tiptap/pm/model'
+import { Fragment, Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
@@ -12,13 +12,17 @@ const CARET_WEIGHT = 20
  * Left to itself, y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
 export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragment, shown: Node) {
+  let idsBefore: ReadonlySet<unknown> | undefined
+  let idsNow: typeof idsBefore
   visit(changed, shown, shown)
 
   /** Returns whether something in the element changed places. Then all of the element is written. */
   function visit(shared: Y.XmlFragment, node: Node, parent: Node): boolean {
+    const { tableRole } = node.type.spec
+    // Rows and cells of tables have their own order below.
+    if (!node.inlineContent && tableRole !== 'table' && tableRole !== 'row') moveBetweenElements(shared, node)
     const children = shared.toArray() as Y.XmlElement[]
     if (node.inlineContent || children.length !== node.childCount) return false
-    const { tableRole } = node.type.spec
     // Typing changes one child, and must not pay for this.
     const isSeveral = children.filter((child, at) => binding.mapping.get(child) !== node.child(at)).length > 1
     let isMoved = (tableRole || isSeveral) && moveChildren(shared, children, node, parent)
@@ -31,6 +35,37 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
     }
     if (isMoved && shared instanceof Y.XmlElement) write(shared, node)
     return isMoved
+  }
+
+  /** Deletes blocks that now stand in another element, as in a new column, and writes those that come from one. */
+  function moveBetweenElements(shared: Y.XmlFragment, node: Node) {
+    const ids = shared.toArray().map(child => (child as Y.XmlElement).getAttribute('id'))
+    const shownIds = new Set(node.children.map(({ attrs }) => attrs.id))
+    for (const [at, id] of [...ids.entries()].reverse()) {
+      if (!id || shownIds.has(id) || !isStaying(id)) continue
+      binding.mapping.delete(shared.get(at) as Y.XmlElement)
+      shared.delete(at, 1)
+      ids.splice(at, 1)
+    }
+    const present = new Set(ids)
+    let before: string | undefined
+    for (const child of node.children) {
+      const { id } = child.attrs
+      if (!present.has(id)) {
+        if (!id || !isStaying(id)) continue
+        const place = before ? ids.indexOf(before) + 1 : 0
+        write(childrenBetween(shared, place, place), node.copy(Fragment.from(child)))
+        ids.splice(place, 0, id)
+      }
+      before = id
+    }
+  }
+
+  /** Whether the changed part had a block before and still has it. */
+  function isStaying(id: string): boolean {
+    idsBefore ??= idsIn(changed.toArray().map(child => binding.mapping.get(child as Y.XmlElement)))
+    idsNow ??= idsIn([shown])
+    return idsBefore.has(id) && idsNow.has(id)
   }
 
   /** Writes children that changed places, moved cells included. Returns whether any did. */
@@ -83,6 +118,19 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
     updateYFragment(binding.doc, shared, node, binding)
     if (!(shared instanceof Y.XmlElement)) binding.mapping.delete(shared)
   }
+}
+
+function idsIn(nodes: readonly unknown[]): ReadonlySet<unknown> {
+  const ids = new Set<unknown>()
+  for (const node of nodes) {
+    if (!(node instanceof Node)) continue
+    ids.add(node.attrs.id)
+    node.descendants(({ attrs, isTextblock }) => {
+      ids.add(attrs.id)
+      return !isTextblock
+    })
+  }
+  return ids
 }
 
 /** The elements in which others have their carets. */
@@ -141,8 +189,14 @@ export function childrenBetween(parent: Y.XmlFragment, from: number, to: number)
     toArray: () => parent.slice(from, to),
     get: index => parent.get(from + index),
     slice: (start = 0, end = to - from) => parent.slice(from + start, from + end),
-    insert: (index, content) => parent.insert(from + index, content),
-    delete: (index, length) => parent.delete(from + index, length),
+    insert(index, content) {
+      parent.insert(from + index, content)
+      to += content.length
+    },
+    delete(index, length = 1) {
+      parent.delete(from + index, length)
+      to -= length
+    },
   }
   return part as Y.XmlFragment
 }

@@ -92,3 +92,20 @@ test('a table without ids stays single when two people open the memo at once', (
   vi.useRealTimers()
   expect(settle()).toBe('a b one')
 })
+
+const columns = (...contents: string[]) =>
+  `<div data-type="columns">${contents.map(content => `<div data-type="column">${content}</div>`).join('')}</div>`
+const C = '<p data-id="c">three</p>'
+
+test.each([
+  ['beside another', A + B + C, B + columns(C, A), 'two three one'],
+  ['out of a column', columns(A, B) + C, B + C + A, 'two three one'],
+  ['into a quote that is new', A + B + C, `${B}<blockquote>${A}${C}</blockquote>`, 'two one three'],
+])('a block that is moved %s takes along what others write in it', (_name, before, after, expected) => {
+  const { editors, settle } = open(4, before)
+  const [mover, ...writers] = editors
+  for (const [at, id] of ['a', 'b', 'c'].entries()) type(writers[at], id, id)
+  mover.commands.setContent(after)
+  const withLetters = expected.replace('one', 'onea').replace('two', 'twob').replace('three', 'threec')
+  expect(settle()).toBe(withLetters)
+})
