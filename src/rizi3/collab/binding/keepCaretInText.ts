@@ -13,6 +13,8 @@ import { mergedCell } from './mergedCell.ts'
  */
 export function keepCaretInText(binding: ProsemirrorBinding): () => void {
   const { doc } = binding
+  /** Letters before the caret that the moved block lacks until whoever moved it has put them there. */
+  let awaited: { text: Y.XmlText; offset: number; letters: string } | null = null
 
   function isInLiveText(position: Y.RelativePosition): boolean {
     const found = Y.createAbsolutePositionFromRelativePosition(position, doc)
@@ -26,7 +28,11 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     const $caret = shown.resolve(offset)
     const { parent } = $caret
     const block = parent.isTextblock && parent.attrs.id ? elementWithId(binding.type, parent.attrs.id) : null
-    if (block) return positionIn(block, offsetInCopy(block, $caret))
+    if (block) {
+      const position = positionIn(block, offsetInCopy(block, $caret))
+      awaited = lettersToCome(position, $caret)
+      return position
+    }
     const merged = mergedCell($caret, id => {
       const cell = elementWithId(binding.type, id)
       return (
@@ -49,8 +55,30 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     return positionIn(line, above!.content.size + $caret.parentOffset)
   }
 
+  /** The letters before a caret that don't stand before its place in the copy. */
+  function lettersToCome(position: Y.RelativePosition, { parent, parentOffset }: ResolvedPos) {
+    const found = Y.createAbsolutePositionFromRelativePosition(position, doc)
+    if (!(found?.type instanceof Y.XmlText) || (found.type.parent as Y.XmlElement).length !== 1) return null
+    const before = parent.textBetween(0, parentOffset, '', LEAF)
+    const letters = before.slice(found.index)
+    return letters ? { text: found.type, offset: found.index, letters } : null
+  }
+
+  /** Moves a caret that still waits there behind those of the awaited letters that have come. */
+  function behindAwaited(position: Y.RelativePosition): Y.RelativePosition {
+    const found = awaited && Y.createAbsolutePositionFromRelativePosition(position, doc)
+    if (!awaited || found?.type !== awaited.text || found.index !== awaited.offset) return position
+    const { text, offset, letters } = awaited
+    const behind = textIn(text).slice(offset)
+    let length = 0
+    while (length < letters.length && behind[length] === letters[length]) length++
+    const rest = letters.slice(length)
+    awaited = rest ? { text, offset: offset + length, letters: rest } : null
+    return Y.createRelativePositionFromTypeIndex(text, offset + length, -1)
+  }
+
   function follow(position: Y.RelativePosition, offset: number) {
-    if (isInLiveText(position)) return { position, offset: -1 }
+    if (isInLiveText(position)) return { position: behindAwaited(position), offset: -1 }
     const moved = inMovedBlock(offset)
     return moved ? { position: moved, offset: -1 } : { position, offset }
   }
@@ -58,8 +86,9 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
   function followText() {
     const selection = binding.beforeTransactionSelection
     if (!selection) return
-    const anchor = follow(selection.anchor, selection.absAnchor)
     const head = follow(selection.head, selection.absHead)
+    const isCaret = selection.absAnchor === selection.absHead
+    const anchor = isCaret ? head : follow(selection.anchor, selection.absAnchor)
     binding.beforeTransactionSelection = {
       ...selection,
       anchor: anchor.position,
@@ -91,14 +120,16 @@ function lastTextIn(shared: Y.XmlElement): Y.XmlText | Y.XmlElement {
 function offsetInCopy(copy: Y.XmlElement, { parent, parentOffset }: ResolvedPos): number {
   const text = copy
     .toArray()
-    .flatMap((child): { insert: unknown }[] =>
-      child instanceof Y.XmlText ? child.toDelta() : [{ insert: LEAF }],
-    )
-    .map(({ insert }) => (typeof insert === 'string' ? insert : LEAF))
+    .map(child => (child instanceof Y.XmlText ? textIn(child) : LEAF))
     .join('')
   const before = parent.textBetween(0, parentOffset, '', LEAF)
   const behind = parent.textBetween(parentOffset, parent.content.size, '', LEAF)
   return !text.startsWith(before) && text.endsWith(behind) ? text.length - behind.length : parentOffset
+}
+
+function textIn(text: Y.XmlText): string {
+  const runs: { insert: unknown }[] = text.toDelta()
+  return runs.map(({ insert }) => (typeof insert === 'string' ? insert : LEAF)).join('')
 }
 
 function lengthOf(block: Y.XmlElement): number {
