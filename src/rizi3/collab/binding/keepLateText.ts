@@ -11,6 +11,13 @@ import { deletedByServer } from './receiveUpdate.ts'
 /** Below it, there are too few client ids to take one at random. */
 const SMALL_ID = 2 ** 20
 
+/** Something new that is no line of text: a row or cell of a table, an item of a list, a picture. */
+interface LateElement {
+  element: Y.XmlElement
+  createNode: () => Node | null
+  writer: number
+}
+
 interface LateBlock {
   element: Y.XmlElement
   letters: Letter[]
@@ -24,6 +31,7 @@ interface LateBlock {
 export function keepLateText(binding: ProsemirrorBinding): () => void {
   const { doc: yDoc } = binding
   let late: LateBlock[] = []
+  let lateElements: LateElement[] = []
   let earlyId = yDoc.clientID
 
   /**
@@ -42,9 +50,19 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     if (local || deleted) for (const item of items) item.keep = true
     const schema = binding.prosemirrorView?.state.schema
     if (!deleted || !schema) return
+    const added = new Set<unknown>(
+      items.map(elementOf).filter(element => element && isNew(element, transaction, schema)),
+    )
+    for (const item of items) {
+      const element = elementOf(item)
+      if (!element || !added.has(element) || added.has(element.parent)) continue
+      const createNode = () => nodeOf(element, schema, transaction, deleted)
+      lateElements.push({ element, createNode, writer: item.id.client })
+    }
     const blocks = new Map<Y.XmlElement, number[]>()
     for (const { content, parent, id } of items) {
       const block = (parent as Y.XmlText).parent
+      if (added.has(block?.parent)) continue
       if (content instanceof Y.ContentString && block instanceof Y.XmlElement && block._item!.deleted)
         getOrAdd(blocks, block, () => []).push(id.client)
     }
@@ -53,6 +71,17 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
       if (letters.some(({ node, isLate }) => isLate && node))
         late.push({ element, letters, writer: Math.min(...writers) })
     }
+  }
+
+  /** Whether something arrived that is no line of text, and neither moved nor holds a block that did. */
+  function isNew(element: Y.XmlElement, transaction: Y.Transaction, schema: Schema): boolean {
+    const type = schema.nodes[element.nodeName]
+    return Boolean(type?.isBlock && !type.inlineContent) && !holdsCopy(element, transaction)
+  }
+
+  function holdsCopy(element: Y.XmlElement, transaction: Y.Transaction): boolean {
+    if (isCopy(element, transaction)) return true
+    return elementsIn(element).some(child => holdsCopy(child, transaction))
   }
 
   /** Whether a block has just arrived that this page moved before: somebody else moved it, too. */
@@ -65,17 +94,24 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     // While the editor writes a change of its own, y-tiptap misses further ones.
     if (transactions.every(({ local }) => local)) return
     const blocks = late
+    const elements = lateElements
     late = []
+    lateElements = []
     const view = binding.prosemirrorView
-    if (!view || !blocks.length) return
+    if (!view || !(blocks.length || elements.length)) return
     const { tr } = view.state
+    for (const { element, createNode } of elements) {
+      const place = placeOf(tr.doc, element._item!)
+      const node = place === null ? null : createNode()
+      if (node) tr.insert(place!, node)
+    }
     for (const { element, letters } of blocks) {
       const present = findBlock(tr.doc, idOf(element._item) ?? '')
       if (present) addLetters(tr, present.position + 1, present.node, letters)
       else addBlock(tr, element, letters)
     }
     if (!tr.docChanged) return
-    const writer = Math.min(...blocks.map(block => block.writer))
+    const writer = Math.min(...[...elements, ...blocks].map(each => each.writer))
     writeBefore(writer, () => view.dispatch(tr.setMeta('addToHistory', false)))
   }
 
@@ -110,9 +146,12 @@ function isWithin(deleted: Y.Transaction['deleteSet'], { id, lastId }: Y.Item): 
   return Y.isDeleted(deleted, id) && Y.isDeleted(deleted, lastId)
 }
 
+function elementOf({ content }: Y.Item): Y.XmlElement | null {
+  return content instanceof Y.ContentType && content.type instanceof Y.XmlElement ? content.type : null
+}
+
 function idOf(item: Y.Item | null): string | undefined {
-  const element = item?.content instanceof Y.ContentType ? (item.content.type as Y.XmlElement) : null
-  return element?._map.get('id')?.content.getContent()[0]
+  return item ? elementOf(item)?._map.get('id')?.content.getContent()[0] : undefined
 }
 
 function lettersOf(
@@ -151,6 +190,32 @@ function lettersOf(
   return letters
 }
 
+/** The elements in another, deleted ones included. */
+function elementsIn(parent: Y.XmlElement): Y.XmlElement[] {
+  const elements: Y.XmlElement[] = []
+  for (let item = parent._start; item; item = item.right) {
+    const element = elementOf(item)
+    if (element) elements.push(element)
+  }
+  return elements
+}
+
+/** What somebody added to an element that this page had deleted. */
+function nodeOf(
+  element: Y.XmlElement,
+  schema: Schema,
+  transaction: Y.Transaction,
+  deleted: Y.Transaction['deleteSet'],
+): Node | null {
+  const type = schema.nodes[element.nodeName]
+  const content = type?.inlineContent
+    ? lettersOf(element, schema, transaction, deleted, false).map(({ node }) => node)
+    : elementsIn(element)
+        .filter(({ _item }) => !Y.isDeleted(deleted, _item!.id))
+        .map(child => nodeOf(child, schema, transaction, deleted))
+  return type?.createAndFill(attributesOf(element._map), content.filter(node => node) as Node[]) ?? null
+}
+
 /** Adds what somebody else wrote in a block that is gone. */
 function addBlock(tr: Transaction, { _item, _map, nodeName }: Y.XmlElement, letters: readonly Letter[]) {
   const place = placeOf(tr.doc, _item!)
@@ -159,26 +224,30 @@ function addBlock(tr: Transaction, { _item, _map, nodeName }: Y.XmlElement, lett
   addLine(tr, place, letters, content => nodes[nodeName].create(attributesOf(_map), content))
 }
 
-/** Behind the block that it stood behind, or first in what is left around it. Cells go with their row or column. */
+/** Behind the block that it stood behind, or first in what is left around it. */
 function placeOf(doc: Node, block: Y.Item): number | null {
   for (let item: Y.Item | null = block; item; item = (item.parent as Y.XmlElement)._item) {
     const parent = item.parent as Y.XmlElement
     const role = doc.type.schema.nodes[parent.nodeName]?.spec.tableRole
-    if (role === 'table' || role === 'row') return null
+    // The column of a cell that went with its row alone is added to the row's copy elsewhere: `repeatCellChanges`.
+    const isInTable = role === 'table' || role === 'row'
+    if (isInTable && item !== block) return null
+    if (role === 'row' && !(parent.parent as Y.XmlElement)._item?.deleted) return null
     for (let before = item.left; before; before = before.left) {
       const sibling = findBlock(doc, lastIdIn(before) ?? '')
       if (sibling) return sibling.position + sibling.node.nodeSize
     }
     const around = findBlock(doc, idOf(parent._item) ?? '')
     if (around) return around.position + 1
+    if (isInTable) return null
   }
   return 0
 }
 
 /** Items of lists have no id: what stands last in them tells the place. */
 function lastIdIn(item: Y.Item): string | undefined {
-  const type = item.content instanceof Y.ContentType ? item.content.type : null
-  const last = type instanceof Y.XmlElement && type.length ? type.get(type.length - 1)._item : null
+  const element = elementOf(item)
+  const last = element?.length ? element.get(element.length - 1)._item : null
   return idOf(item) ?? (last ? lastIdIn(last) : undefined)
 }
 

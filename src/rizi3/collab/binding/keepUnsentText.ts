@@ -44,7 +44,7 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
     if (!known) return
     before ??= view.state
     for (const [element, node] of deleted) {
-      const isNew = !Y.isDeleted(known, element._item!.id)
+      const isNew = !Y.isDeleted(known, element._item!.id) && !isInMovedRow(element, node)
       const letters = node.isTextblock ? lettersOf(element, node, transaction, known) : []
       if (isNew || letters.some(({ isLate }) => isLate)) unsent.push({ node, letters, isNew })
     }
@@ -147,6 +147,11 @@ function putBackBlock(
   tr.replace(start + from, start + end.a + overlap, node.slice(from, end.b + overlap))
 }
 
+/** Whether the cell of a new column went with its row alone. The mover adds the column there, too: `repeatCellChanges`. */
+function isInMovedRow({ parent }: Y.XmlElement, { type }: Node): boolean {
+  return /cell/.test(type.spec.tableRole) && !parent?.parent?._item?.deleted
+}
+
 /** Whether a text holds nothing but what this user saw or had deleted, and lacks only what the user wrote. */
 function isBasedOn(letters: readonly OwnLetter[], text: string): boolean {
   let places = new Set([0])
@@ -162,8 +167,8 @@ function isBasedOn(letters: readonly OwnLetter[], text: string): boolean {
 function placeOfNew(doc: Node, $old: ResolvedPos): number | null {
   for (let depth = $old.depth; depth >= 0; depth--) {
     const parent = $old.node(depth)
-    // Rows and columns that cross are repeated elsewhere.
-    if (parent.type.spec.tableRole === 'table' || parent.type.spec.tableRole === 'row') return null
+    const isInTable = parent.type.spec.tableRole === 'table' || parent.type.spec.tableRole === 'row'
+    if (isInTable && depth < $old.depth) return null
     for (let index = $old.index(depth) - 1; index >= 0; index--) {
       let before = parent.child(index)
       // Items of lists have no id.
@@ -173,6 +178,7 @@ function placeOfNew(doc: Node, $old: ResolvedPos): number | null {
     }
     const around = parent.attrs.id ? findBlock(doc, parent.attrs.id) : null
     if (around) return around.position + 1
+    if (isInTable) return null
   }
   return 0
 }

@@ -1,6 +1,8 @@
 import type { Editor } from '@tiptap/core'
+import { TextSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
+import { runAction } from '../../editing/actions.ts'
 import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
@@ -23,11 +25,22 @@ function open(people: number, html: string) {
   return { ...memo, settle }
 }
 
-/** Moves a block in front of another. */
+/** The same once all blocks have their ids. */
+function openWithIds(people: number, html: string) {
+  vi.useFakeTimers()
+  const memo = open(people, html)
+  vi.advanceTimersByTime(5000)
+  vi.useRealTimers()
+  return memo
+}
+
+/** Moves a block in front of another, with the caret in it. */
 function move({ state: { doc, tr }, view }: Editor, id: string, before: string) {
   const { node, position } = findBlock(doc, id)!
   tr.delete(position, position + node.nodeSize)
-  view.dispatch(tr.insert(findBlock(tr.doc, before)!.position, node))
+  const target = findBlock(tr.doc, before)!.position
+  tr.insert(target, node)
+  view.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(target))))
 }
 
 /** Adds letters to the first text of a block, and leaves the caret there. */
@@ -86,11 +99,33 @@ test.each([
   expect(settle()).toBe(before.replace('x', 'xyz'))
 })
 
+const TABLE = `<table data-id="c"><tr><td>${A}</td><td>${B}</td></tr></table>`
+
+test.each<[string, string, (writer: Editor) => unknown]>([
+  ['a row', TABLE, writer => writer.chain().addRowAfter().goToNextCell().run()],
+  ['a column', TABLE, writer => writer.chain().addColumnAfter().goToNextCell().run()],
+  ['an item', `<ul data-id="c"><li>${A}</li><li>${B}</li></ul>`, writer => writer.commands.enter()],
+  ['a table', `<blockquote data-id="c">${A}${B}</blockquote>`, writer => runAction(writer, 'table')],
+])('%s that somebody adds to what a colleague moves meanwhile comes along', (_what, html, add) => {
+  for (const first of [0, 1]) {
+    const { editors, copies, exchange, settle } = openWithIds(3, `<p data-id="z">start</p>${html}`)
+    settle()
+    const [mover, writer] = editors
+    const drawn = () => String(findBlock(writer.state.doc, 'c')?.node)
+    type(writer, 'b', 'y')
+    add(writer)
+    writer.commands.insertContent('x')
+    const before = drawn()
+    move(mover, 'c', 'z')
+    exchange(copies[first])
+    settle()
+    expect(before).toContain('x')
+    expect(drawn()).toBe(before)
+  }
+})
+
 test('a table without ids stays single when two people open the memo at once', () => {
-  vi.useFakeTimers()
-  const { settle } = open(2, '<table><tr><td>a</td><td>b</td></tr></table><p>one</p>')
-  vi.advanceTimersByTime(5000)
-  vi.useRealTimers()
+  const { settle } = openWithIds(2, '<table><tr><td>a</td><td>b</td></tr></table><p>one</p>')
   expect(settle()).toBe('a b one')
 })
 
