@@ -28,11 +28,12 @@ export interface FloatingPanelOptions {
   gutter?: number
   /** Moves the panel along the edge it stands at, in px. */
   shift?: number
-  /** The least distance to the edges of the window, in px. */
-  overflowPadding?: number
   /** Escape closes this panel and what it was opened from. */
   escapeClosesAll?: boolean
 }
+
+/** The least distance to the edges of the window, in px. */
+const PADDING = 8
 
 /** Opens a panel beside its trigger or anchor and keeps it there, inside the window. */
 export function useFloatingPanel({
@@ -43,7 +44,6 @@ export function useFloatingPanel({
   isAnchorTrigger = false,
   gutter = 4,
   shift: alignmentAxis = 0,
-  overflowPadding: padding = 8,
   escapeClosesAll = false,
 }: FloatingPanelOptions) {
   const [openByItself, setOpenByItself] = useState(false)
@@ -63,10 +63,10 @@ export function useFloatingPanel({
     whileElementsMounted: autoUpdate,
     middleware: [
       offset({ mainAxis: gutter, alignmentAxis }),
-      flip({ padding, fallbackAxisSideDirection: /^(left|right)/.test(placement) ? 'end' : 'none' }),
-      shift({ padding }),
+      flip({ padding: PADDING, fallbackAxisSideDirection: /^(left|right)/.test(placement) ? 'end' : 'none' }),
+      shift({ padding: PADDING }),
       size({
-        padding,
+        padding: PADDING,
         apply: ({ availableHeight, elements }) =>
           elements.floating.style.setProperty('--ui-room', `${Math.floor(availableHeight)}px`),
       }),
