@@ -6,11 +6,8 @@ export const figures: Figure[] = [
     name: 'code-keystroke',
     limit: 1.5,
     async measure(stage) {
-      const page = await openBenchPage(stage)
-      const { many, alone } = await page.evaluate(async address => {
-        const module = (await import(address)) as typeof import('./codeBenchPage.ts')
-        return module.measureCode()
-      }, '/bench/codeBenchPage.ts')
+      const { module } = await openBenchPage<typeof import('./codeBenchPage.ts')>(stage, 'codeBenchPage.ts')
+      const { many, alone } = await module.evaluate(bench => bench.measureCode())
       return undisturbed(many) / undisturbed(alone)
     },
   },

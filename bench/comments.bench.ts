@@ -1,11 +1,11 @@
 import { type Figure, figuresOfOneRun, openBenchPage, undisturbed } from '../scripts/measure.ts'
 
 const figure = figuresOfOneRun(async stage => {
-  const page = await openBenchPage(stage)
-  return page.evaluate(async address => {
-    const module = (await import(address)) as typeof import('./commentsBenchPage.ts')
-    return module.measureComments()
-  }, '/bench/commentsBenchPage.ts')
+  const { module } = await openBenchPage<typeof import('./commentsBenchPage.ts')>(
+    stage,
+    'commentsBenchPage.ts',
+  )
+  return module.evaluate(bench => bench.measureComments())
 })
 
 const ratio = ({ commented, plain }: Record<'commented' | 'plain', number[]>) =>

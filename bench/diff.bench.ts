@@ -7,13 +7,8 @@ export const figures: Figure[] = [
     limit: 100,
     unit: ' ms',
     async measure(stage) {
-      const page = await openBenchPage(stage)
-      return median(
-        await page.evaluate(async address => {
-          const module = (await import(address)) as typeof import('./diffBenchPage.ts')
-          return module.measureDiff()
-        }, '/bench/diffBenchPage.ts'),
-      )
+      const { module } = await openBenchPage<typeof import('./diffBenchPage.ts')>(stage, 'diffBenchPage.ts')
+      return median(await module.evaluate(bench => bench.measureDiff()))
     },
   },
 ]

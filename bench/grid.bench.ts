@@ -1,28 +1,18 @@
 import { type Figure, median, openBenchPage, type Stage, threadTimer } from '../scripts/measure.ts'
-import type { BenchTable, Times } from './gridBenchPage.ts'
-
-type BenchWindow = Window & { table: BenchTable }
 
 const EDITS = 80
 
 const tables = new Map<number, ReturnType<typeof openTable>>()
 
 async function openTable(rows: number, stage: Stage) {
-  const page = await openBenchPage(stage)
-  await page.evaluate(
-    async ([address, rows]) => {
-      const module = (await import(address)) as typeof import('./gridBenchPage.ts')
-      Object.assign(window, { table: await module.openBenchTable(rows) })
-    },
-    ['/bench/gridBenchPage.ts', rows] as const,
-  )
-  return page
+  const { page, module } = await openBenchPage<typeof import('./gridBenchPage.ts')>(stage, 'gridBenchPage.ts')
+  return { page, table: await module.evaluateHandle((bench, rows) => bench.openBenchTable(rows), rows) }
 }
 
 function tableOf(rows: number, stage: Stage) {
-  const page = tables.get(rows) ?? openTable(rows, stage)
-  tables.set(rows, page)
-  return page
+  const opened = tables.get(rows) ?? openTable(rows, stage)
+  tables.set(rows, opened)
+  return opened
 }
 
 /** What one edit takes in a table, and what the browser's storage does of it. */
@@ -33,16 +23,12 @@ interface EditWork {
 
 /** How long the page is busy with one edit, from the key press until the server's answer is worked in. */
 async function workOfEdit(rows: number, stage: Stage): Promise<EditWork> {
-  const page = await tableOf(rows, stage)
+  const { page, table } = await tableOf(rows, stage)
   const timeOf = await threadTimer(page)
   const times = { edit: [] as number[], serve: [] as number[], store: [] as number[] }
   for (let round = 0; round < EDITS; round++)
     for (const part of ['edit', 'serve', 'store'] as const) {
-      const work = () =>
-        page.evaluate(([name, place]) => (window as unknown as BenchWindow).table[name](place), [
-          part,
-          round,
-        ] as const)
+      const work = () => table.evaluate((table, [part, round]) => table[part](round), [part, round] as const)
       times[part].push(await timeOf(work))
     }
   const later = (part: keyof typeof times) => median(times[part].slice(EDITS / 2))
@@ -54,11 +40,8 @@ function storageFigure(name: string, limit: number, measure: 'append' | 'paste' 
     name,
     limit,
     async measure(stage) {
-      const page = await tableOf(20_000, stage)
-      const times: Times = await page.evaluate(
-        kind => (window as unknown as BenchWindow).table[kind](),
-        measure,
-      )
+      const { table } = await tableOf(20_000, stage)
+      const times = await table.evaluate((table, measure) => table[measure](), measure)
       return median(times.whole) / median(times.bare)
     },
   }

@@ -7,12 +7,10 @@ import { acquireGridSession, gridSessions } from '../src/rizi3/grid/core/session
 import { openGridTable } from '../src/rizi3/grid/core/session/openGridTable.ts'
 
 /** Times of our work, and of the browser's storage when it only reads or writes the same data. */
-export interface Times {
+interface Times {
   whole: number[]
   bare: number[]
 }
-
-export type BenchTable = Awaited<ReturnType<typeof openBenchTable>>
 
 const FIELDS = 12
 const EARLIER_WRITES = 3000

@@ -1,7 +1,5 @@
 import { type Figure, median, openBenchPage, type Stage, threadTimer } from '../scripts/measure.ts'
-import type { BenchCanvas, Side } from './gridCanvasPage.tsx'
-
-type BenchWindow = Window & { canvas: BenchCanvas }
+import type { Side } from './gridCanvasPage.tsx'
 
 const ROWS = 20_000
 const ROUNDS = 15
@@ -10,29 +8,26 @@ const SIDES = ['ours', 'bare'] as const
 let opened: ReturnType<typeof openPage> | undefined
 
 async function openPage(stage: Stage) {
-  const page = await openBenchPage(stage, { width: 1400, height: 1600 })
-  await page.evaluate(
-    async ([address, rows]) => {
-      const module = (await import(address)) as typeof import('./gridCanvasPage.tsx')
-      Object.assign(window, { canvas: await module.openBenchCanvas(rows) })
-    },
-    ['/bench/gridCanvasPage.tsx', ROWS] as const,
+  const viewport = { width: 1400, height: 1600 }
+  const { page, module } = await openBenchPage<typeof import('./gridCanvasPage.tsx')>(
+    stage,
+    'gridCanvasPage.tsx',
+    viewport,
   )
-  return { page, timeOf: await threadTimer(page) }
+  const canvas = await module.evaluateHandle((bench, rows) => bench.openBenchCanvas(rows), ROWS)
+  return { canvas, timeOf: await threadTimer(page) }
 }
 
 /** Our work in relation to that of the widget alone, round by round in turn. */
 async function compare(stage: Stage, kind: 'scroll' | 'commit'): Promise<number> {
   opened ??= openPage(stage)
-  const { page, timeOf } = await opened
+  const { canvas, timeOf } = await opened
   const times: Record<Side, number[]> = { ours: [], bare: [] }
   for (let round = 0; round < ROUNDS; round++) {
-    if (kind === 'commit') {
-      await page.evaluate(each => (window as unknown as BenchWindow).canvas.type(each), round)
-    }
+    if (kind === 'commit') await canvas.evaluate((canvas, round) => canvas.type(round), round)
     for (const side of SIDES) {
       const run = () =>
-        page.evaluate(([what, where, each]) => (window as unknown as BenchWindow).canvas[what](where, each), [
+        canvas.evaluate((canvas, [kind, side, round]) => canvas[kind](side, round), [
           kind,
           side,
           round,
@@ -41,14 +36,11 @@ async function compare(stage: Stage, kind: 'scroll' | 'commit'): Promise<number>
     }
   }
   if (kind === 'commit') {
-    const edited = await page.evaluate(() => (window as unknown as BenchWindow).canvas.edited())
+    const edited = await canvas.evaluate(canvas => canvas.edited())
     if (edited !== ROUNDS) throw new Error(`${edited} cells were edited instead of ${ROUNDS}`)
   }
   for (const side of kind === 'scroll' ? SIDES : []) {
-    const isScrolled = await page.evaluate(
-      which => (window as unknown as BenchWindow).canvas.isScrolled(which),
-      side,
-    )
+    const isScrolled = await canvas.evaluate((canvas, side) => canvas.isScrolled(side), side)
     if (!isScrolled) throw new Error(`Nothing was scrolled: ${side}`)
   }
   return median(times.ours) / median(times.bare)

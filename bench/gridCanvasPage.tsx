@@ -8,7 +8,6 @@ import { DatabaseSurface } from '../src/rizi3/grid/ui/surface/DatabaseSurface.ts
 
 // What gridCanvas.bench.ts runs inside the page: a large table as people have it, and the widget alone.
 
-export type BenchCanvas = Awaited<ReturnType<typeof openBenchCanvas>>
 export type Side = 'ours' | 'bare'
 
 const TABLE = 'large'

@@ -3,23 +3,15 @@ import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed }
 const KEYS = 30
 
 const figure = figuresOfOneRun(async stage => {
-  const page = await openBenchPage(stage)
-  const address = '/bench/grownBenchPage.tsx'
-  const opening = await page.evaluate(async address => {
-    const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
-    return module.measureOpening()
-  }, address)
+  const { page, module } = await openBenchPage<typeof import('./grownBenchPage.tsx')>(
+    stage,
+    'grownBenchPage.tsx',
+  )
+  const opening = await module.evaluate(bench => bench.measureOpening())
 
   // What the page works for a key: whether a picture falls into a key's time by the clock is chance.
   const timeOf = await threadTimer(page)
-  const press = (key: string) =>
-    page.evaluate(
-      async ([address, key]) => {
-        const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
-        await module.press(key)
-      },
-      [address, key] as const,
-    )
+  const press = (key: string) => module.evaluate((bench, key) => bench.press(key), key)
   const keys: Record<string, number[]> = {
     letterInMemo: [],
     letterInElement: [],
@@ -29,20 +21,11 @@ const figure = figuresOfOneRun(async stage => {
   for (let round = 0; round < KEYS; round++)
     for (const [key, times] of Object.entries(keys)) times.push(await timeOf(() => press(key)))
 
-  const copying = await page.evaluate(async address => {
-    const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
-    return module.measureCopying()
-  }, address)
+  const copying = await module.evaluate(bench => bench.measureCopying())
 
   const session = await page.context().newCDPSession(page)
   async function heapAfter(letters: number): Promise<number> {
-    await page.evaluate(
-      async ([address, letters]) => {
-        const module = (await import(address)) as typeof import('./grownBenchPage.tsx')
-        await module.writeAsColleague(letters)
-      },
-      [address, letters] as const,
-    )
+    await module.evaluate((bench, letters) => bench.writeAsColleague(letters), letters)
     await session.send('HeapProfiler.collectGarbage')
     return (await session.send('Runtime.getHeapUsage')).usedSize
   }

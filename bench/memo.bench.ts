@@ -2,11 +2,8 @@ import { type Figure, figuresOfOneRun, openBenchPage, undisturbed } from '../scr
 import type { Times } from './memoBenchPage.ts'
 
 const figure = figuresOfOneRun(async stage => {
-  const page = await openBenchPage(stage)
-  return page.evaluate(async address => {
-    const module = (await import(address)) as typeof import('./memoBenchPage.ts')
-    return module.measureMemo()
-  }, '/bench/memoBenchPage.ts')
+  const { module } = await openBenchPage<typeof import('./memoBenchPage.ts')>(stage, 'memoBenchPage.ts')
+  return module.evaluate(bench => bench.measureMemo())
 })
 
 const time = ({ whole }: Times) => undisturbed(whole)

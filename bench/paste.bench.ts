@@ -6,11 +6,8 @@ export const figures: Figure[] = [
     name: 'paste-markdown',
     limit: 2,
     async measure(stage) {
-      const page = await openBenchPage(stage)
-      const { pasted, inserted } = await page.evaluate(async address => {
-        const module = (await import(address)) as typeof import('./pasteBenchPage.ts')
-        return module.measurePaste()
-      }, '/bench/pasteBenchPage.ts')
+      const { module } = await openBenchPage<typeof import('./pasteBenchPage.ts')>(stage, 'pasteBenchPage.ts')
+      const { pasted, inserted } = await module.evaluate(bench => bench.measurePaste())
       // A busy machine only ever adds to a time.
       return Math.min(...pasted) / Math.min(...inserted)
     },

@@ -1,11 +1,8 @@
 import { type Figure, figuresOfOneRun, median, openBenchPage } from '../scripts/measure.ts'
 
 const figure = figuresOfOneRun(async stage => {
-  const page = await openBenchPage(stage)
-  return page.evaluate(async address => {
-    const module = (await import(address)) as typeof import('./tablesBenchPage.ts')
-    return module.measureTables()
-  }, '/bench/tablesBenchPage.ts')
+  const { module } = await openBenchPage<typeof import('./tablesBenchPage.ts')>(stage, 'tablesBenchPage.ts')
+  return module.evaluate(bench => bench.measureTables())
 })
 
 /** The largest table, with its handles, against Tiptap's bare table over the same memo. */

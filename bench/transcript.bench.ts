@@ -6,11 +6,11 @@ export const figures: Figure[] = [
     name: 'transcript-interim',
     limit: 2,
     async measure(stage) {
-      const page = await openBenchPage(stage)
-      const { long, short, copiedSentences } = await page.evaluate(async address => {
-        const module = (await import(address)) as typeof import('./transcriptBenchPage.tsx')
-        return module.measureTranscript()
-      }, '/bench/transcriptBenchPage.tsx')
+      const { module } = await openBenchPage<typeof import('./transcriptBenchPage.tsx')>(
+        stage,
+        'transcriptBenchPage.tsx',
+      )
+      const { long, short, copiedSentences } = await module.evaluate(bench => bench.measureTranscript())
       if (copiedSentences !== 5000) throw new Error(`Only ${copiedSentences} sentences were copied`)
       return median(long) / median(short)
     },

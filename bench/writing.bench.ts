@@ -1,11 +1,11 @@
 import { type Figure, figuresOfOneRun, openBenchPage, undisturbed } from '../scripts/measure.ts'
 
 const figure = figuresOfOneRun(async stage => {
-  const page = await openBenchPage(stage)
-  return page.evaluate(async address => {
-    const module = (await import(address)) as typeof import('./writingBenchPage.tsx')
-    return module.measureWriting()
-  }, '/bench/writingBenchPage.tsx')
+  const { module } = await openBenchPage<typeof import('./writingBenchPage.tsx')>(
+    stage,
+    'writingBenchPage.tsx',
+  )
+  return module.evaluate(bench => bench.measureWriting())
 })
 
 /** Writing in 2,000 paragraphs with everything around the text, against bare Tiptap over the same memo. */

@@ -1,4 +1,4 @@
-import type { Browser, Page } from 'playwright'
+import type { Browser, JSHandle, Page } from 'playwright'
 
 /** One speed figure of the project. Where a bare library does the same work, the figure is the ratio to it in one run. */
 export interface Figure {
@@ -39,14 +39,16 @@ export function figuresOfOneRun<Result>(measureOnce: (stage: Stage) => Promise<R
   })
 }
 
-/** Opens a page that can import the modules of the project. */
-export async function openBenchPage(
+/** Opens a page, and has it import a file of `bench/`, whose type is `Module`. */
+export async function openBenchPage<Module>(
   { browser, hostUrl }: Stage,
+  file: string,
   viewport = { width: 1440, height: 900 },
-): Promise<Page> {
+): Promise<{ page: Page; module: JSHandle<Module> }> {
   const page = await browser.newPage({ viewport })
   await page.goto(`${hostUrl}devhost/controls/`)
-  return page
+  const module: JSHandle = await page.evaluateHandle(address => import(address), `/bench/${file}`)
+  return { page, module }
 }
 
 /** Measures how long the page itself works, in ms: the time that other programs take from it doesn't count. */
