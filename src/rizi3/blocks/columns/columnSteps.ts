@@ -156,8 +156,9 @@ export function wrapBlockInColumns(
   const old = block && column.createAndFill(null, block)
   const added = column.createAndFill(null, content)
   if (!old || !added) return null
-  const tool = columnTool.create()
-  const parts = side === 'left' ? [added, tool, old, tool] : [old, tool, added, tool]
+  // Not one node in both places: y-tiptap tells unchanged nodes by their identity, and would write a column anew with each letter.
+  const tools = [columnTool.create(), columnTool.create()]
+  const parts = side === 'left' ? [added, tools[0], old, tools[1]] : [old, tools[0], added, tools[1]]
   transaction.replaceWith(position, position + block.nodeSize, columns.create(null, parts))
-  return side === 'left' ? position + 2 : position + 2 + old.nodeSize + tool.nodeSize
+  return side === 'left' ? position + 2 : position + 2 + old.nodeSize + tools[0].nodeSize
 }

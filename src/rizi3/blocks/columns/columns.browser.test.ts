@@ -1,10 +1,13 @@
 import type { Editor } from '@tiptap/core'
+import { Fragment } from '@tiptap/pm/model'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import * as Y from 'yjs'
 import { runAction } from '../../editing/actions.ts'
 import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { removePlaceholder } from '../uploads/placeholderUploads.ts'
+import { wrapBlockInColumns } from './columnSteps.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -110,4 +113,17 @@ test('what colleagues leave with one column, or without a divider, is put right 
   remove(anna, 'b')
   synchronise()
   expect(drawn(mei)).toBe('a|x')
+})
+
+test('typing in columns that a drop has just made leaves their lines to whoever else writes there', () => {
+  const { editors, copies } = openSharedMemo(1, '<p>one</p>')
+  const [memo] = editors
+  const { state, view } = memo
+  const { tr, schema } = state
+  wrapBlockInColumns(tr, 0, Fragment.from(schema.nodes.paragraph.create(null, schema.text('two'))), 'right')
+  view.dispatch(tr)
+  const lines = [...copies[0].getXmlFragment('default').createTreeWalker(each => each instanceof Y.XmlText)]
+  memo.commands.insertContentAt(memo.state.doc.content.size - 5, '!')
+  expect(memo.getText()).toContain('two!')
+  expect(lines.map(({ _item }) => _item!.deleted)).toEqual([false, false])
 })
