@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
+import { keydownHandler } from '@tiptap/pm/keymap'
 import { ChevronRight, TableOfContents } from 'lucide-react'
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { showBlock } from '../../editing/view/showBlock.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
@@ -45,8 +46,14 @@ export default function OutlinePanel({ editor, scroller, column, layout }: Outli
     })
     if (pos >= 0) showBlock(editor, { pos, blockPos: pos, flash: true }, 'start')
   }
+  // The browser passes undo on to the memo by itself, and knows nothing to redo then.
+  const redo = ({ nativeEvent }: KeyboardEvent) => {
+    const command = () => editor.commands.redo()
+    if (keydownHandler({ 'Shift-Mod-z': command, 'Mod-y': command })(editor.view, nativeEvent))
+      nativeEvent.preventDefault()
+  }
   return (
-    <nav className="memo-outline" aria-label={translate('memo.outline.label')}>
+    <nav className="memo-outline" aria-label={translate('memo.outline.label')} onKeyDown={redo}>
       {mode === 'icon' ? (
         <Popover
           label={translate('memo.outline.label')}

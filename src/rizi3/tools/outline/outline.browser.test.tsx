@@ -1,0 +1,23 @@
+import { afterEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import OutlinePanel from './OutlinePanel.tsx'
+
+afterEach(() => document.body.replaceChildren())
+
+test.each(['{Control>}{Shift>}z{/Shift}{/Control}', '{Control>}y{/Control}'])(
+  '%s redoes while the focus is on the outline',
+  async keys => {
+    const [editor] = openSharedMemo(1, '<h1>Plan</h1>').editors
+    const [scroller, column] = [{ current: document.body }, { current: editor.view.dom }]
+    await render(<OutlinePanel editor={editor} scroller={scroller} column={column} layout={null} />)
+    editor.commands.insertContentAt(5, ' B')
+    editor.commands.undo()
+    const button = page.getByRole('button', { name: 'Outline' })
+    await expect.element(button).toBeVisible()
+    button.element().focus()
+    await userEvent.keyboard(keys)
+    expect(editor.getText()).toBe('Plan B')
+  },
+)
