@@ -11,7 +11,7 @@ import {
   Scissors,
   Trash2,
 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { deleteBlockAt, getBlockRange } from '../../blocks/actions/blockRange.ts'
 import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
 import type { BlockAction } from '../../blocks/actions/getBlockActions.ts'
@@ -60,6 +60,11 @@ function isNestedItem($line: ResolvedPos): boolean {
 /** What can be done to one block. */
 export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuProps) {
   const translate = useTranslate()
+  // It stays under the pointer when a colleague's line moves the block: else, the entry that comes there would open.
+  const [pointerPlace] = useState(() => {
+    const rect = anchor.getBoundingClientRect()
+    return { contextElement: anchor, getBoundingClientRect: () => rect }
+  })
   const { node, position } = block
   const offered = offeredActions(editor, node)
   const kind = blockKind(node, editor.state.doc.resolve(position).parent)
@@ -200,7 +205,7 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
         onClose()
         editor.view.focus()
       }}
-      anchor={anchor}
+      anchor={pointerPlace}
       isAnchorTrigger
     >
       <MenuContent aria-label={translate('memo.editor.block.actions')} returnFocus={false}>
