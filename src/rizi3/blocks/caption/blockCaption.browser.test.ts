@@ -1,6 +1,9 @@
 import type { Editor } from '@tiptap/core'
+import { createElement, createRef } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { MemoContent } from '../../app/layout/MemoContent.tsx'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { dispatchCardToolbarAction } from '../cards/cardElement.ts'
 
@@ -16,7 +19,10 @@ function openWithCard(content: string, position: number, type: string, attrs: ob
 }
 
 const editCaption = (memo: Editor) =>
-  dispatchCardToolbarAction(memo.view.dom.querySelector('[data-id=A]')!, 'caption')
+  dispatchCardToolbarAction(
+    memo.view.dom.querySelector('[data-id=A], [data-block-toolbar=codeDiagram]')!,
+    'caption',
+  )
 
 test('what was written when the memo stopped being editable is kept as soon as it is again', async () => {
   const memo = openMemo()
@@ -82,10 +88,41 @@ test('two people write one caption, and one of them moves its picture, which lea
   await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('Our cap by Annna')
 })
 
+test('the caret stays in the caption of a diagram that a colleague moves', async () => {
+  const { anna, mei, synchronise } = openWithCard('<p>one</p><p>two</p>', 5, 'codeDiagram', { desc: 'cap' })
+  await render(createElement(MemoContent, { editor: anna, ref: createRef() }))
+  await expect.poll(() => anna.view.dom.querySelector('.block-caption')).not.toBeNull()
+  editCaption(anna)
+  await userEvent.keyboard(' by')
+  mei.commands.command(({ tr }) => {
+    const diagram = tr.doc.nodeAt(5)!
+    return Boolean(tr.delete(5, 6).insert(tr.doc.content.size, diagram))
+  })
+  synchronise()
+  await expect.poll(() => document.activeElement?.className).toBe('block-caption')
+  await userEvent.keyboard(' Anna{Escape}')
+  await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('cap by Anna')
+})
+
+test('a picture that a colleague cuts comes back with the words that were being written below it', async () => {
+  const { anna, mei, synchronise } = openWithCard('<p>one</p><p>two</p>', 5, 'image', { src: 'data:,' })
+  editCaption(anna)
+  await userEvent.keyboard('The mill')
+  mei.commands.deleteRange({ from: 5, to: 6 })
+  synchronise()
+  await null
+  mei.commands.undo()
+  synchronise()
+  await userEvent.keyboard(' in May{Escape}')
+  await expect.poll(() => anna.state.doc.child(1).attrs.desc).toBe('The mill in May')
+})
+
 test.each([
   ['both begin it', null, 'The old mill', 'Taken in May', 'Taken in May The old mill'],
   ['both add to it', 'The mill', 'The mill, painted', 'The old mill', 'The old mill, painted'],
-  ['both write it anew', 'mill', 'A house', 'My home', 'A house'],
+  ['both write it anew', 'mill', 'A house', 'My home', 'My home A house'],
+  ['both replace a word', 'The old mill', 'The nice mill', 'The new mill', 'The new nice mill'],
+  ['one deletes what the other changes', 'The old mill', 'The mill', 'The older mill', 'The older mill'],
 ])('two people write one caption at once: %s', async (_what, before, mine, theirs, merged) => {
   const picture = { src: 'data:,', desc: before }
   const { anna, mei, synchronise } = openWithCard('<p></p>', 0, 'image', picture)

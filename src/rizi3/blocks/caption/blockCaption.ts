@@ -25,6 +25,20 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
+interface LeftCaption {
+  text: string
+  /** What the text was made of. */
+  committed: string
+  /** Null where the field didn't have the focus. */
+  caret: number | null
+}
+
+/**
+ * Captions that were being written when a colleague moved or deleted their block, by block id. Its next view goes on with
+ * them, also when the block comes back with an undo.
+ */
+const leftCaptions = new WeakMap<Editor, Map<string, LeftCaption>>()
+
 /** A caption is kept after so many ms without another letter. */
 const COMMIT_DELAY = 5000
 
@@ -59,6 +73,8 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
   let own: OwnValue | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let goesOn = false
+  /** Also when the page has lost the field by now, and the focus with it. */
+  let isWriting = false
 
   function findOwnBlock() {
     const { doc } = editor.state
@@ -120,6 +136,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     field.addEventListener('keydown', press)
     field.addEventListener('focus', () => {
       if (field?.readOnly) return
+      isWriting = true
       hostBus.emit('editor.record.focus', {})
       field?.scrollIntoView({ block: 'nearest' })
     })
@@ -127,6 +144,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       if (!goesOn) hostBus.emit('editor.record.blur', {})
       // Chromium also tells of it while the editor removes the field, in the middle of a change.
       queueMicrotask(() => {
+        if (field?.isConnected) isWriting = false
         commit()
         if (field && !field.value && !hasFocus()) close()
       })
@@ -151,15 +169,24 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     if (!isEnter && id) focusBehindBlock(editor, id)
   }
 
-  /** A block that somebody moves gets a new view, with a new caption. */
-  function goOnInMovedBlock({ text, caret }: { text: string; caret: number }) {
-    const moved = id && !editor.isDestroyed && findCardById(editor, id, type)
-    if (!moved) return
-    dispatchCardToolbarAction(moved.element, 'caption')
-    const next = moved.element.querySelector<HTMLTextAreaElement>('.block-caption')
-    if (!next) return
-    const place = movedOffset(caret, text, next.value)
-    next.setSelectionRange(place, place)
+  /** Goes on with what was being written when the block's last view went. */
+  function takeOver(): boolean {
+    const left = id && editor.isEditable ? leftCaptions.get(editor)?.get(id) : undefined
+    if (!left) return false
+    leftCaptions.get(editor)!.delete(id!)
+    const caption = open()
+    committed = left.committed
+    caption.value = left.text
+    // The editor may be about to put the block into the page.
+    queueMicrotask(() => {
+      if (left.caret !== null && isFocusFree()) {
+        caption.focus()
+        caption.setSelectionRange(left.caret, left.caret)
+      }
+      commit()
+      refresh()
+    })
+    return true
   }
 
   function close() {
@@ -183,7 +210,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
 
   const ends = [
     onCardToolbarAction(card, action => {
-      if (action !== 'caption' || !editor.isEditable) return
+      if (action !== 'caption' || !editor.isEditable || takeOver()) return
       const caption = open()
       caption.focus()
       caption.setSelectionRange(caption.value.length, caption.value.length)
@@ -202,6 +229,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       type = name
       stored = attrs.desc ?? ''
       if (stored) open()
+      takeOver()
       // Of two captions that were written at once, Yjs drops one: that one is still to be merged.
       if (seen !== undefined && stored !== committed && own?.isDropped()) {
         committed = seen
@@ -213,23 +241,46 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     destroy() {
       for (const end of ends) end()
       clearTimeout(timer)
-      const left = hasFocus() && field ? { text: field.value, caret: field.selectionEnd } : null
-      if (left) hostBus.emit('editor.record.blur', {})
+      const last = field
+      const caret = last && isWriting ? last.selectionEnd : null
+      if (hasFocus()) hostBus.emit('editor.record.blur', {})
+      const before = last?.value ?? ''
       // The editor is in the middle of a change, perhaps somebody else's.
       queueMicrotask(() => {
         commit()
-        if (left) goOnInMovedBlock(left)
+        const text = last?.value ?? ''
+        if (!id || editor.isDestroyed || (caret === null && text === committed)) return
+        const left = { text, committed, caret: caret && movedOffset(caret, before, text) }
+        leftCaptions.set(editor, new Map(leftCaptions.get(editor)).set(id, left))
+        // A block that somebody moved may have its new view already.
+        const moved = findCardById(editor, id, type)
+        if (moved) dispatchCardToolbarAction(moved.element, 'caption')
       })
     },
   }
 }
 
-/** What two people made of one caption. Words that both of them replaced are those of whoever is saved last. */
+/** Whether nothing in the page has the focus. */
+function isFocusFree(): boolean {
+  return document.activeElement === null || document.activeElement === document.body
+}
+
+/** What two people made of one caption. Where both replaced the same words, what both wrote stays. */
 function mergeCaptions(before: string, mine: string, theirs: string): string {
   const own = textChange(before, mine)
   const other = textChange(before, theirs)
   if (!own || !other || mine === theirs) return own ? mine : theirs
-  if (!before) return `${theirs} ${mine}`
-  const isApart = own.from + own.length <= other.from || other.from + other.length <= own.from
-  return isApart ? mergeText(before, mine, theirs) : mine
+  const [ownEnd, otherEnd] = [own.from + own.length, other.from + other.length]
+  if (before && (ownEnd <= other.from || otherEnd <= own.from)) return mergeText(before, mine, theirs)
+  // Whole words: they may have a few letters in common.
+  let from = Math.min(own.from, other.from)
+  let end = Math.max(ownEnd, otherEnd)
+  while (/^\w\w/.test(before.slice(from - 1))) from--
+  while (/^\w\w/.test(before.slice(end - 1))) end++
+  const written = [theirs, mine].map(text => text.slice(from, text.length - (before.length - end)))
+  const both = written
+    .filter(text => text.trim())
+    .join(' ')
+    .replace(/ +/g, ' ')
+  return before.slice(0, from) + both + before.slice(end)
 }
