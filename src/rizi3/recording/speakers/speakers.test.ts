@@ -4,7 +4,7 @@ import { testCard } from '../../testing/testMeeting.ts'
 import { readSentences } from '../transcript/cardTranscript.ts'
 import type { TranscriptMessage } from '../transcript/messages.ts'
 import { assignTranscriptSpeaker, finishSpeakerMatching } from './assignSpeakers.ts'
-import { knownSpeakers } from './speakers.ts'
+import { buildNameReplacer, knownSpeakers, speakerDisplayName } from './speakers.ts'
 
 vi.mock('../card/serverRequests.ts', () => ({ annotateVoiceprint() {} }))
 
@@ -65,4 +65,22 @@ test('only one sentence is corrected where a recording that went on repeats its 
   )
   meeting.name(1, ann, true)
   expect(meeting.result()[0]).toBe(' Ann')
+})
+
+test.each([
+  ['Ann Lee met Ann', { Ann: 'Xu', 'Ann Lee': 'Yao' }, 'Yao met Xu'],
+  ['Ann thanks Bo, Bo thanks Ann', { Ann: 'Bo', Bo: 'Ann' }, 'Bo thanks Ann, Ann thanks Bo'],
+  ['Speaker 10 and Speaker 1', { 'Speaker 1': 'Ann' }, 'Speaker 10 and Ann'],
+  ['Anna sees 会Ann', { Ann: 'Xu' }, 'Anna sees 会Xu'],
+  ['Room 3 at 3', { 3: 'Ann' }, 'Room 3 at 3'],
+])('names in "%s" are replaced in one pass', (text, names, after) => {
+  const renames = Object.entries(names).map(([from, to]) => ({ from, to }))
+  expect(buildNameReplacer(renames)(text)).toBe(after)
+})
+
+test('a speaker is called by the directory, and else by what the sentence says', () => {
+  const persons = new Map([['1', 'Mei']])
+  expect(speakerDisplayName({ userId: '1', userName: 'Old' }, persons)).toBe('Mei')
+  expect(speakerDisplayName({ userId: '2', speaker: 'Speaker 1' }, persons)).toBe('Speaker 1')
+  expect(speakerDisplayName({}, persons, 'nobody')).toBe('nobody')
 })
