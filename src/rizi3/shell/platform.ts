@@ -10,6 +10,8 @@ export const Platform = {
   isEmbedded: (): boolean => getContainer() !== undefined,
   isAndroid: (): boolean => userAgent().includes('Android'),
   isIOS: (): boolean => /iPhone|iPad|iPod/.test(userAgent()) || isTabletPosingAsComputer(),
+  /** In Safari, in web views of Macs, and in every browser of iPhones and iPads. */
+  isWebKit: (): boolean => (globalThis.navigator?.vendor ?? '').startsWith('Apple'),
 }
 
 function isTabletPosingAsComputer(): boolean {

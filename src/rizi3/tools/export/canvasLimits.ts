@@ -25,9 +25,10 @@ let known: { side: number; area: number } | undefined
 
 /** Beyond it, browsers give an empty canvas and no error. */
 function canvasLimit() {
-  const isWebKit = Platform.isIOS() || /^((?!chrome|android).)*safari/i.test(navigator.userAgent)
-  const side = isWebKit ? 16_384 : 32_767
-  known ??= { side, area: (Platform.isIOS() ? largestSquareOfIOS() : 16_384) ** 2 }
+  known ??= {
+    side: Platform.isWebKit() ? 16_384 : 32_767,
+    area: (Platform.isIOS() ? largestSquareOfIOS() : 16_384) ** 2,
+  }
   return known
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { getContainer } from '../../shell/container.ts'
+import { Platform } from '../../shell/platform.ts'
 import { findScrollContainer } from './findScrollContainer.ts'
 
 /** How far outside of what is visible something counts as near. */
@@ -80,8 +81,7 @@ function sharedObserver(): IntersectionObserver | undefined {
  * WebKit cuts nothing off, but has no `scrollMargin` with a root of its own.
  */
 function framedPage(): Document | null {
-  const isWebKit = navigator.vendor.startsWith('Apple')
-  return window.parent === window || getContainer()?.shadowRoot || isWebKit ? null : document
+  return window.parent === window || getContainer()?.shadowRoot || Platform.isWebKit() ? null : document
 }
 
 function report(entries: IntersectionObserverEntry[]) {
