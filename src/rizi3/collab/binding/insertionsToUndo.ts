@@ -122,7 +122,7 @@ function canRestore({ parent }: Y.Item, step: UndoStep): boolean {
   return isRestored && canRestore(element, step)
 }
 
-function deleteSetOf(items: readonly Pick<Y.Item, 'id' | 'length'>[]): DeleteSet {
+export function deleteSetOf(items: readonly Pick<Y.Item, 'id' | 'length'>[]): DeleteSet {
   const sets = items.map(({ id, length }) => {
     const set = Y.createDeleteSet()
     set.clients.set(id.client, [{ clock: id.clock, len: length }])

@@ -5,23 +5,28 @@ import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
+import { deleteSetOf } from './insertionsToUndo.ts'
 import { markName } from './markName.ts'
 import { deletedByServer } from './receiveUpdate.ts'
+import { undoManagerOf } from './undoManager.ts'
 
 /** Below it, there are too few client ids to take one at random. */
 const SMALL_ID = 2 ** 20
 
-/** Something new that is no line of text: a row or cell of a table, an item of a list, a picture. */
-interface LateElement {
+interface Late {
   element: Y.XmlElement
-  createNode: () => Node | null
+  /** All that arrived with it. */
+  items: readonly Y.Item[]
   writer: number
 }
 
-interface LateBlock {
-  element: Y.XmlElement
+/** Something new that is no line of text: a row or cell of a table, an item of a list, a picture. */
+interface LateElement extends Late {
+  createNode: () => Node | null
+}
+
+interface LateBlock extends Late {
   letters: Letter[]
-  writer: number
 }
 
 /**
@@ -57,7 +62,7 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
       const element = elementOf(item)
       if (!element || !added.has(element) || added.has(element.parent)) continue
       const createNode = () => nodeOf(element, schema, transaction, deleted)
-      lateElements.push({ element, createNode, writer: item.id.client })
+      lateElements.push({ element, items, createNode, writer: item.id.client })
     }
     const blocks = new Map<Y.XmlElement, number[]>()
     for (const { content, parent, id } of items) {
@@ -69,7 +74,7 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     for (const [element, writers] of blocks) {
       const letters = lettersOf(element, schema, transaction, deleted, isCopy(element, transaction))
       if (letters.some(({ node, isLate }) => isLate && node))
-        late.push({ element, letters, writer: Math.min(...writers) })
+        late.push({ element, items, letters, writer: Math.min(...writers) })
     }
   }
 
@@ -100,15 +105,16 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     const view = binding.prosemirrorView
     if (!view || !(blocks.length || elements.length)) return
     const { tr } = view.state
-    for (const { element, createNode } of elements) {
+    for (const { element, items, createNode } of elements) {
       const place = placeOf(tr.doc, element._item!)
       const node = place === null ? null : createNode()
       if (node) tr.insert(place!, node)
+      else leaveToUndo(yDoc, element, items)
     }
-    for (const { element, letters } of blocks) {
+    for (const { element, items, letters } of blocks) {
       const present = findBlock(tr.doc, idOf(element._item) ?? '')
       if (present) addLetters(tr, present.position + 1, present.node, letters)
-      else addBlock(tr, element, letters)
+      else if (!addBlock(tr, element, letters)) leaveToUndo(yDoc, element, items)
     }
     if (!tr.docChanged) return
     const writer = Math.min(...[...elements, ...blocks].map(each => each.writer))
@@ -216,12 +222,27 @@ function nodeOf(
   return type?.createAndFill(attributesOf(element._map), content.filter(node => node) as Node[]) ?? null
 }
 
-/** Adds what somebody else wrote in a block that is gone. */
-function addBlock(tr: Transaction, { _item, _map, nodeName }: Y.XmlElement, letters: readonly Letter[]) {
+/** Adds what somebody else wrote in a block that is gone. Returns whether it has a place. */
+function addBlock(
+  tr: Transaction,
+  { _item, _map, nodeName }: Y.XmlElement,
+  letters: readonly Letter[],
+): boolean {
   const place = placeOf(tr.doc, _item!)
-  if (place === null) return
+  if (place === null) return false
   const { nodes } = tr.doc.type.schema
   addLine(tr, place, letters, content => nodes[nodeName].create(attributesOf(_map), content))
+  return true
+}
+
+/** What somebody else wrote in a row or column that this user deleted comes back when the user undoes that. */
+function leaveToUndo(yDoc: Y.Doc, element: Y.XmlElement, items: readonly Y.Item[]) {
+  const { _item } = element.parent as Y.XmlElement
+  const step =
+    _item && undoManagerOf(yDoc).undoStack.find(({ deletions }) => Y.isDeleted(deletions, _item.id))
+  const isInside = (item: Y.Item | null): boolean =>
+    item !== null && (item === element._item || isInside((item.parent as Y.XmlElement)._item))
+  if (step) step.deletions = Y.mergeDeleteSets([step.deletions, deleteSetOf(items.filter(isInside))])
 }
 
 /** Behind the block that it stood behind, or first in what is left around it. */

@@ -29,6 +29,8 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
   const { doc: yDoc } = binding
   let before: EditorState | undefined
   let unsent: UnsentBlock[] = []
+  /** What went with rows and columns that others deleted. They may undo that. */
+  let lost: UnsentBlock[] = []
 
   /** Yjs frees what a transaction deleted once its observers have run. */
   function collect(transaction: Y.Transaction) {
@@ -58,11 +60,13 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
     const { doc, selection } = before ?? {}
     unsent = []
     before = undefined
-    if (!view || !doc || !found.size) return
+    if (!view || !(found.size || lost.length)) return
     const { tr } = view.state
-    doc.descendants((node, pos) => {
+    lost = lost.filter(block => !addToCopy(tr, block))
+    doc?.descendants((node, pos) => {
       const block = found.get(node.attrs.id)
-      if (block) putBackBlock(tr, doc.resolve(pos), block, selection!.head - pos)
+      const isPlaced = !block || putBackBlock(tr, doc.resolve(pos), block, selection!.head - pos)
+      if (!isPlaced && block.letters.length) lost.push(block)
       return !node.isTextblock
     })
     if (tr.docChanged) view.dispatch(tr)
@@ -109,42 +113,43 @@ function lettersOf(
   return letters
 }
 
-/** `caret` is the user's, as an offset from the block's beginning. */
-function putBackBlock(
-  tr: Transaction,
-  $old: ResolvedPos,
-  { node, letters, isNew }: UnsentBlock,
-  caret: number,
-) {
-  const present = findBlock(tr.doc, node.attrs.id)
-  if (!present) {
-    const placeOfOwn = placeOfNew(tr.doc, $old)
-    if (!isNew && placeOfOwn !== null) {
-      const seen = letters.filter(({ isLate, isOwn }) => isLate || !isOwn)
-      const { end, present } = addLine(tr, placeOfOwn, seen, content => node.copy(content))
-      if (caret > 0 && caret < node.nodeSize) {
-        const behind = seen.slice(caret - 1).filter(letter => present.includes(letter))
-        tr.setSelection(TextSelection.near(tr.doc.resolve(end - behind.length)))
-      }
-      return
+/** Returns whether the block has a place. `caret` is the user's, as an offset from the block's beginning. */
+function putBackBlock(tr: Transaction, $old: ResolvedPos, block: UnsentBlock, caret: number): boolean {
+  if (addToCopy(tr, block)) return true
+  const { node, letters, isNew } = block
+  const placeOfOwn = placeOfNew(tr.doc, $old)
+  if (!isNew && placeOfOwn !== null) {
+    const seen = letters.filter(({ isLate, isOwn }) => isLate || !isOwn)
+    const { end, present } = addLine(tr, placeOfOwn, seen, content => node.copy(content))
+    if (caret > 0 && caret < node.nodeSize) {
+      const behind = seen.slice(caret - 1).filter(letter => present.includes(letter))
+      tr.setSelection(TextSelection.near(tr.doc.resolve(end - behind.length)))
     }
-    const place = placeOfOwn ?? endOfMergedCell(tr.doc, $old)
-    if (place === null) return
-    tr.insert(place, node)
-    if (caret > 0 && caret < node.nodeSize) tr.setSelection(TextSelection.near(tr.doc.resolve(place + caret)))
-    return
+    return true
   }
+  const place = placeOfOwn ?? endOfMergedCell(tr.doc, $old)
+  if (place === null) return false
+  tr.insert(place, node)
+  if (caret > 0 && caret < node.nodeSize) tr.setSelection(TextSelection.near(tr.doc.resolve(place + caret)))
+  return true
+}
+
+/** Returns whether there is a block with the same id. */
+function addToCopy(tr: Transaction, { node, letters }: UnsentBlock): boolean {
+  const present = findBlock(tr.doc, node.attrs.id)
+  if (!present) return false
   const { content } = present.node
   const from = content.findDiffStart(node.content)
-  if (from === null || !node.isTextblock || !present.node.isTextblock) return
+  if (from === null || !node.isTextblock || !present.node.isTextblock) return true
   if (!isBasedOn(letters, content.textBetween(0, content.size, '', LEAF))) {
     addLetters(tr, present.position + 1, present.node, letters)
-    return
+    return true
   }
   const end = content.findDiffEnd(node.content)!
   const overlap = Math.max(0, from - Math.min(end.a, end.b))
   const start = present.position + 1
   tr.replace(start + from, start + end.a + overlap, node.slice(from, end.b + overlap))
+  return true
 }
 
 /** Whether the cell of a new column went with its row alone. The mover adds the column there, too: `repeatCellChanges`. */

@@ -385,6 +385,21 @@ test.each([
   },
 )
 
+test('what somebody writes in a row that a colleague deletes meanwhile comes back with the row', () => {
+  for (const first of [0, 1]) {
+    const memo = openTables(3)
+    const [deleter, writer] = memo.editors
+    asOneUndoStep(deleter, () => deleteLines(deleter, 0, 'row', [1]))
+    put(writer, 1, 1, 'x')
+    memo.exchange(memo.copies[first])
+    settle(memo)
+    expect.soft(memo.editors.map(draw)).toEqual(Array(3).fill('abc/ghi'))
+    deleter.commands.undo()
+    settle(memo)
+    expect.soft(memo.editors.map(draw), String(first)).toEqual(Array(3).fill('abc/dxef/ghi'))
+  }
+})
+
 test('letters stand in their cells once and in order, however slowly they and the changes of a colleague travel', () => {
   const moment = fc.record({
     person: fc.nat(2),
