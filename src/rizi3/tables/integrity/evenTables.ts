@@ -6,6 +6,7 @@ import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositio
 import type { LocalChange, Repair } from '../../editing/yjs/repairDocument.ts'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 import { isUneven } from '../operations/resolveTable.ts'
+import { type Columns, columnsBefore, fillRows, missingCells, startOfRow } from './fillRows.ts'
 import { ghostCells, watchGrowth } from './ghostCells.ts'
 
 /**
@@ -20,13 +21,14 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
   let isWaiting = false
   for (const { table, pos } of tablesIn(state.doc, change).reverse()) {
     watchGrowth(table)
+    const columns = columnsBefore(state, table)
     if (!TableMap.get(table).problems || (change && wasUneven(change.before, table))) continue
     const writers = change ? [] : writersOfShortRows(state, table, pos)
     isWaiting ||= writers.includes('other')
     if (!writers.includes('other')) dropUnusedColumns(tr, pos)
     if (writers.some(writer => writer !== 'gone')) {
-      fillRows(tr, pos, row => writers[row] === 'own')
-    } else makeEven(tr, pos)
+      fillRows(tr, pos, columns, row => writers[row] === 'own')
+    } else makeEven(tr, pos, columns)
   }
   if (tr.docChanged) return tr.setMeta('tableGhostCellTrim', true)
   return isWaiting ? 'later' : null
@@ -61,21 +63,13 @@ function writersOfShortRows(state: EditorState, table: Node, pos: number): ('own
   return writers
 }
 
-function missingCells(table: Node) {
-  return TableMap.get(table).problems?.filter(problem => problem.type === 'missing') ?? []
-}
-
-function startOfRow(table: Node, pos: number, row: number): number {
-  return table.content.content.slice(0, row).reduce((start, { nodeSize }) => start + nodeSize, pos + 1)
-}
-
-function makeEven(tr: Transaction, pos: number) {
+function makeEven(tr: Transaction, pos: number, columns: Columns) {
   const table = tr.doc.nodeAt(pos)!
   for (const ghost of ghostCells(table).sort((one, other) => other - one)) {
     tr.delete(pos + 1 + ghost, pos + 1 + ghost + table.nodeAt(ghost)!.nodeSize)
   }
   shrinkSpans(tr, pos)
-  fillRows(tr, pos)
+  fillRows(tr, pos, columns)
   evenWidths(tr, pos)
 }
 
@@ -130,19 +124,5 @@ function evenWidths(tr: Transaction, pos: number) {
   for (const problem of TableMap.get(tr.doc.nodeAt(pos)!).problems ?? []) {
     if (problem.type !== 'colwidth mismatch') continue
     tr.setNodeAttribute(pos + 1 + problem.pos, 'colwidth', problem.colwidth)
-  }
-}
-
-/** Adds the missing cells at the end of their rows, of the type of the row's last cell. */
-function fillRows(tr: Transaction, pos: number, isMeant = (_row: number) => true) {
-  const table = tr.doc.nodeAt(pos)!
-  for (const { row, n } of missingCells(table).reverse()) {
-    if (!isMeant(row)) continue
-    const node = table.child(row)
-    const type = node.lastChild?.type ?? node.type.schema.nodes.tableCell
-    tr.insert(
-      startOfRow(table, pos, row) + node.nodeSize - 1,
-      Array.from({ length: n }, () => type.createAndFill()!),
-    )
   }
 }

@@ -54,7 +54,9 @@ export function repeatCellChanges(): Plugin {
         if (!(shown instanceof Node)) return
         // What another client repeated in rows of its own leaves the oldest row alone.
         const oldest = oldestRow(table)
-        if (rows.every(({ row }) => row !== oldest)) return
+        // Sorting a row moves cells in that row only.
+        const isSorted = rows.length === 1 && rows[0].moved.size > 0
+        if (rows.every(({ row }) => row !== oldest) || isSorted) return
         // Merging and splitting change the number of cells too, and leave the table even.
         const isEven = !isUneven(TableMap.get(shown))
         const known = isEven ? rows.filter(({ moved, growth }) => moved.size || !growth) : rows
@@ -105,9 +107,21 @@ function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
   if (!(row instanceof Y.XmlElement) || row.nodeName !== 'tableRow') return []
   const delta = changes.delta as Delta
   const growth = delta.reduce((sum, step) => sum + insertedBy(step).length - (step.delete ?? 0), 0)
-  const moved = movedCells(event, delta.flatMap(insertedBy))
+  const inserted = delta.flatMap(insertedBy)
+  // Cells that became header cells, or plain ones, are no new columns.
+  if (inserted.some(isWrittenInPlace)) return []
+  const moved = movedCells(event, inserted)
   const isChanged = growth || moved.size || shiftsCells(delta)
   return isChanged ? [{ row, delta, countBefore: row.length - growth, growth, moved }] : []
+}
+
+/** Whether a cell took the place of its old one (`keepCellPlaces`). An undo puts back cells in front of the old ones. */
+function isWrittenInPlace({ _item }: Y.XmlElement): boolean {
+  const id = _item ? idOf(_item) : undefined
+  let before = _item?.left
+  // Somebody else may have written the same cell there.
+  while (before && !before.deleted && idOf(before) === id) before = before.left
+  return Boolean(before?.deleted) && id !== undefined && idOf(before!) === id
 }
 
 /** Whether cells that stay have another place now, as when one column is deleted and another added. */

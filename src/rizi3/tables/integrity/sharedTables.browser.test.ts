@@ -163,6 +163,48 @@ test('a caret goes with its cell where the colleague who moves it cannot know of
   expect(memo.editors.map(draw)).toEqual(['bcay/efd/hig', 'bcay/efd/hig'])
 })
 
+const insertWrittenRow = (editor: Editor) => {
+  insertRowAt(editor, 0, 1)
+  for (const [column, letter] of [...'xyz'].entries()) put(editor, 1, column, letter)
+}
+const makeHeaderRow = (editor: Editor) => toggleTableHeader(editor, 0, 'row')
+const sortFirstRow = (editor: Editor) => sortTableLine(editor, 0, 'row', 0, 'desc')
+
+test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]>([
+  [
+    'the titles become a header row and their first column is deleted',
+    makeHeaderRow,
+    editor => deleteLines(editor, 0, 'column', [0]),
+    'ABC/.ef/.hi',
+  ],
+  [
+    'the titles become a header row and their last column is deleted',
+    makeHeaderRow,
+    editor => deleteLines(editor, 0, 'column', [2]),
+    'ABC/de./gh.',
+  ],
+  ['a row is sorted and another is added', sortFirstRow, insertWrittenRow, 'cba/xyz/def/ghi'],
+  [
+    'a row is sorted and a column is deleted',
+    sortFirstRow,
+    editor => deleteLines(editor, 0, 'column', [0]),
+    'cba/.ef/.hi',
+  ],
+])('values stay in their columns when %s', (_name, actOfOne, actOfOther, expected) => {
+  // The first of them wrote the table.
+  for (const order of [
+    [0, 1],
+    [1, 0],
+  ]) {
+    const memo = openTables(2)
+    const [one, other] = order.map(person => memo.editors[person])
+    actOfOne(one)
+    actOfOther(other)
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([expected, expected])
+  }
+})
+
 const writeAt = (editor: Editor, row: number, column: number, edit: (pos: number) => void) => {
   const { start, map } = resolveTable(editor, 0)!
   edit(start + map.map[row * map.width + column] + 2)
