@@ -45,3 +45,28 @@ test('the page arrives at a far place although what is drawn on the way moves it
   scroller.remove()
   memo.destroy()
 })
+
+test.each([
+  ['a page', (host: HTMLElement) => host],
+  ['a shadow root', (host: HTMLElement) => host.attachShadow({ mode: 'open' })],
+])('a smooth scroll in %s runs to its end before the place is corrected', (_where, enter) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  updateHostProps({ device: 'PC' })
+  const memo = openMemo('<p>line</p>')
+  const host = document.body.appendChild(document.createElement('div'))
+  const scroller = enter(host).appendChild(document.createElement('div'))
+  scroller.append(memo.view.dom)
+  const line = memo.view.dom.firstElementChild!
+  const scroll = vi.spyOn(line, 'scrollIntoView')
+  scrollToPlace(memo.view, 1, line, 'start')
+  for (let step = 0; step < 10; step++) {
+    vi.advanceTimersByTime(100)
+    scroller.dispatchEvent(new Event('scroll'))
+  }
+  expect(scroll).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(200)
+  expect(scroll).toHaveBeenCalledTimes(2)
+  host.remove()
+  memo.destroy()
+})

@@ -2,6 +2,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
+import { listenToScrolls } from '../../ui/scrolling/listenToScrolls.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
@@ -62,11 +63,12 @@ function scrollSmoothly(memo: Element, element: Element, block: ScrollLogicalPos
     clearTimeout(rest)
     clearTimeout(ending)
     growth.disconnect()
+    endScrolls()
     following.abort()
   }
   endLast = end
   for (const event of USER_INPUT) window.addEventListener(event, end, options)
-  window.addEventListener('scroll', waitForRest, options)
+  const endScrolls = listenToScrolls(memo, waitForRest)
   scrollElementIntoView(element, { behavior: 'smooth', block })
   growth.observe(memo)
 }
