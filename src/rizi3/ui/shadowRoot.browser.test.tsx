@@ -11,6 +11,7 @@ openTestContainer().container.shadowRoot = shadowRoot
 const { Button } = await import('./controls/Button.tsx')
 const { Dialog } = await import('./overlays/Dialog.tsx')
 const { Popover } = await import('./overlays/Popover.tsx')
+const { dismissOnScroll } = await import('./placement/dismissOnScroll.ts')
 
 const focused = () => shadowRoot.activeElement?.textContent
 
@@ -77,4 +78,13 @@ test('a dialog tells what it asks, keeps the focus inside and gives it back', as
   await expect.poll(focused).toBe('Delete')
   await userEvent.keyboard('{Escape}')
   await expect.poll(focused).toBe('Ask')
+})
+
+test('a panel without an anchor element closes when the memo scrolls, in a shadow root, too', () => {
+  const scroller = shadowRoot.appendChild(document.createElement('div'))
+  let isOpen = true
+  const end = dismissOnScroll({ onDismiss: () => (isOpen = false) })
+  scroller.dispatchEvent(new Event('scroll'))
+  expect(isOpen).toBe(false)
+  end()
 })

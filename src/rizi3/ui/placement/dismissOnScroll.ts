@@ -1,3 +1,6 @@
+import { overlayLayer } from '../overlays/overlayLayer.ts'
+import { listenToScrolls } from '../scrolling/listenToScrolls.ts'
+
 interface DismissOptions {
   onDismiss(): void
   /** Without an anchor, any scroll closes except those that happen inside the popover itself. */
@@ -45,11 +48,11 @@ export function dismissOnScroll({
   }
 
   function stop() {
-    document.removeEventListener('scroll', onScroll, true)
+    endScrolls()
     cancelAnimationFrame(frame)
   }
 
-  document.addEventListener('scroll', onScroll, true)
+  const endScrolls = listenToScrolls(anchorEl ?? overlayLayer(), onScroll)
   if (anchorEl) frame = requestAnimationFrame(watch)
   return stop
 }
