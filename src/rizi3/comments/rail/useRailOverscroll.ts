@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
+import { listenToScrolls } from '../../ui/scrolling/listenToScrolls.ts'
 
 /** How close to the edge the panel counts as scrolled to its end, in px. */
 const EDGE_TOLERANCE = 2
@@ -65,10 +66,10 @@ export function useRailOverscroll(
     }
 
     panel.addEventListener('wheel', scroll, { passive: false })
-    window.addEventListener('scroll', returnWithText, true)
+    const endScrolls = listenToScrolls(panel, returnWithText)
     return () => {
       panel.removeEventListener('wheel', scroll)
-      window.removeEventListener('scroll', returnWithText, true)
+      endScrolls()
     }
   }, [panel, isEnabled, reset])
 
