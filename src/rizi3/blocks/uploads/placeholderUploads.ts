@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, Selection } from '@tiptap/pm/state'
 import { yUndoPluginKey } from '@tiptap/y-tiptap'
 import type { UndoManager } from 'yjs'
 import { createEmitter } from '../../../common/createEmitter.ts'
@@ -185,8 +185,13 @@ export function dismissPlaceholder(editor: Editor, nodeId: string | null) {
   const history = historyOf(editor)
   const insertion = insertions.get(nodeId ?? '')
   if (insertion && editor.isEditable && history?.undoStack.at(-1) === insertion) {
+    const place = findPlaceholder(editor.state.doc, nodeId!)
     editor.commands.undo()
     history.clear(false, true)
+    // Undo restores a caret between two blocks at the start of the lower one.
+    const { tr, selection } = editor.state
+    if (selection.$from.parent.content.size && selection.from - 1 === place)
+      editor.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(place), -1)))
   }
   removePlaceholder(editor, nodeId)
 }

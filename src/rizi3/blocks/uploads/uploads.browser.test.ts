@@ -1,3 +1,4 @@
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { createElement, createRef } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
@@ -65,7 +66,7 @@ test('whoever chooses no file finds the memo as it was, with what a colleague ha
   const [anna, mei] = editors
   const end = feature.companions!.uploadRequest({ editor: anna, yDoc: null as never })
   anna.commands.insertContentAt(1, 'right ')
-  anna.commands.setTextSelection(6)
+  anna.view.dispatch(anna.state.tr.setSelection(new GapCursor(anna.state.doc.resolve(13))))
   host.send('HostRequestUpload', {})
   synchronise()
   expect(blocks(mei)).toContain('imageUpload')
@@ -73,6 +74,7 @@ test('whoever chooses no file finds the memo as it was, with what a colleague ha
   synchronise()
   fields[0].dispatchEvent(new Event('cancel'))
   expect(anna.state.doc.toString()).toBe('doc(paragraph("right above"), paragraph("below it"))')
+  expect(anna.state.selection.from).toBe(12)
   anna.commands.redo()
   expect(uploadsIn(anna)).toEqual([])
   anna.commands.undo()
