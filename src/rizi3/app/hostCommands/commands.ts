@@ -9,7 +9,6 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { ToolbarCommand } from '../../shell/bus/hostEvents.ts'
 import { getLiveEditor } from '../../shell/editorStore.ts'
 import {
-  alignLines,
   type ColorMark,
   type LineMark,
   setLineMarkColor,
@@ -75,14 +74,6 @@ const color =
     changeLinesOr(editor, change, action, value ?? undefined)
   }
 
-const SIDES: Record<string, ActionName> = { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }
-
-const align: HostCommand = (editor, payload) => {
-  const side = String(payload.align)
-  if (Object.hasOwn(SIDES, side))
-    changeLinesOr(editor, (...lines) => alignLines(editor, ...lines, side), SIDES[side])
-}
-
 /** What the host's buttons do to text and basic blocks. Features add their own commands. */
 export const COMMANDS: Record<string, HostCommand> = {
   'editor.block.heading': choice('level', {
@@ -103,7 +94,7 @@ export const COMMANDS: Record<string, HostCommand> = {
     orderedList: 'orderedList',
     ordered: 'orderedList',
   }),
-  'editor.align.set': align,
+  'editor.align.set': choice('align', { left: 'alignLeft', center: 'alignCenter', right: 'alignRight' }),
   'editor.indent.adjust': choice('delta', { 1: 'indent', '-1': 'outdent' }),
   'editor.text.bold': mark('bold'),
   'editor.text.italic': mark('italic'),

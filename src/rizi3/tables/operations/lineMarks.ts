@@ -113,26 +113,6 @@ export function setLineMarkColor(
   return tr.docChanged
 }
 
-/** Aligns all text of the lines. */
-export function alignLines(
-  editor: Editor,
-  tablePos: number,
-  orientation: LineOrientation,
-  indices: Lines,
-  textAlign: string,
-): boolean {
-  const table = tableAt(editor.state.doc, tablePos)
-  if (!editor.isEditable || !table) return false
-  const { tr } = editor.state
-  for (const cell of cellsOfLines(table, orientation, indices))
-    table.node.nodeAt(cell)!.descendants((node, offset) => {
-      if (node.isTextblock && 'textAlign' in node.attrs)
-        tr.setNodeAttribute(table.start + cell + 1 + offset, 'textAlign', textAlign)
-    })
-  if (tr.docChanged) editor.view.dispatch(tr)
-  return tr.docChanged
-}
-
 export function getLineBackgroundColor(
   editor: Editor,
   tablePos: number,
