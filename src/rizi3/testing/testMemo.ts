@@ -46,11 +46,27 @@ export function openSharedMemo(people: number, content?: string) {
 
   /** One copy hears what the server knows, and tells it what is new. */
   function exchange(copy: Y.Doc) {
+    hear(copy)
+    tell(copy)
+  }
+
+  /** What two copies tell the server crosses on the way: the second hears of the first right after its own change left. */
+  function cross(first: Y.Doc, second: Y.Doc) {
+    const left = Y.encodeStateAsUpdate(second)
+    tell(first)
+    hear(second)
+    Y.applyUpdate(server, left)
+  }
+
+  function hear(copy: Y.Doc) {
     const update = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
     receiveUpdate(copy, update, () => Y.applyUpdate(copy, update, 'other'))
+  }
+
+  function tell(copy: Y.Doc) {
     Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
   }
-  return { editors, copies, synchronise, exchange }
+  return { editors, copies, synchronise, exchange, cross, hear }
 }
 
 function place(): HTMLElement {

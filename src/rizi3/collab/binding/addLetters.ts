@@ -67,15 +67,24 @@ export function addLine(
   let end = place - 1
   let line = tr.doc.resolve(place).nodeBefore
   for (; line && !line.isTextblock; end--) line = line.lastChild
-  const from = line ? line.content.size - known.length : -1
-  if (known && from >= 0 && line!.textBetween(from, line!.content.size, '', LEAF) === known) {
+  const joined = line ? lengthOfJoined(line, known, letters) : 0
+  if (joined) {
     const { size } = tr.doc.content
-    addLetters(tr, end - known.length, line!.cut(from), letters)
+    addLetters(tr, end - joined, line!.cut(line!.content.size - joined), letters)
     return { end: end + tr.doc.content.size - size, present: letters }
   }
   const late = letters.filter(({ node, isLate }) => isLate && node)
   tr.insert(place, createLine(Fragment.from(late.map(({ node }) => node!))))
   return { end: place + 1 + late.length, present: late }
+}
+
+/** How much at a line's end is the text of a line that was joined to it, or 0. Whoever joined them may have lacked some letters. */
+function lengthOfJoined({ content }: Node, known: string, letters: readonly Letter[]): number {
+  const text = content.textBetween(0, content.size, '', LEAF)
+  if (text.endsWith(known)) return known.length
+  let length = 0
+  for (const { sign } of [...letters].reverse()) if (text.at(-1 - length) === sign) length++
+  return length * 2 > known.length ? length : 0
 }
 
 function knownText(letters: readonly Letter[]): string {

@@ -28,11 +28,7 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     const $caret = shown.resolve(offset)
     const { parent } = $caret
     const block = parent.isTextblock && parent.attrs.id ? elementWithId(binding.type, parent.attrs.id) : null
-    if (block) {
-      const position = positionIn(block, offsetInCopy(block, $caret))
-      awaited = lettersToCome(position, $caret)
-      return position
-    }
+    if (block) return inCopy(block, $caret)
     const merged = mergedCell($caret, id => {
       const cell = elementWithId(binding.type, id)
       return (
@@ -52,16 +48,19 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     const above = Selection.findFrom($caret.doc.resolve($caret.before()), -1, true)?.$head.parent
     const line = above?.attrs.id ? elementWithId(binding.type, above.attrs.id) : null
     if (!line || lengthOf(line) <= above!.content.size) return null
-    return positionIn(line, above!.content.size + $caret.parentOffset)
+    return inCopy(line, $caret, above!.content.size)
   }
 
-  /** The letters before a caret that don't stand before its place in the copy. */
-  function lettersToCome(position: Y.RelativePosition, { parent, parentOffset }: ResolvedPos) {
+  /** The place in a block that holds the caret's text from `start` on. What it still lacks before the caret is awaited there. */
+  function inCopy(copy: Y.XmlElement, $caret: ResolvedPos, start = 0): Y.RelativePosition {
+    const position = positionIn(copy, start + offsetInCopy(copy, $caret, start))
     const found = Y.createAbsolutePositionFromRelativePosition(position, doc)
-    if (!(found?.type instanceof Y.XmlText) || (found.type.parent as Y.XmlElement).length !== 1) return null
-    const before = parent.textBetween(0, parentOffset, '', LEAF)
-    const letters = before.slice(found.index)
-    return letters ? { text: found.type, offset: found.index, letters } : null
+    awaited = null
+    if (found?.type instanceof Y.XmlText && copy.length === 1) {
+      const letters = $caret.parent.textBetween(0, $caret.parentOffset, '', LEAF).slice(found.index - start)
+      if (letters) awaited = { text: found.type, offset: found.index, letters }
+    }
+    return position
   }
 
   /** Moves a caret that still waits there behind those of the awaited letters that have come. */
@@ -117,11 +116,12 @@ function lastTextIn(shared: Y.XmlElement): Y.XmlText | Y.XmlElement {
 }
 
 /** While letters of the caret's text are still on their way into its copy, what stands behind the caret tells the place. */
-function offsetInCopy(copy: Y.XmlElement, { parent, parentOffset }: ResolvedPos): number {
+function offsetInCopy(copy: Y.XmlElement, { parent, parentOffset }: ResolvedPos, start: number): number {
   const text = copy
     .toArray()
     .map(child => (child instanceof Y.XmlText ? textIn(child) : LEAF))
     .join('')
+    .slice(start)
   const before = parent.textBetween(0, parentOffset, '', LEAF)
   const behind = parent.textBetween(parentOffset, parent.content.size, '', LEAF)
   return !text.startsWith(before) && text.endsWith(behind) ? text.length - behind.length : parentOffset

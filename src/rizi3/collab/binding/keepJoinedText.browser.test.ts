@@ -87,3 +87,26 @@ test.each<[string, string, Act, Act, string]>([
     }
   },
 )
+
+test.each([
+  [3, 'onetwoxyz!|[three]'],
+  [1, 'onetxyz!wo|[three]'],
+])(
+  'letters stay together of which only some had reached the server before a colleague joined the line: from %i on',
+  (offset, expected) => {
+    const { editors, copies, cross, hear, synchronise } = openSharedMemo(2, LINES)
+    synchronise()
+    for (const [at, copy] of copies.entries()) copy.clientID = (at + 1) * 2 ** 29
+    const [other, writer] = editors
+    press('Backspace', 'b')(other)
+    type(offset, 'x')(writer)
+    cross(copies[1], copies[0])
+    type(offset + 1, 'yz')(writer)
+    hear(copies[1])
+    synchronise()
+    synchronise()
+    writer.view.dispatch(writer.state.tr.insertText('!'))
+    synchronise()
+    expect(editors.map(draw)).toEqual([expected, expected])
+  },
+)

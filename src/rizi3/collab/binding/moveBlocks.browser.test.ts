@@ -6,7 +6,6 @@ import { runAction } from '../../editing/actions.ts'
 import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
-import { receiveUpdate } from './receiveUpdate.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -147,19 +146,11 @@ test.each([
 })
 
 test('the caret stays behind letters that whoever moved the block adds to it later', () => {
-  const { editors, copies, settle } = open(2, A + B)
+  const { editors, copies, cross, hear, settle } = open(2, A + B)
   const [mover, writer] = editors
   mover.commands.setContent(B + columns(A, C))
   type(writer, 'a', 'xyz')
-  const server = new Y.Doc({ gc: false })
-  const hear = (copy: Y.Doc) => {
-    const update = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
-    receiveUpdate(copy, update, () => Y.applyUpdate(copy, update, 'other'))
-  }
-  const moved = Y.encodeStateAsUpdate(copies[0])
-  Y.applyUpdate(server, Y.encodeStateAsUpdate(copies[1]))
-  hear(copies[0])
-  Y.applyUpdate(server, moved)
+  cross(copies[1], copies[0])
   hear(copies[1])
   expect(settle()).toBe('two onexyz three')
   writer.view.dispatch(writer.state.tr.insertText('!'))
