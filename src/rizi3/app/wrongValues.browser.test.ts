@@ -4,6 +4,7 @@ import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { samples } from '../../../devhost/content/samples.ts'
+import { isWriteBackBlocked } from '../collab/binding/newerContent.ts'
 import { guardUnknownTypes } from '../collab/compat/guardUnknownTypes.ts'
 import { contentAs, loadMarkdown } from '../editing/content/contentAs.ts'
 import type { ContentNode } from '../editing/content/sample.ts'
@@ -302,4 +303,44 @@ test.each<[string, (editor: Editor, yDoc: Y.Doc) => void, string]>([
   expect([editor.state.doc.textContent, editor.view.dom.textContent]).toEqual([shown, shown])
   expect(editor.view.dom.contentEditable).toBe('false')
   expect(useEditorStore.getState().compatBlocked).toBe(true)
+})
+
+test.each<[string, (editor: Editor, fail: () => never) => void]>([
+  ['a listener', (editor, fail) => editor.on('transaction', fail)],
+  [
+    'the view of a plugin',
+    (editor, fail) => editor.registerPlugin(new Plugin({ view: () => ({ update: fail }) })),
+  ],
+  [
+    'each first drawing',
+    (editor, fail) => {
+      const drawn = new Set(['one'])
+      const decorations = ({ doc }: EditorState) => {
+        if (drawn.has(doc.textContent)) return null
+        drawn.add(doc.textContent)
+        return fail()
+      }
+      editor.registerPlugin(new Plugin({ props: { decorations } }))
+    },
+  ],
+])('a memo takes text and shows what colleagues write although %s fails', (_what, listen) => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p>one</p>')
+  const [editor, colleague] = editors
+  const reported = vi.spyOn(window, 'reportError').mockReturnValue()
+  onTestFinished(() => reported.mockRestore())
+  listen(editor, () => {
+    throw new Error('This is no reason to stop.')
+  })
+  const changes: [() => void, string][] = [
+    [() => editor.commands.insertContentAt(4, ' two'), 'one two'],
+    [() => colleague.commands.insertContentAt(8, ' three'), 'one two three'],
+    [() => editor.commands.undo(), 'one three'],
+    [() => editor.commands.insertContentAt(1, 'zero '), 'zero one three'],
+  ]
+  for (const [change, text] of changes) {
+    change()
+    synchronise()
+    expect(editors.map(({ view }) => view.dom.textContent)).toEqual([text, text])
+  }
+  expect(isWriteBackBlocked(copies[0])).toBe(false)
 })

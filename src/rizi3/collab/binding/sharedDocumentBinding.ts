@@ -1,6 +1,7 @@
 import { Collaboration } from '@tiptap/extension-collaboration'
 import type { Schema } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { type EditorState, Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import {
   type ProsemirrorBinding,
   ySyncPlugin,
@@ -20,6 +21,9 @@ import { keepSelections } from './selectionsInHistory.ts'
 import { undoManagerOf } from './undoManager.ts'
 import { writeChangedBlocks } from './writeChangedBlocks.ts'
 
+/** What each editor has drawn: by then, y-tiptap writes it, whatever else fails. */
+const drawnStates = new WeakMap<EditorView, EditorState>()
+
 /**
  * Tiptap's Collaboration extension, for memos that newer builds write in too: node and mark types that this build lacks
  * stay in the Y.Doc and are only missing from the view, and from then on the editor writes nothing back.
@@ -33,16 +37,21 @@ export function sharedDocumentBinding(yDoc: Y.Doc) {
     dispatchTransaction({ transaction, next }) {
       const { view } = this.editor
       const { state } = view
-      try {
-        next(transaction)
-      } catch (error) {
-        const { binding } = ySyncPluginKey.getState(state)!
-        const isSaved = view.state.doc === state.doc || binding.mapping.get(binding.type) === view.state.doc
-        if (isSaved) throw error
+      // What fails once may succeed the second time.
+      for (const isLast of [false, true]) {
         try {
-          view.updateState(state)
-        } finally {
-          refuseText(binding, error)
+          return next(transaction)
+        } catch (error) {
+          const isDrawn = view.state !== state && drawnStates.get(view) === view.state
+          // Whoever heard of the change failed, not the change.
+          if (isDrawn || view.isDestroyed) return reportError(error)
+          if (view.state.doc === state.doc) throw error
+          try {
+            view.updateState(state)
+          } catch {
+            // Then the memo stays as far as it was drawn.
+          }
+          if (isLast) refuseText(ySyncPluginKey.getState(state)!.binding, error)
         }
       }
     },
@@ -68,7 +77,10 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
         writeChangedBlocks(binding)
         guardWriteBack(binding)
         guardFailures(binding)
-        return { destroy: watchForNewerContent(content, schema) }
+        return {
+          update: ({ state }) => void drawnStates.set(view, state),
+          destroy: watchForNewerContent(content, schema),
+        }
       },
       filterTransaction: transaction =>
         !isWriteBackBlocked(yDoc) ||
