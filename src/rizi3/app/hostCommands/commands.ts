@@ -29,8 +29,8 @@ const button =
 const choice =
   (field: string, actions: Record<string, ActionName>): HostCommand =>
   (editor, payload) => {
-    const action = actions[String(payload[field])]
-    if (action) changeBlocks(editor, action)
+    const name = String(payload[field])
+    if (Object.hasOwn(actions, name)) changeBlocks(editor, actions[name])
   }
 
 type LineChange = (tablePos: number, orientation: LineOrientation, indices: readonly number[]) => boolean

@@ -60,7 +60,7 @@ function isNestedItem($line: ResolvedPos): boolean {
 /** What can be done to one block. */
 export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuProps) {
   const translate = useTranslate()
-  // It stays under the pointer when a colleague's line moves the block: else, the entry that comes there would open.
+  // The menu stays under the pointer when a colleague's line moves the block: else, another entry would be chosen.
   const [pointerPlace] = useState(() => {
     const rect = anchor.getBoundingClientRect()
     return { contextElement: anchor, getBoundingClientRect: () => rect }
