@@ -187,6 +187,17 @@ test.each<['row' | 'column', number[], string[]]>([
   },
 )
 
+test('in a row that lacks a cell, those that it has are shown as selected', async () => {
+  const { presence, tell, seen } = open(
+    '<table data-id="t"><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table>',
+  )
+  const table = { tableId: 't', tablePos: 0, tableShape: [2, 2] }
+  presence.setLocalStateField('tableLineSelection', { ...table, orientation: 'row', indices: [1] })
+  await tell()
+  expect(seen('table-line-selection')).toEqual(['Annac'])
+  await expect.poll(() => seen('table-label-overlay')).toEqual(['Anna'])
+})
+
 test('a selection that makes no sense draws nothing', async () => {
   const { presence, tell, seen } = open(TABLE)
   presence.setLocalStateField('tableCellSelection', {

@@ -90,7 +90,9 @@ export function cellsOfRemoteLineSelection(doc: Node, selection: TableLineSelect
 }
 
 function cellsAt({ table, tablePos }: LocatedTable, offsets: readonly number[]): Cell[] {
-  return [...offsets]
+  // Rows that lack cells, as in the moment after row and column edits that crossed, have zeros in the map.
+  return offsets
+    .filter(Boolean)
     .sort((one, other) => one - other)
     .map(offset => ({ pos: tablePos + 1 + offset, size: table.nodeAt(offset)!.nodeSize }))
 }
