@@ -20,7 +20,10 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
   function visit(shared: Y.XmlFragment, node: Node, parent: Node): boolean {
     const { tableRole } = node.type.spec
     // Rows and cells of tables have their own order below.
-    if (!node.inlineContent && tableRole !== 'table' && tableRole !== 'row') moveBetweenElements(shared, node)
+    if (!node.inlineContent && tableRole !== 'table' && tableRole !== 'row') {
+      keepHalfInUse(shared, node)
+      moveBetweenElements(shared, node)
+    }
     const children = shared.toArray() as Y.XmlElement[]
     if (node.inlineContent || children.length !== node.childCount) return false
     // Typing changes one child, and must not pay for this.
@@ -35,6 +38,26 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
     }
     if (isMoved && shared instanceof Y.XmlElement) write(shared, node)
     return isMoved
+  }
+
+  /** Where a line was split, its Y.XmlText stays with the second half if others write there: the first one is written anew. */
+  function keepHalfInUse(shared: Y.XmlFragment, node: Node) {
+    const children = shared.toArray() as Y.XmlElement[]
+    if (node.childCount <= children.length) return
+    const at = children.findIndex((child, index) => binding.mapping.get(child) !== node.maybeChild(index))
+    if (at < 0) return
+    const line = children[at]
+    const before = binding.mapping.get(line)
+    const [first, second] = node.children.slice(at)
+    if (!(before instanceof Node) || !second || second.type !== before.type || first.type !== before.type)
+      return
+    const text = onlyTextIn(line)
+    if (!text || before.textContent !== first.textContent + second.textContent) return
+    const { length } = first.textContent
+    const carets = caretsOfOthers(binding.doc).filter(({ type }) => type === text)
+    if (!carets.length || carets.some(({ index }) => length && index <= length)) return
+    write(childrenBetween(shared, at, at), node.copy(Fragment.from(first)))
+    write(line, second)
   }
 
   /** Deletes blocks that now stand in another element, as in a new column, and writes those that come from one. */
@@ -133,14 +156,25 @@ function idsIn(nodes: readonly unknown[]): ReadonlySet<unknown> {
   return ids
 }
 
+/** The Y.XmlText of an element that holds nothing else. */
+function onlyTextIn(element: Y.XmlElement): Y.XmlText | null {
+  const child = element.length === 1 ? element.get(0) : null
+  return child instanceof Y.XmlElement ? onlyTextIn(child) : child
+}
+
+function caretsOfOthers(yDoc: Y.Doc) {
+  return [...awarenessStatesOf(yDoc)].flatMap(([client, state]) => {
+    if (client === yDoc.clientID || !state?.cursor?.head) return []
+    const head = Y.createRelativePositionFromJSON(state.cursor.head)
+    return Y.createAbsolutePositionFromRelativePosition(head, yDoc) ?? []
+  })
+}
+
 /** The elements in which others have their carets. */
 function typesWithCarets(yDoc: Y.Doc): ReadonlySet<unknown> {
   const types = new Set<unknown>()
-  for (const [client, state] of awarenessStatesOf(yDoc)) {
-    if (client === yDoc.clientID || !state?.cursor?.head) continue
-    const head = Y.createRelativePositionFromJSON(state.cursor.head)
-    const found = Y.createAbsolutePositionFromRelativePosition(head, yDoc)
-    for (let type = found?.type ?? null; type; type = type.parent) types.add(type)
+  for (const caret of caretsOfOthers(yDoc)) {
+    for (let type: Y.AbstractType<unknown> | null = caret.type; type; type = type.parent) types.add(type)
   }
   return types
 }

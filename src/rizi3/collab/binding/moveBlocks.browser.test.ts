@@ -156,3 +156,27 @@ test('the caret stays behind letters that whoever moved the block adds to it lat
   writer.view.dispatch(writer.state.tr.insertText('!'))
   expect(settle()).toBe('two onexyz! three')
 })
+
+test.each([
+  ['a line', '<p data-id="a">one two</p>', 3, 'one| two'],
+  ['a line at its start', '<p data-id="a">one two</p>', 0, '|one two'],
+  ['an item', '<ul><li><p data-id="a">one two</p></li></ul>', 3, 'one| two'],
+])('splitting %s takes along what a colleague writes behind', (_name, html, offset, expected) => {
+  const { editors, copies, settle } = open(2, html)
+  const [other, writer] = editors
+  const caret = type(writer, 'a', '!')
+  settle()
+  const head = Y.relativePositionToJSON(relativePositionAt(writer.state, caret)!)
+  awarenessOf(copies[0])
+    .getStates()
+    .set(copies[1].clientID, { cursor: { anchor: head, head } })
+  other.commands.setTextSelection(findBlock(other.state.doc, 'a')!.position + 1 + offset)
+  other.commands.keyboardShortcut('Enter')
+  type(writer, 'a', '?')
+  settle()
+  writer.view.dispatch(writer.state.tr.insertText('.'))
+  settle()
+  const lines: string[] = []
+  other.state.doc.descendants(node => void (node.isTextblock && lines.push(node.textContent)))
+  expect(lines.join('|').trim()).toBe(`${expected}!?.`)
+})
