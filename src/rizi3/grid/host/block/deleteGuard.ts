@@ -46,6 +46,9 @@ export function deleteGuard(editor: Editor, isEnabled: boolean, controller: Grid
           event.preventDefault()
           // Browsers also send it to a memo that has become read-only.
           if (!view.editable) return true
+          // Chromium also undoes here when the field that has the focus has nothing to undo.
+          const isInField = (view.root as Document).activeElement?.matches('input, textarea')
+          if (isInField) return true
           return inputType === 'historyUndo' ? editor.commands.undo() : editor.commands.redo()
         },
       },

@@ -195,7 +195,7 @@ test.each<[string, (editor: Editor) => void]>([
   ada.destroy()
 })
 
-test('the browser undoes what somebody wrote, but not in a memo that has become read-only', () => {
+test('the browser undoes what somebody wrote, but not from a field or in a memo that has become read-only', () => {
   const [ada] = openSharedMemo(1, '<p></p>').editors
   ada.commands.insertContent('words')
   const undo = () => {
@@ -206,6 +206,10 @@ test('the browser undoes what somebody wrote, but not in a memo that has become 
   ada.setEditable(false)
   expect(undo()).toBe('words')
   ada.setEditable(true)
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  expect(undo()).toBe('words')
+  field.remove()
   expect(undo()).toBe('')
   ada.destroy()
 })
