@@ -105,23 +105,45 @@ function oldestRow(table: Y.XmlElement): unknown {
 function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
   const { target: row, changes } = event
   if (!(row instanceof Y.XmlElement) || row.nodeName !== 'tableRow') return []
-  const delta = changes.delta as Delta
-  const growth = delta.reduce((sum, step) => sum + insertedBy(step).length - (step.delete ?? 0), 0)
+  const delta = withoutRenamed(changes.delta as Delta, event)
+  const growthOf = (steps: Delta) =>
+    steps.reduce((sum, step) => sum + insertedBy(step).length - (step.delete ?? 0), 0)
+  const growth = growthOf(delta)
   const inserted = delta.flatMap(insertedBy)
-  // Cells that became header cells, or plain ones, are no new columns.
-  if (inserted.some(isWrittenInPlace)) return []
   const moved = movedCells(event, inserted)
   const isChanged = growth || moved.size || shiftsCells(delta)
-  return isChanged ? [{ row, delta, countBefore: row.length - growth, growth, moved }] : []
+  return isChanged
+    ? [{ row, delta, countBefore: row.length - growthOf(changes.delta as Delta), growth, moved }]
+    : []
 }
 
-/** Whether a cell took the place of its old one (`keepCellPlaces`). An undo puts back cells in front of the old ones. */
-function isWrittenInPlace({ _item }: Y.XmlElement): boolean {
+/**
+ * A delta in which cells that became header cells, or plain ones, stay: each is written anew right behind its old one
+ * (`keepCellPlaces`). An undo puts back cells in front of the old ones.
+ */
+function withoutRenamed(delta: Delta, event: Y.YEvent<Y.AbstractType<unknown>>): Delta {
+  const steps: { retain?: number; insert?: Y.XmlElement[]; delete?: number }[] = []
+  for (const step of delta) {
+    if (!step.insert) steps.push({ ...step } as { retain?: number; delete?: number })
+    for (const cell of insertedBy(step)) {
+      const old = oldCell(cell)
+      const deletion = old && event.deletes(old) ? steps.findLast(each => each.delete) : null
+      if (deletion) {
+        deletion.delete!--
+        steps.push({ retain: 1 })
+      } else if (!old) steps.push({ insert: [cell] })
+    }
+  }
+  return steps
+}
+
+/** The deleted cell that a cell took the place of. */
+function oldCell({ _item }: Y.XmlElement): Y.Item | null {
   const id = _item ? idOf(_item) : undefined
   let before = _item?.left
   // Somebody else may have written the same cell there.
   while (before && !before.deleted && idOf(before) === id) before = before.left
-  return Boolean(before?.deleted) && id !== undefined && idOf(before!) === id
+  return before?.deleted && id !== undefined && idOf(before) === id ? before : null
 }
 
 /** Whether cells that stay have another place now, as when one column is deleted and another added. */

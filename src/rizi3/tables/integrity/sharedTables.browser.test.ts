@@ -84,6 +84,19 @@ test.each<[string, (first: Editor) => void, (second: Editor) => void, string]>([
     'bc./.x./ef./hi.',
   ],
   [
+    'what is written in a new row stays in its column when one goes, one comes and the titles become a header row',
+    first => {
+      insertRowAt(first, 0, 1)
+      put(first, 1, 2, 'x')
+    },
+    second => {
+      toggleTableHeader(second, 0, 'row')
+      deleteLines(second, 0, 'column', [0])
+      insertColumnAt(second, 0, 2)
+    },
+    'BC#/.x./ef./hi.',
+  ],
+  [
     'a moved column takes along what somebody writes meanwhile in a new row',
     first => {
       insertRowAt(first, 0, 1)
