@@ -30,8 +30,10 @@ export function fillRows(tr: Transaction, pos: number, columns: Columns, isMeant
   const map = TableMap.get(table)
   const missing = missingCells(table)
   const columnOf = (cell: number) => columns.get(table.nodeAt(cell)!.attrs.id)
-  const whole = table.children.findIndex((_, row) => missing.every(problem => problem.row !== row))
-  const order = map.map.slice(whole * map.width, (whole + 1) * map.width).map(columnOf)
+  const order = table.children
+    .flatMap((_, row) => (missing.some(problem => problem.row === row) ? [] : [row]))
+    .map(row => map.map.slice(row * map.width, (row + 1) * map.width).map(columnOf))
+    .reduce((best, columns) => (knownIn(columns) > knownIn(best) ? columns : best), [])
   for (const { row, n } of missing.reverse()) {
     if (!isMeant(row)) continue
     const node = table.child(row)
@@ -49,6 +51,11 @@ export function fillRows(tr: Transaction, pos: number, columns: Columns, isMeant
     const type = node.lastChild?.type ?? node.type.schema.nodes.tableCell
     for (const place of places.reverse()) tr.insert(place, type.createAndFill()!)
   }
+}
+
+/** How many cells are known. A row that somebody has just added tells nothing of the others. */
+function knownIn(columns: readonly (number | undefined)[]): number {
+  return columns.filter(column => column !== undefined).length
 }
 
 export function missingCells(table: Node) {

@@ -203,6 +203,15 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     editor => deleteLines(editor, 0, 'column', [0]),
     'cba/.ef/.hi',
   ],
+  [
+    'a row is sorted below a new one and a column is deleted',
+    editor => {
+      insertRowAt(editor, 0, 0)
+      sortTableLine(editor, 0, 'row', 1, 'desc')
+    },
+    editor => deleteLines(editor, 0, 'column', [0]),
+    '.../cba/.ef/.hi',
+  ],
 ])('values stay in their columns when %s', (_name, actOfOne, actOfOther, expected) => {
   // The first of them wrote the table.
   for (const order of [
