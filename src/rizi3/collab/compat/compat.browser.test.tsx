@@ -1,13 +1,18 @@
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import * as Y from 'yjs'
 import { appendContent } from '../../../../devhost/services/collaboration/content.ts'
+import { base64ToBytes } from '../../../common/base64.ts'
 import type { ContentNode } from '../../editing/content/sample.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
+import { blockWriteBack } from '../binding/newerContent.ts'
+import type { ContentChangedEvent } from '../saving/contentDraftController.ts'
+import { documentAttachManager } from '../saving/documentAttachManager.ts'
 import { allowCompatReport } from './compatReports.ts'
+import { guardUnknownTypes } from './guardUnknownTypes.ts'
 import { parseUpgradeAvailabilityReply } from './upgradeAvailability.ts'
 import { useCompatDialog } from './useCompatDialog.tsx'
 
@@ -61,6 +66,23 @@ test.each<[string, ContentNode, string | null]>([
   expect([compatBlocked, unknownNodeInfo?.name ?? null]).toEqual([blocks !== null, blocks])
   expect(editor.isEditable).toBe(blocks === null)
   expect(provider.disconnect).toHaveBeenCalledTimes(blocks ? 1 : 0)
+})
+
+test('what was written right before goes to the host, whose copy is the only one of it', async () => {
+  const { editors, copies } = openSharedMemo(1, '<p>one</p>')
+  const [editor] = editors
+  onTestFinished(guardUnknownTypes({ editor, yDoc: copies[0] }))
+  documentAttachManager.attach('memo', copies[0], null)
+  onTestFinished(() => documentAttachManager.leave('memo'))
+  editor.commands.insertContentAt(4, ' two')
+  blockWriteBack(copies[0], { name: 'hologram', kind: 'node' })
+  const drafts = host.emitted.filter(({ event }) => event === 'editor.content.changed')
+  const kept = new Y.Doc()
+  for (const { payload } of drafts) {
+    const { memoContentVo } = payload as unknown as ContentChangedEvent
+    Y.applyUpdate(kept, base64ToBytes(memoContentVo.stateBase64))
+  }
+  expect(kept.getXmlFragment('default').toString()).toContain('one two')
 })
 
 test('the person can go on reading, as soon as the question for an update had its time', async () => {

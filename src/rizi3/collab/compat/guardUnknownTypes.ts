@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core'
 import type * as Y from 'yjs'
 import { type UnknownTypeInfo, useEditorStore } from '../../shell/editorStore.ts'
 import { isWriteBackBlocked, onUnknownType } from '../binding/newerContent.ts'
+import { documentAttachManager } from '../saving/documentAttachManager.ts'
 import { reportUnknownNodeAttrs } from './compatReports.ts'
 import {
   collectUnknownAttributes,
@@ -42,6 +43,8 @@ export function guardUnknownTypes({ editor, yDoc, provider }: GuardedMemo): () =
     if (isBlocked) return
     isBlocked = true
     console.warn('[useUnknownNodeGuard] newer content: disconnected and read-only', found)
+    // The host's copy is the only one that gets what the server lacks: from here on, nothing is sent.
+    documentAttachManager.flush()
     store.setCompatBlocked(true)
     store.setUnknownNodeInfo(nameType(found))
     block()
