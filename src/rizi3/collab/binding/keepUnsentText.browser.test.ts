@@ -21,6 +21,12 @@ const rewrite = (editor: Editor) => select(editor, 'a', 1).toggleBulletList().ru
 
 test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
   ['letters', writer => select(writer, 'a', 3).insertContent('x').run(), rewrite, 'onex two|three'],
+  [
+    'the deletion of letters',
+    writer => select(writer, 'a', 1, 3).deleteSelection().run(),
+    rewrite,
+    'o two|three',
+  ],
   ['a replaced word', writer => select(writer, 'a', 4, 7).insertContent('2').run(), rewrite, 'one 2|three'],
   [
     'letters where the others write, too',

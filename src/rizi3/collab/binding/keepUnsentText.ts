@@ -48,7 +48,8 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
     for (const [element, node] of deleted) {
       const isNew = !Y.isDeleted(known, element._item!.id) && !isInMovedRow(element, node)
       const letters = node.isTextblock ? lettersOf(element, node, transaction, known) : []
-      if (isNew || letters.some(({ isLate }) => isLate)) unsent.push({ node, letters, isNew })
+      if (isNew || letters.some(({ isLate, isDeleted }) => isLate || isDeleted))
+        unsent.push({ node, letters, isNew })
     }
   }
 
@@ -102,10 +103,11 @@ function lettersOf(
       const isLeaf = wasThere && content.isCountable()
       const signs = content instanceof Y.ContentString ? content.str : isLeaf ? LEAF : ''
       for (let at = 0; at < signs.length; at++) {
-        const isLate = wasThere && !Y.isDeleted(known, Y.createID(id.client, id.clock + at))
-        const isOwn = isLate || !wasThere
+        const isKnown = Y.isDeleted(known, Y.createID(id.client, id.clock + at))
+        const isLate = wasThere && !isKnown
         const node = wasThere ? shown.cut(offset, ++offset).firstChild : null
-        letters.push({ sign: signs[at], node, isLate, isOwn })
+        const letter = { sign: signs[at], node, isLate, isDeleted: !wasThere && isKnown }
+        letters.push({ ...letter, isOwn: isLate || !wasThere })
       }
     }
   }
@@ -117,6 +119,7 @@ function lettersOf(
 function putBackBlock(tr: Transaction, $old: ResolvedPos, block: UnsentBlock, caret: number): boolean {
   if (addToCopy(tr, block)) return true
   const { node, letters, isNew } = block
+  if (!isNew && !letters.some(({ isLate }) => isLate)) return true
   const placeOfOwn = placeOfNew(tr.doc, $old)
   if (!isNew && placeOfOwn !== null) {
     const seen = letters.filter(({ isLate, isOwn }) => isLate || !isOwn)

@@ -171,6 +171,13 @@ class Writer {
     return word
   }
 
+  /** Deletes the last word of a block. */
+  deleteIn(id: string) {
+    const { position, node } = findBlock(this.editor.state.doc, id)!
+    const end = position + node.nodeSize - 1
+    if (node.content.size) this.editor.dispatch(this.editor.state.tr.delete(end - 2, end))
+  }
+
   split(place: number) {
     const { pos, parent } = this.caretTo(place)
     const attrs = { ...parent.attrs, id: this.words.next() }
@@ -384,10 +391,11 @@ test.each([
   ['one of them moves blocks', false],
   ['each of them moves their own', true],
 ])('what people write stays in its block, in order, while %s', async (_who, isOwn) => {
-  const steps = fc.array(stepWith(['type', 'drag']), { maxLength: 30, size: 'max' })
+  const steps = fc.array(stepWith(['type', 'type', 'delete', 'drag']), { maxLength: 30, size: 'max' })
   const histories = fc.asyncProperty(steps, fc.integer({ min: 2, max: 5 }), async (all, count) => {
     const ids = [...'abcde'].slice(0, count)
     const written = new Map<string, string>()
+    const deleted = new Set<string>()
     const textsOf = (memo: Content) => new Map(memo.children.map(line => [line.attrs.id, textOf(line)]))
     const { shown } = await writeTogether(
       ['ours', 'ours', 'ours'],
@@ -401,12 +409,22 @@ test.each([
           else if (person >= count) continue
           else if (what === 'drag') writer.dragBlock(own, target)
           else if (what === 'type') written.set(own, written.get(own) + writer.writeIn(own))
+          else if (what === 'delete') {
+            writer.deleteIn(own)
+            deleted.add(written.get(own)!.slice(-2))
+            written.set(own, written.get(own)!.slice(0, -2))
+          }
         }
       },
       ids,
     )
     expect(shown.childCount).toBe(count)
-    expect(textsOf(shown)).toEqual(written)
+    // A word that its writer deletes before the mover has heard of it may come back.
+    const remaining = [...textsOf(shown)].map(([id, text]): [string, string] => [
+      id,
+      (text.match(WORD) ?? []).filter(word => !deleted.has(word)).join(''),
+    ])
+    expect(new Map(remaining)).toEqual(written)
   })
   await fc.assert(histories, randomRuns(200))
 })
