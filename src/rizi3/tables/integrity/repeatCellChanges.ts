@@ -41,7 +41,9 @@ export function repeatCellChanges(): Plugin {
         changed.push(...events.flatMap(changedRow))
         for (const { target } of events) touched.add(rowAround(target))
       }
-      const repeat = () => {
+      const repeat = (_document: Y.Doc, transactions: Y.Transaction[]) => {
+        // While the editor writes a change of its own, y-tiptap misses further ones. This is called again after that.
+        if (transactions.every(({ origin }) => origin === ySyncPluginKey)) return
         const tables = new Map<Y.XmlElement, ChangedRow[]>()
         for (const each of changed) getOrAdd(tables, each.row.parent as Y.XmlElement, () => []).push(each)
         changed = []

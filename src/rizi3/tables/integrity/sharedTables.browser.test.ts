@@ -212,6 +212,18 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     editor => deleteLines(editor, 0, 'column', [0]),
     '.../cba/.ef/.hi',
   ],
+  [
+    'letters follow their cell into a header column and another column goes from a new row',
+    editor => {
+      insertRowAt(editor, 0, 1)
+      put(editor, 3, 0, 'x')
+    },
+    editor => {
+      toggleTableHeader(editor, 0, 'column')
+      deleteLines(editor, 0, 'column', [2])
+    },
+    'Ab/../De/XGh',
+  ],
 ])('values stay in their columns when %s', (_name, actOfOne, actOfOther, expected) => {
   // The first of them wrote the table.
   for (const order of [
