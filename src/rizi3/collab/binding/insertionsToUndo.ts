@@ -17,7 +17,11 @@ export interface OwnInsertions {
  * What undoing a step may delete of its insertions: not the elements in which somebody else has written since. Null when
  * the whole step must stay, because undoing it would lose text or tear apart what it had moved.
  */
-export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): OwnInsertions | null {
+export function insertionsToUndo(
+  transaction: Y.Transaction,
+  step: UndoStep,
+  movedOn: DeleteSet,
+): OwnInsertions | null {
   const own = currentItems(transaction, step.insertions)
   const living = [...own].filter(item => !item.deleted)
   const elements = living.filter(typeOf)
@@ -26,6 +30,9 @@ export function insertionsToUndo(transaction: Y.Transaction, step: UndoStep): Ow
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
   if (living.length && ![...removed].every(item => canRestore(item, step))) return null
+  // Where that copy was moved on, it would stand beside what the step restores.
+  const isMovedOn = ({ id, lastId }: Y.Item) => Y.isDeleted(movedOn, id) || Y.isDeleted(movedOn, lastId)
+  if (removed.size && [...own].some(isMovedOn)) return null
   const lines = written.length ? linesToRestore() : null
   if (lines) return { insertions: step.insertions, isPartial: false, lines }
 
@@ -143,7 +150,7 @@ function lineId(item: Y.Item): string | undefined {
   return isLine ? type._map.get('id')?.content.getContent()[0] : undefined
 }
 
-function itemsOf(type: Y.XmlElement): Y.Item[] {
+export function itemsOf(type: Y.XmlElement): Y.Item[] {
   const items: Y.Item[] = []
   for (let item = type._start; item; item = item.right) items.push(item)
   return items
@@ -153,7 +160,7 @@ function childrenOf(type: Y.XmlElement): Y.Item[] {
   return itemsOf(type).filter(item => !item.deleted && item.countable)
 }
 
-function textOf(items: readonly Y.Item[]): string {
+export function textOf(items: readonly Y.Item[]): string {
   return items.map(({ content }) => (content instanceof Y.ContentString ? content.str : '')).join('')
 }
 

@@ -6,6 +6,7 @@ import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
 import { deleteSetOf } from './insertionsToUndo.ts'
+import { keepDeleted } from './keepDeleted.ts'
 import { markName } from './markName.ts'
 import { deletedByServer } from './receiveUpdate.ts'
 import { undoManagerOf } from './undoManager.ts'
@@ -52,7 +53,7 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     })
     const deleted = !local && items.length ? deletedByServer(yDoc) : null
     if (deleted) items = items.filter(item => !isWithin(deleted, item))
-    if (local || deleted) for (const item of items) item.keep = true
+    if (local || deleted) for (const item of items) keepDeleted(item)
     const schema = binding.prosemirrorView?.state.schema
     if (!deleted || !schema) return
     const added = new Set<unknown>(

@@ -1,6 +1,7 @@
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { insertionsToUndo, type OwnInsertions, type UndoStep } from './insertionsToUndo.ts'
+import { textMovedByOthers } from './textMovedByOthers.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
 
@@ -23,6 +24,17 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
  * call takes one step, and returns null where nothing was left of it.
  */
 class MemoUndoManager extends Y.UndoManager {
+  /** One's own text that lives on as a copy, which others have made, or a step that can't be taken back. */
+  private movedOn = Y.createDeleteSet()
+
+  constructor(...args: ConstructorParameters<typeof Y.UndoManager>) {
+    super(...args)
+    this.doc.on('afterTransaction', transaction => {
+      const moved = textMovedByOthers(transaction)
+      if (moved) this.movedOn = Y.mergeDeleteSets([this.movedOn, moved])
+    })
+  }
+
   override undo() {
     return this.takeStep(this.undoStack, () => super.undo())
   }
@@ -34,8 +46,11 @@ class MemoUndoManager extends Y.UndoManager {
   private takeStep(stack: UndoStep[], take: () => UndoStep | null): UndoStep | null {
     const step = stack.at(-1)
     if (!step) return null
-    const own = this.doc.transact(transaction => insertionsToUndo(transaction, step))
-    if (!own) return stack.pop()!
+    const own = this.doc.transact(transaction => insertionsToUndo(transaction, step, this.movedOn))
+    if (!own) {
+      this.movedOn = Y.mergeDeleteSets([this.movedOn, step.deletions])
+      return stack.pop()!
+    }
     step.insertions = own.insertions
     const release = stopAfterOne(stack)
     if (own.lines) this.fillRestored(own.lines)

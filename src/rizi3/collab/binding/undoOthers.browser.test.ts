@@ -193,6 +193,30 @@ test('undo leaves text that Yjs can’t restore in its old line, which a colleag
   expect(mei.state.doc.textContent).toBe('onetwo')
 })
 
+test('undo leaves a heading single of which a colleague has made a quote since', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  putCaretBehind(anna, 'one')
+  act(0, () => runAction(anna, 'heading1'))
+  putCaretBehind(mei, 'one')
+  act(1, () => runAction(mei, 'blockquote'))
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.toString()).toBe('doc(blockquote(heading("one")), paragraph("two"))')
+})
+
+test('undo keeps a line whose old list a colleague has moved since', () => {
+  const { editors, act } = openForTurns('<ul><li><p>one</p></li><li><p>two</p></li></ul>')
+  const [anna, mei] = editors
+  putCaretBehind(mei, 'one')
+  act(1, () => runAction(mei, 'blockquote'))
+  putCaretBehind(anna, 'one')
+  act(0, () => runAction(anna, 'heading1'))
+  putCaretBehind(mei, 'two')
+  act(1, () => runAction(mei, 'blockquote'))
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.textContent).toBe('onetwo')
+})
+
 const ACTIONS: ActionName[] = [
   'heading1',
   'heading2',
@@ -208,6 +232,7 @@ const ACTIONS: ActionName[] = [
 
 const CHANGES: Record<string, (memo: Editor) => unknown> = {
   enter: memo => memo.commands.enter(),
+  join: memo => memo.chain().setTextSelection(memo.state.selection.$from.start()).joinBackward().run(),
   paste: memo => memo.view.pasteHTML('<p>p</p><h2>q</h2><ul><li><p>r</p></li></ul>'),
   table: memo => memo.commands.insertTable({ rows: 2, cols: 2 }),
   addRowAfter: memo => memo.commands.addRowAfter(),
@@ -242,7 +267,10 @@ test('whatever two people do in turns, undo and redo leave the other’s letters
       if (what === 'undo' || what === 'redo') {
         const letters = [...memo.state.doc.textContent].filter(letter => writers.get(letter) === 1 - person)
         act(person, () => memo.commands[what]())
-        expect([...memo.state.doc.textContent]).toEqual(expect.arrayContaining(letters))
+        const left = [...memo.state.doc.textContent]
+        expect(left).toEqual(expect.arrayContaining(letters))
+        const written = left.filter(letter => writers.has(letter))
+        expect(written).toEqual([...new Set(written)])
         if (what === 'undo' && last?.person === person) expect(memo.getJSON()).toEqual(last.before)
         last = undefined
       } else {
