@@ -56,9 +56,19 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     if (local || deleted) for (const item of items) keepDeleted(item)
     const schema = binding.prosemirrorView?.state.schema
     if (!deleted || !schema) return
-    const added = new Set<unknown>(
-      items.map(elementOf).filter(element => element && isNew(element, transaction, schema)),
-    )
+    const elements = items.map(elementOf).filter(element => element !== null)
+    const present = new Set<unknown>()
+    if (elements.length) addIds(binding.type, present)
+    /** Whether a block has just arrived that stands elsewhere, too: this page had moved it before. */
+    const isCopy = ({ _item }: Y.XmlElement) => isLate(_item!, transaction) && present.has(idOf(_item))
+    const holdsCopy = (element: Y.XmlElement): boolean =>
+      isCopy(element) || elementsIn(element).some(holdsCopy)
+    /** Whether something is no line of text, and neither moved nor holds a block that did. */
+    const isNew = (element: Y.XmlElement) => {
+      const type = schema.nodes[element.nodeName]
+      return type?.isBlock && !type.inlineContent && !holdsCopy(element)
+    }
+    const added = new Set<unknown>(elements.filter(isNew))
     for (const item of items) {
       const element = elementOf(item)
       if (!element || !added.has(element) || added.has(element.parent)) continue
@@ -73,27 +83,10 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
         getOrAdd(blocks, block, () => []).push(id.client)
     }
     for (const [element, writers] of blocks) {
-      const letters = lettersOf(element, schema, transaction, deleted, isCopy(element, transaction))
+      const letters = lettersOf(element, schema, transaction, deleted, isCopy(element))
       if (letters.some(({ node, isLate }) => isLate && node))
         late.push({ element, items, letters, writer: Math.min(...writers) })
     }
-  }
-
-  /** Whether something arrived that is no line of text, and neither moved nor holds a block that did. */
-  function isNew(element: Y.XmlElement, transaction: Y.Transaction, schema: Schema): boolean {
-    const type = schema.nodes[element.nodeName]
-    return Boolean(type?.isBlock && !type.inlineContent) && !holdsCopy(element, transaction)
-  }
-
-  function holdsCopy(element: Y.XmlElement, transaction: Y.Transaction): boolean {
-    if (isCopy(element, transaction)) return true
-    return elementsIn(element).some(child => holdsCopy(child, transaction))
-  }
-
-  /** Whether a block has just arrived that this page moved before: somebody else moved it, too. */
-  function isCopy({ _item }: Y.XmlElement, transaction: Y.Transaction): boolean {
-    const shown = binding.prosemirrorView?.state.doc
-    return Boolean(shown && isLate(_item!, transaction) && findBlock(shown, idOf(_item) ?? ''))
   }
 
   function putBack(_yDoc: Y.Doc, transactions: Y.Transaction[]) {
@@ -195,6 +188,15 @@ function lettersOf(
     }
   }
   return letters
+}
+
+/** Collects the ids of the blocks that are there now. The editor may still show others, which have just moved. */
+function addIds(parent: Y.XmlFragment, ids: Set<unknown>) {
+  for (const child of parent.toArray()) {
+    if (!(child instanceof Y.XmlElement)) continue
+    ids.add(child.getAttribute('id'))
+    addIds(child, ids)
+  }
 }
 
 /** The elements in another, deleted ones included. */

@@ -254,6 +254,8 @@ const addLine = (editor: Editor) =>
     editor.commands.insertContent('x')
   })
 
+const mergeFirstColumn = (editor: Editor) => void mergeCellsOfLine(editor, 0, 'column', 0)
+
 test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
   ['its column moves', addLetters, other => moveLineTo(other, 0, 'column', 0, 2), 'bcaxy/efd/hig'],
   ['its row moves', addLetters, other => moveLineTo(other, 0, 'row', 0, 2), 'def/ghi/axybc'],
@@ -291,6 +293,24 @@ test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
       put(other, 0, 2, 'n')
     },
     'bcnax/efd/hig',
+  ],
+  [
+    'its row moves, with cells merged into it',
+    mergeFirstColumn,
+    other => moveLineTo(other, 0, 'row', 0, 2),
+    '.ef/.hi/adgbc',
+  ],
+  [
+    'its row becomes a header, with cells merged into it',
+    mergeFirstColumn,
+    other => toggleTableHeader(other, 0, 'row'),
+    'ADGBC/.ef/.hi',
+  ],
+  [
+    'its column moves, with cells merged into it',
+    editor => mergeCellsOfLine(editor, 0, 'row', 0),
+    other => moveLineTo(other, 0, 'column', 0, 2),
+    '..abc/efd/hig',
   ],
 ])('what somebody writes offline in a cell stays when %s', (_name, write, change, expected) => {
   for (const firstToConnect of [1, 0]) {
