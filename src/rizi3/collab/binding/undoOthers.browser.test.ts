@@ -204,6 +204,17 @@ test('undo leaves a heading single of which a colleague has made a quote since',
   expect(mei.state.doc.toString()).toBe('doc(blockquote(heading("one")), paragraph("two"))')
 })
 
+test('undo turns a line back in its place when a colleague has turned the one below it since', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  putCaretBehind(anna, 'one')
+  act(0, () => runAction(anna, 'heading1'))
+  putCaretBehind(mei, 'two')
+  act(1, () => runAction(mei, 'blockquote'))
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.toString()).toBe('doc(paragraph("one"), blockquote(paragraph("two")))')
+})
+
 test('undo keeps a line whose old list a colleague has moved since', () => {
   const { editors, act } = openForTurns('<ul><li><p>one</p></li><li><p>two</p></li></ul>')
   const [anna, mei] = editors

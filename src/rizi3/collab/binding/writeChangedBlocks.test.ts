@@ -45,9 +45,11 @@ function openLines(isPublished: boolean) {
     if (kind === 'delete' || kind === 'move') tr.delete(start, end)
     if (kind === 'move') tr.insert(startOf(tr.doc, (first + 2) % (tr.doc.childCount + 1)), blocks)
     if (kind !== 'colleague') return editor.dispatch(tr)
+    // What two people insert in one place at once may stand in another order than y-tiptap would give it.
+    Y.applyUpdate(seed, Y.encodeStateAsUpdate(yDoc))
     const memo = seed.getXmlFragment('default')
     const line = memo.get(from % memo.length) as Y.XmlElement
-    if (count > 1) (line.get(0) as Y.XmlText).insert(0, 'y')
+    if (count > 1) (line.get(0) as Y.XmlText | undefined)?.insert(0, 'y')
     else memo.insert(from % memo.length, [line.clone()])
     Y.applyUpdate(yDoc, Y.encodeStateAsUpdate(seed), 'colleague')
   }
