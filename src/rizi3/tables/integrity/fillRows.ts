@@ -54,7 +54,7 @@ export function fillRows(tr: Transaction, pos: number, columns: Columns, isMeant
 }
 
 /** How many cells are known. A row that somebody has just added tells nothing of the others. */
-function knownIn(columns: readonly (number | undefined)[]): number {
+export function knownIn(columns: readonly (number | undefined)[]): number {
   return columns.filter(column => column !== undefined).length
 }
 

@@ -6,6 +6,7 @@ import { evenTables } from './evenTables.ts'
 import { fillColumnWidths } from './fillColumnWidths.ts'
 import { fillEmptyCells } from './fillEmptyCells.ts'
 import { keepTextOfNewColumn } from './keepTextOfNewColumn.ts'
+import { placeRestoredCells } from './placeRestoredCells.ts'
 import { repeatCellChanges } from './repeatCellChanges.ts'
 
 /** Keeps tables rectangular while several people change them. `editingPlugins` are those of the table extension. */
@@ -13,6 +14,7 @@ export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: nu
   return [
     repeatCellChanges(),
     keepTextOfNewColumn(),
+    placeRestoredCells(),
     repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true }),
     ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? withoutRepairs(plugin) : plugin)),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),

@@ -6,6 +6,21 @@ import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { isUneven } from '../operations/resolveTable.ts'
 
+interface LostCell {
+  cell: Node
+  row: Node
+  /** It came back by undo, not by what the user does now. */
+  isRestored?: boolean
+}
+
+/** For each Y.Doc, the user's cells that went with their rows, as last seen. */
+const lostCells = new WeakMap<Y.Doc, LostCell[]>()
+
+/** Puts the content of cells back once their rows have empty ones in their places. */
+export function putBackLater(yDoc: Y.Doc, cells: readonly LostCell[]) {
+  lostCells.set(yDoc, [...(lostCells.get(yDoc) ?? []), ...cells])
+}
+
 /**
  * A row that a colleague moves before hearing of a new column is written anew without it, and gets an empty cell there later
  * (`repeatCellChanges`). What stood in the cell that this user had added is put back then.
@@ -16,8 +31,6 @@ export function keepTextOfNewColumn(): Plugin {
       const binding: ProsemirrorBinding | undefined = ySyncPluginKey.getState(view.state)?.binding
       if (!binding) return {}
       const { doc: yDoc, mapping } = binding
-      /** The user's cells that went with their rows, as last seen. */
-      let lost: { cell: Node; row: Node }[] = []
 
       const collect = (transaction: Y.Transaction) => {
         if (transaction.local) return
@@ -27,14 +40,15 @@ export function keepTextOfNewColumn(): Plugin {
           if (!parent?._item?.deleted) return
           const [cell, row] = [type, parent].map(each => mapping.get(each as Y.XmlElement))
           if (!(cell instanceof Node && row instanceof Node) || row.type.spec.tableRole !== 'row') return
-          if (row.attrs.id && cell.textContent) lost.push({ cell, row })
+          if (row.attrs.id && cell.textContent) putBackLater(yDoc, [{ cell, row }])
         })
       }
       const putBack = (_yDoc: Y.Doc, transactions: Y.Transaction[]) => {
         // While the editor writes a change of its own, y-tiptap misses further ones.
-        if (!lost.length || transactions.every(({ local }) => local)) return
+        const lost = lostCells.get(yDoc)
+        if (!lost?.length || transactions.every(({ local }) => local)) return
         const { tr } = view.state
-        lost = lost.filter(({ cell, row }) => {
+        const waiting = lost.filter(({ cell, row, isRestored }) => {
           const moved = findBlock(tr.doc, row.attrs.id)
           if (!moved) return false
           if (isUneven(TableMap.get(tr.doc.resolve(moved.position).parent))) return true
@@ -43,10 +57,12 @@ export function keepTextOfNewColumn(): Plugin {
           const isNew = added && row.children.every(({ attrs }) => attrs.id !== added.attrs.id)
           if (!isNew || added.textContent) return false
           const before = moved.node.children.slice(0, index)
-          const start = before.reduce((end, { nodeSize }) => end + nodeSize, moved.position + 2)
-          tr.replaceWith(start, start + added.content.size, cell.content)
+          const start = before.reduce((end, { nodeSize }) => end + nodeSize, moved.position + 1)
+          tr.replaceWith(start, start + added.nodeSize, cell)
+          if (isRestored) tr.setMeta('addToHistory', false)
           return false
         })
+        lostCells.set(yDoc, waiting)
         if (tr.docChanged) view.dispatch(tr)
       }
 

@@ -176,6 +176,67 @@ test('a caret goes with its cell where the colleague who moves it cannot know of
   expect(memo.editors.map(draw)).toEqual(['bcay/efd/hig', 'bcay/efd/hig'])
 })
 
+const deleteRow = (editor: Editor) => deleteLines(editor, 0, 'row', [1])
+const deleteColumn = (editor: Editor) => deleteLines(editor, 0, 'column', [1])
+const moveColumn = (editor: Editor) => moveLineTo(editor, 0, 'column', 0, 2)
+const addColumn = (editor: Editor) => insertColumnAt(editor, 0, 1)
+
+test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string, string]>([
+  ['row, and a column was moved', deleteRow, moveColumn, 'bca/efd/hig', 'abc/def/ghi'],
+  ['row, and a column was added', deleteRow, addColumn, 'a.bc/d.ef/g.hi', 'abc/def/ghi'],
+  [
+    'row, and a column was deleted',
+    deleteRow,
+    editor => deleteLines(editor, 0, 'column', [0]),
+    '.bc/def/.hi',
+    '.abc/d.ef/.ghi',
+  ],
+  [
+    'column, and a row was moved',
+    deleteColumn,
+    editor => moveLineTo(editor, 0, 'row', 0, 2),
+    'def/ghi/abc',
+    'def/ghi/abc',
+  ],
+  [
+    'column, and a row was added',
+    deleteColumn,
+    editor => insertRowAt(editor, 0, 1),
+    'abc/.../def/ghi',
+    'abc/def/ghi',
+  ],
+  [
+    'column, and another was moved',
+    deleteColumn,
+    editor => moveLineTo(editor, 0, 'column', 0, 1),
+    'bca/efd/hig',
+    'abc/def/ghi',
+  ],
+])(
+  'values return to their lines when somebody brings back a deleted %s',
+  (_name, remove, change, expected, before) => {
+    const memo = openTables(2)
+    const [one, other] = memo.editors
+    remove(one)
+    settle(memo)
+    change(other)
+    settle(memo)
+    one.commands.undo()
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([expected, expected])
+    if (remove === deleteRow) {
+      one.commands.redo()
+      settle(memo)
+      one.commands.undo()
+      settle(memo)
+      expect(memo.editors.map(draw)).toEqual([expected, expected])
+    }
+    other.commands.undo()
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([before, before])
+  },
+)
+
 const insertWrittenRow = (editor: Editor) => {
   insertRowAt(editor, 0, 1)
   for (const [column, letter] of [...'xyz'].entries()) put(editor, 1, column, letter)
