@@ -73,12 +73,15 @@ function without(ids: string[], others: string[]): ReadonlySet<string> {
   return new Set(ids.filter(id => !known.has(id)))
 }
 
-/** What stood in the columns of restored cells and didn't come back with them. */
+/**
+ * What stood in restored columns and didn't come back with them. Where only a few cells of a column came back, as with a
+ * row that returns to its place, a colleague has deleted the others.
+ */
 function missingCells(old: Node, now: Node, restored: ReadonlySet<string>) {
   const present = new Set(cellIds(now))
-  const columns = new Set(
-    old.children.flatMap(row => idsOf(row).flatMap((id, at) => (restored.has(id) ? at : []))),
-  )
+  const isRestored = (column: number) =>
+    old.children.filter(row => restored.has(row.maybeChild(column)?.attrs.id)).length * 2 >= old.childCount
+  const columns = new Set([...old.firstChild!.children.keys()].filter(isRestored))
   return old.children.flatMap(row =>
     row.children
       .filter((cell, at) => columns.has(at) && !present.has(cell.attrs.id) && cell.textContent)

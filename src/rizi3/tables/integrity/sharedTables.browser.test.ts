@@ -237,6 +237,18 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string,
   },
 )
 
+test('who moves a row back leaves a column deleted that a colleague has deleted meanwhile', () => {
+  const memo = openTables(2)
+  const [one, other] = memo.editors
+  moveLineTo(one, 0, 'row', 2, 0)
+  settle(memo)
+  deleteLines(other, 0, 'column', [0])
+  settle(memo)
+  one.commands.undo()
+  settle(memo)
+  expect(memo.editors.map(draw).join()).not.toMatch(/[ad]/)
+})
+
 const insertWrittenRow = (editor: Editor) => {
   insertRowAt(editor, 0, 1)
   for (const [column, letter] of [...'xyz'].entries()) put(editor, 1, column, letter)
