@@ -43,7 +43,8 @@ test('a caption that is being written outlasts a colleague, and its own view', a
     return Boolean(tr.delete(0, 1).insert(tr.doc.content.size, moved))
   })
   synchronise()
-  await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('written')
+  // With the word that a colleague put in place of the same one.
+  await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('other written')
 })
 
 test('Enter ends a caption on the next line, and one that is left empty goes away', async () => {
