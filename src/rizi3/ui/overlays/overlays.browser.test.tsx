@@ -26,7 +26,12 @@ test('a dialog keeps what was written in it until a press both begins and ends b
   const backdrop = page.elementLocator(document.querySelector('.richkit-backdrop')!)
   const corner = { x: 2, y: 2 }
 
-  await userEvent.dragAndDrop(page.getByLabelText('Name'), backdrop, { targetPosition: corner })
+  // As a browser reports it. A real mouse may drag the text itself, and then no further press arrives.
+  page
+    .getByLabelText('Name')
+    .element()
+    .dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  backdrop.element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
   expect(onClose, 'selecting text beyond the edge').not.toHaveBeenCalled()
 
   await page.getByRole('button', { name: 'Owner' }).click()
