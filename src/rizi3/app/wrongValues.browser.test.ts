@@ -33,6 +33,7 @@ beforeAll(loadMarkdown)
 
 afterEach(() => {
   vi.useRealTimers()
+  vi.restoreAllMocks()
   document.body.replaceChildren()
 })
 
@@ -296,6 +297,7 @@ test.each<[string, (editor: Editor, yDoc: Y.Doc) => void, string]>([
   const [editor] = editors
   onTestFinished(guardUnknownTypes({ editor, yDoc: copies[0] }))
   vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(window, 'reportError').mockReturnValue()
   fail(editor, copies[0])
   editor.commands.focus('end')
   editor.commands.insertContent(' lost')
@@ -327,7 +329,6 @@ test.each<[string, (editor: Editor, fail: () => never) => void]>([
   const { editors, copies, synchronise } = openSharedMemo(2, '<p>one</p>')
   const [editor, colleague] = editors
   const reported = vi.spyOn(window, 'reportError').mockReturnValue()
-  onTestFinished(() => reported.mockRestore())
   listen(editor, () => {
     throw new Error('This is no reason to stop.')
   })
@@ -342,5 +343,6 @@ test.each<[string, (editor: Editor, fail: () => never) => void]>([
     synchronise()
     expect(editors.map(({ view }) => view.dom.textContent)).toEqual([text, text])
   }
+  expect(reported).toHaveBeenCalledTimes(changes.length)
   expect(isWriteBackBlocked(copies[0])).toBe(false)
 })

@@ -52,6 +52,7 @@ export function sharedDocumentBinding(yDoc: Y.Doc) {
             // Then the memo stays as far as it was drawn.
           }
           if (isLast) refuseText(ySyncPluginKey.getState(state)!.binding, error)
+          else reportError(error)
         }
       }
     },
