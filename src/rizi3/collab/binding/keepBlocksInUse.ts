@@ -179,19 +179,19 @@ function typesWithCarets(yDoc: Y.Doc): ReadonlySet<unknown> {
   return types
 }
 
-interface Sequence {
-  at: number
-  place: number
-  weight: number
-  before?: Sequence
-}
-
 /** The nodes that this user has selected, or in which the caret stands. */
 function selectedNodes({ prosemirrorView }: ProsemirrorBinding): ReadonlySet<Node> {
   const nodes = new Set<Node>()
   const { doc, selection } = prosemirrorView!.state
   doc.nodesBetween(selection.from, selection.to, node => void nodes.add(node))
   return nodes
+}
+
+interface Sequence {
+  at: number
+  place: number
+  weight: number
+  before?: Sequence
 }
 
 /** The indices of the increasing subsequence of `places` with the greatest weight. */
