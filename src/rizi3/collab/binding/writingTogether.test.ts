@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Extension, getSchema, Mark, Node } from '@tiptap/core'
 import type { Node as Content, Schema } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
+import type { ReplaceStep } from '@tiptap/pm/transform'
 import StarterKit from '@tiptap/starter-kit'
 import { redo, undo, ySyncPlugin, yUndoPlugin, yUndoPluginKey } from '@tiptap/y-tiptap'
 import fc from 'fast-check'
@@ -18,6 +19,7 @@ import { createTestNetwork } from '../../../../devhost/services/collaboration/te
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { createHeadlessEditor } from '../../testing/headlessEditor.ts'
+import { moveBlock } from '../../testing/randomEdits.ts'
 import { createSyncClient } from '../connection/syncClient.ts'
 import { bindingPlugins } from './sharedDocumentBinding.ts'
 
@@ -207,24 +209,18 @@ class Writer {
   }
 
   drag(place: number, target: number) {
-    const $head = this.caretTo(place)
-    this.moveBlock($head.before(1), target)
+    this.dragAt(this.caretTo(place).pos, target)
   }
 
   dragBlock(id: string, target: number) {
-    this.moveBlock(findBlock(this.editor.state.doc, id)!.position, target)
+    this.dragAt(findBlock(this.editor.state.doc, id)!.position + 1, target)
   }
 
   /** The caret goes along. */
-  private moveBlock(position: number, target: number) {
-    const { doc, tr } = this.editor.state
-    const block = doc.nodeAt(position)!
-    tr.delete(position, position + block.nodeSize)
-    const gaps = [0]
-    tr.doc.forEach((child, start) => void gaps.push(start + child.nodeSize))
-    const gap = gaps[target % gaps.length]
-    tr.insert(gap, block)
-    this.editor.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(gap + 1))))
+  private dragAt(position: number, target: number) {
+    const tr = moveBlock(this.editor.state, position, target)
+    const { from } = tr.steps[1] as ReplaceStep
+    this.editor.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(from + 1))))
   }
 
   undo() {
