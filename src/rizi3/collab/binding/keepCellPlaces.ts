@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { withClientId } from './withClientId.ts'
 
 /** Nearly all client ids are greater: they are random numbers below 2 ** 32. */
 const SMALL_IDS = 2 ** 24
@@ -35,15 +36,9 @@ export function keepCellPlaces(binding: ProsemirrorBinding, changed: Y.XmlFragme
   return isRenamed
 }
 
-/** What several clients insert in one place stands in the order of their ids. */
+/** Writes before what others insert in the same place. */
 function writeFirst(yDoc: Y.Doc, write: () => void) {
-  const own = yDoc.clientID
   const early = earlyIds.get(yDoc) ?? Math.floor(Math.random() * SMALL_IDS)
   earlyIds.set(yDoc, early)
-  yDoc.clientID = Math.min(own, early)
-  try {
-    write()
-  } finally {
-    yDoc.clientID = own
-  }
+  withClientId(yDoc, Math.min(yDoc.clientID, early), write)
 }

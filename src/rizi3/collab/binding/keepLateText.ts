@@ -10,6 +10,7 @@ import { keepDeleted } from './keepDeleted.ts'
 import { markName } from './markName.ts'
 import { deletedByServer } from './receiveUpdate.ts'
 import { undoManagerOf } from './undoManager.ts'
+import { withClientId } from './withClientId.ts'
 
 /** Below it, there are too few client ids to take one at random. */
 const SMALL_ID = 2 ** 20
@@ -115,19 +116,11 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     writeBefore(writer, () => view.dispatch(tr.setMeta('addToHistory', false)))
   }
 
-  /**
-   * The writer's page puts the letters behind these into the same place at the same time. What two clients insert in one
-   * place stands in the order of their ids.
-   */
+  /** The writer's page puts the letters behind these into the same place at the same time. */
   function writeBefore(writer: number, write: () => void) {
     const own = yDoc.clientID
     if (earlyId > writer && writer > SMALL_ID) earlyId = Math.floor(Math.random() * writer)
-    if (own > writer) yDoc.clientID = earlyId
-    try {
-      write()
-    } finally {
-      yDoc.clientID = own
-    }
+    withClientId(yDoc, own > writer ? earlyId : own, write)
   }
 
   yDoc.on('beforeObserverCalls', collect)

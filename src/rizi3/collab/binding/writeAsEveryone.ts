@@ -1,5 +1,6 @@
 import type * as Y from 'yjs'
 import { hashText } from '../../../common/hashText.ts'
+import { withClientId } from './withClientId.ts'
 
 /**
  * Writes a repair that every client makes by itself, so that it exists once and not once per client. During the write the
@@ -12,13 +13,7 @@ export function writeAsEveryone(parent: Y.XmlFragment, write: () => void, writte
 
 /** The same for other parts of the Y.Doc: `key` names the write and all that its items refer to. */
 export function writeUnderSharedId(yDoc: Y.Doc, key: string, write: () => void) {
-  const own = yDoc.clientID
-  yDoc.clientID = hashText(key)
-  try {
-    yDoc.transact(write)
-  } finally {
-    yDoc.clientID = own
-  }
+  withClientId(yDoc, hashText(key), () => yDoc.transact(write))
 }
 
 /** Lists all items that the parent ever had: a new item refers to its neighbours, deleted ones included. */
