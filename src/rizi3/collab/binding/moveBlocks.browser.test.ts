@@ -180,3 +180,28 @@ test.each([
   other.state.doc.descendants(node => void (node.isTextblock && lines.push(node.textContent)))
   expect(lines.join('|').trim()).toBe(`${expected}!?.`)
 })
+
+const LIST = `<ul><li>${A}</li></ul>`
+const HEADING = '<h1 data-id="a">one</h1>'
+
+test.each([
+  ['moved twice', B + A + C, B + A + C],
+  ['moved to different places', B + A + C, B + C + A],
+  ['made a heading and moved', HEADING + B + C, B + C + A],
+  ['made a heading and an item', HEADING + B + C, LIST + B + C],
+  ['made an item twice', LIST + B + C, LIST + B + C],
+  ['made an item and a quote', LIST + B + C, `<blockquote>${A}</blockquote>${B}${C}`],
+  ['moved into columns twice', B + columns(C, A), B + columns(C, A)],
+])('a line that two people change before they hear of each other stands once: %s', (_name, ...after) => {
+  for (const first of [0, 1]) {
+    const { editors, copies, exchange, settle } = openWithIds(3, A + B + C)
+    settle()
+    for (const at of [0, 1]) editors[at].commands.setContent(after[at])
+    exchange(copies[first])
+    expect(settle().split(' ').sort()).toEqual(['one', 'three', 'two'])
+    const { doc } = editors[2].state
+    const empty: string[] = []
+    doc.descendants(node => void (node.isTextblock && !node.childCount && empty.push(String(doc))))
+    expect(empty).toEqual([])
+  }
+})

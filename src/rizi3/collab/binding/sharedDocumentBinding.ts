@@ -17,6 +17,7 @@ import { keepUnsentText } from './keepUnsentText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
+import { removeTwins } from './removeTwins.ts'
 import { keepSelections } from './selectionsInHistory.ts'
 import { undoManagerOf } from './undoManager.ts'
 import { writeChangedBlocks } from './writeChangedBlocks.ts'
@@ -94,7 +95,12 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
     new Plugin({
       view(view) {
         const { binding } = ySyncPluginKey.getState(view.state)!
-        const ends = [keepCaretInText(binding), keepUnsentText(binding), keepLateText(binding)]
+        const ends = [
+          removeTwins(yDoc),
+          keepCaretInText(binding),
+          keepUnsentText(binding),
+          keepLateText(binding),
+        ]
         return {
           destroy() {
             for (const end of ends) end()

@@ -178,6 +178,7 @@ test('a caret goes with its cell where the colleague who moves it cannot know of
 
 const deleteRow = (editor: Editor) => deleteLines(editor, 0, 'row', [1])
 const deleteColumn = (editor: Editor) => deleteLines(editor, 0, 'column', [1])
+const moveFirstRow = (editor: Editor) => moveLineTo(editor, 0, 'row', 0, 2)
 const moveColumn = (editor: Editor) => moveLineTo(editor, 0, 'column', 0, 2)
 const addColumn = (editor: Editor) => insertColumnAt(editor, 0, 1)
 
@@ -253,6 +254,7 @@ const insertWrittenRow = (editor: Editor) => {
   insertRowAt(editor, 0, 1)
   for (const [column, letter] of [...'xyz'].entries()) put(editor, 1, column, letter)
 }
+const mergeFirstColumn = (editor: Editor) => void mergeCellsOfLine(editor, 0, 'column', 0)
 const makeHeaderRow = (editor: Editor) => toggleTableHeader(editor, 0, 'row')
 const sortFirstRow = (editor: Editor) => sortTableLine(editor, 0, 'row', 0, 'desc')
 
@@ -312,6 +314,32 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
   }
 })
 
+test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]>([
+  ['make the titles a header row', makeHeaderRow, makeHeaderRow, 'ABC/def/ghi'],
+  ['move a row', moveFirstRow, moveFirstRow, 'def/ghi/abc'],
+  ['move a column', moveColumn, moveColumn, 'bca/efd/hig'],
+  [
+    'move a row to different places',
+    moveFirstRow,
+    editor => moveLineTo(editor, 0, 'row', 0, 1),
+    'def/abc/ghi|def/ghi/abc',
+  ],
+  ['make a header row and move a column', makeHeaderRow, moveColumn, 'BCa/efd/hig'],
+  ['merge cells', mergeFirstColumn, mergeFirstColumn, 'adgbc/adgef/adghi'],
+])('nothing stands twice when two people %s', (_name, actOfOne, actOfOther, expected) => {
+  for (const first of [0, 1]) {
+    const memo = openTables(3)
+    const [one, other] = memo.editors
+    actOfOne(one)
+    actOfOther(other)
+    memo.exchange(memo.copies[first])
+    settle(memo)
+    const drawn = memo.editors.map(draw)
+    expect(new Set(drawn).size).toBe(1)
+    expect(drawn[0]).toMatch(new RegExp(`^(${expected})$`))
+  }
+})
+
 const writeAt = (editor: Editor, row: number, column: number, edit: (pos: number) => void) => {
   const { start, map } = resolveTable(editor, 0)!
   edit(start + map.map[row * map.width + column] + 2)
@@ -326,8 +354,6 @@ const addLine = (editor: Editor) =>
     editor.commands.enter()
     editor.commands.insertContent('x')
   })
-
-const mergeFirstColumn = (editor: Editor) => void mergeCellsOfLine(editor, 0, 'column', 0)
 
 test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
   ['its column moves', addLetters, other => moveLineTo(other, 0, 'column', 0, 2), 'bcaxy/efd/hig'],
