@@ -139,11 +139,11 @@ function isWithin(deleted: Y.Transaction['deleteSet'], { id, lastId }: Y.Item): 
   return Y.isDeleted(deleted, id) && Y.isDeleted(deleted, lastId)
 }
 
-function elementOf({ content }: Y.Item): Y.XmlElement | null {
+export function elementOf({ content }: Y.Item): Y.XmlElement | null {
   return content instanceof Y.ContentType && content.type instanceof Y.XmlElement ? content.type : null
 }
 
-function idOf(item: Y.Item | null): string | undefined {
+export function idOf(item: Y.Item | null): string | undefined {
   return item ? elementOf(item)?._map.get('id')?.content.getContent()[0] : undefined
 }
 
@@ -184,7 +184,7 @@ function lettersOf(
 }
 
 /** Collects the ids of the blocks that are there now. The editor may still show others, which have just moved. */
-function addIds(parent: Y.XmlFragment, ids: Set<unknown>) {
+export function addIds(parent: Y.XmlFragment, ids: Set<unknown>) {
   for (const child of parent.toArray()) {
     if (!(child instanceof Y.XmlElement)) continue
     ids.add(child.getAttribute('id'))
@@ -193,7 +193,7 @@ function addIds(parent: Y.XmlFragment, ids: Set<unknown>) {
 }
 
 /** The elements in another, deleted ones included. */
-function elementsIn(parent: Y.XmlElement): Y.XmlElement[] {
+export function elementsIn(parent: Y.XmlElement): Y.XmlElement[] {
   const elements: Y.XmlElement[] = []
   for (let item = parent._start; item; item = item.right) {
     const element = elementOf(item)
@@ -268,6 +268,6 @@ function lastIdIn(item: Y.Item): string | undefined {
   return idOf(item) ?? (last ? lastIdIn(last) : undefined)
 }
 
-function attributesOf(map: Y.XmlElement['_map']): Attrs {
+export function attributesOf(map: Y.XmlElement['_map']): Attrs {
   return Object.fromEntries([...map].map(([name, { content }]) => [name, content.getContent()[0]]))
 }

@@ -19,6 +19,7 @@ import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
 import { removeTwins } from './removeTwins.ts'
 import { keepSelections } from './selectionsInHistory.ts'
+import { splitDeletedCells } from './splitDeletedCells.ts'
 import { undoManagerOf } from './undoManager.ts'
 import { writeChangedBlocks } from './writeChangedBlocks.ts'
 
@@ -97,6 +98,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
         const { binding } = ySyncPluginKey.getState(view.state)!
         const ends = [
           removeTwins(yDoc),
+          splitDeletedCells(binding),
           keepCaretInText(binding),
           keepUnsentText(binding),
           keepLateText(binding),

@@ -257,6 +257,14 @@ const insertWrittenRow = (editor: Editor) => {
 const mergeFirstColumn = (editor: Editor) => void mergeCellsOfLine(editor, 0, 'column', 0)
 const makeHeaderRow = (editor: Editor) => toggleTableHeader(editor, 0, 'row')
 const sortFirstRow = (editor: Editor) => sortTableLine(editor, 0, 'row', 0, 'desc')
+/** Merges d, e, g and h. */
+const mergeFour = (editor: Editor) => {
+  const ends = [
+    { row: 1, column: 0 },
+    { row: 2, column: 1 },
+  ]
+  mergeCells(cellSelectionFromCoords(editor, 0, ends)!, editor.view.dispatch)
+}
 
 test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]>([
   [
@@ -299,6 +307,42 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     },
     'Ab/../De/XGh',
   ],
+  [
+    'cells are merged and their first row is deleted',
+    mergeFour,
+    editor => deleteLines(editor, 0, 'row', [1]),
+    'abc/ghi',
+  ],
+  [
+    'cells are merged and their first column is deleted',
+    mergeFour,
+    editor => deleteLines(editor, 0, 'column', [0]),
+    'bc/ef/hi',
+  ],
+  [
+    'a column is merged and its first row is deleted',
+    mergeFirstColumn,
+    editor => deleteLines(editor, 0, 'row', [0]),
+    'def/ghi',
+  ],
+  [
+    'a row is merged and its first column is deleted',
+    editor => mergeCellsOfLine(editor, 0, 'row', 0),
+    editor => deleteLines(editor, 0, 'column', [0]),
+    'bc/ef/hi',
+  ],
+  [
+    'what is written in merged cells is in a row that stays',
+    editor => {
+      mergeFour(editor)
+      editor.commands.setTextSelection(findText(editor, 'h') + 1)
+      editor.commands.insertContent('x')
+      editor.commands.enter()
+      editor.commands.insertContent('y')
+    },
+    editor => deleteLines(editor, 0, 'row', [1]),
+    'abc/ghxyi',
+  ],
 ])('values stay in their columns when %s', (_name, actOfOne, actOfOther, expected) => {
   // The first of them wrote the table.
   for (const order of [
@@ -340,6 +384,13 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
   }
 })
 
+function findText({ state }: Editor, text: string): number {
+  let found = -1
+  state.doc.descendants((node, pos) => {
+    if (node.text === text) found = pos
+  })
+  return found
+}
 const writeAt = (editor: Editor, row: number, column: number, edit: (pos: number) => void) => {
   const { start, map } = resolveTable(editor, 0)!
   edit(start + map.map[row * map.width + column] + 2)
@@ -441,6 +492,23 @@ test.each([
   settle(memo)
   const expected = `${merged}bc/${merged}ef/${merged}hi`
   expect(memo.editors.map(draw)).toEqual([expected, expected])
+})
+
+test('who types in a merged cell goes on there when a colleague deletes its first row', () => {
+  for (const first of [0, 1]) {
+    const memo = openTables(2)
+    const [writer, other] = memo.editors
+    mergeFour(writer)
+    writer.commands.setTextSelection(findText(writer, 'h') + 1)
+    for (const letter of '1234') {
+      writer.view.dispatch(writer.state.tr.insertText(letter))
+      if (letter === '1') deleteLines(other, 0, 'row', [1])
+      memo.exchange(memo.copies[first])
+      memo.exchange(memo.copies[1 - first])
+    }
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual(['abc/gh1234i', 'abc/gh1234i'])
+  }
 })
 
 test('a new column stands between the same cells of a row that becomes a header meanwhile', () => {
