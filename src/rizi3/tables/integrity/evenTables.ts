@@ -23,7 +23,8 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
     watchGrowth(table)
     const columns = columnsBefore(state, table)
     if (!TableMap.get(table).problems || (change && wasUneven(change.before, table))) continue
-    const writers = change ? [] : writersOfShortRows(state, table, pos)
+    endAboveFullRows(tr, pos)
+    const writers = change ? [] : writersOfShortRows(state, tr.doc.nodeAt(pos)!, pos)
     isWaiting ||= writers.includes('other')
     if (!writers.includes('other')) dropUnusedColumns(tr, pos)
     if (writers.some(writer => writer !== 'gone')) {
@@ -93,6 +94,26 @@ function dropUnusedColumns(tr: Transaction, pos: number) {
     if (kept === colspan) continue
     tr.setNodeAttribute(pos + 1 + cell, 'colspan', kept)
     tr.setNodeAttribute(pos + 1 + cell, 'colwidth', colwidth?.filter(isUsed) ?? null)
+  }
+}
+
+/**
+ * Ends merged cells above rows that are full without them. Somebody moved or added such a row before hearing of the merge,
+ * and its cells would be pushed into other columns.
+ */
+function endAboveFullRows(tr: Transaction, pos: number) {
+  const table = tr.doc.nodeAt(pos)!
+  const map = TableMap.get(table)
+  const rows = Array.from({ length: map.height }, (_, row) =>
+    map.map.slice(row * map.width, (row + 1) * map.width),
+  )
+  const isReached = (row: number) => rows[row].some(cell => cell && rows[row - 1]?.includes(cell))
+  const widths = rows.map(cells => cells.filter(Boolean).length)
+  const full = Math.max(...widths.filter((_, row) => !isReached(row)))
+  for (const cell of new Set(map.map.filter(Boolean))) {
+    const { top, bottom, left, right } = map.findCell(cell)
+    const end = widths.findIndex((width, row) => row > top && row < bottom && width - (right - left) >= full)
+    if (end > 0) tr.setNodeAttribute(pos + 1 + cell, 'rowspan', end - top)
   }
 }
 

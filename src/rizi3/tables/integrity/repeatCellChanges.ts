@@ -38,7 +38,8 @@ export function repeatCellChanges(): Plugin {
       const collect = (events: Y.YEvent<Y.AbstractType<unknown>>[], transaction: Y.Transaction) => {
         const isUndo = transaction.origin instanceof Y.UndoManager
         if ((transaction.local && !isUndo) || !view.editable) return
-        changed.push(...events.flatMap(changedRow))
+        const merged = new Set(events.filter(isMerge).map(({ target }) => rowAround(target)?.parent))
+        changed.push(...events.flatMap(changedRow).filter(({ row }) => !merged.has(row.parent)))
         for (const { target } of events) touched.add(rowAround(target))
       }
       const repeat = (_document: Y.Doc, transactions: Y.Transaction[]) => {
@@ -102,6 +103,12 @@ function oldestRow(table: Y.XmlElement): unknown {
     return isLater(one) - isLater(other) || a.client - b.client || a.clock - b.clock
   })
   return oldest
+}
+
+/** Whether cells were merged into this one: that takes cells from some rows, and no column. */
+function isMerge(event: Y.YEvent<Y.AbstractType<unknown>>): boolean {
+  const { attributesChanged, changes } = event as Y.YXmlEvent
+  return changes.added.size > 0 && ['colspan', 'rowspan'].some(name => attributesChanged?.has(name))
 }
 
 function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {

@@ -343,6 +343,13 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     editor => deleteLines(editor, 0, 'row', [1]),
     'abc/ghxyi',
   ],
+  [
+    'cells are merged and another row is moved between them',
+    mergeFour,
+    editor => moveLineTo(editor, 0, 'row', 0, 1),
+    'deghdeghf/abc/..i',
+  ],
+  ['a column is merged and a row is added in it', mergeFirstColumn, insertWrittenRow, 'adgbc/xyz/.ef/.hi'],
 ])('values stay in their columns when %s', (_name, actOfOne, actOfOther, expected) => {
   // The first of them wrote the table.
   for (const order of [
