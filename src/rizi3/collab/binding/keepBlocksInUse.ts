@@ -16,13 +16,17 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
   let idsNow: typeof idsBefore
   visit(changed, shown, shown)
 
-  /** Returns whether something in the element changed places. Then all of the element is written. */
+  /**
+   * Returns whether something in the element changed places. Then all of the element is written: y-tiptap takes elements that
+   * hold the same for unchanged, and goes on with the nodes that it knew inside.
+   */
   function visit(shared: Y.XmlFragment, node: Node, parent: Node): boolean {
     const { tableRole } = node.type.spec
+    let isWritten = false
     // Rows and cells of tables have their own order below.
     if (!node.inlineContent && tableRole !== 'table' && tableRole !== 'row') {
-      keepHalfInUse(shared, node)
-      moveBetweenElements(shared, node)
+      const isSplit = keepHalfInUse(shared, node)
+      isWritten = moveBetweenElements(shared, node) || isSplit
     }
     const children = shared.toArray() as Y.XmlElement[]
     if (node.inlineContent || children.length !== node.childCount) return false
@@ -30,6 +34,7 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
     const isSeveral = children.filter((child, at) => binding.mapping.get(child) !== node.child(at)).length > 1
     let isMoved = (tableRole || isSeveral) && moveChildren(shared, children, node, parent)
     if (!isMoved) {
+      isMoved = isWritten
       for (const [index, child] of children.entries()) {
         const shown = node.child(index)
         const isSame = binding.mapping.get(child) === shown || child.nodeName !== shown.type.name
@@ -40,28 +45,36 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
     return isMoved
   }
 
-  /** Where a line was split, its Y.XmlText stays with the second half if others write there: the first one is written anew. */
-  function keepHalfInUse(shared: Y.XmlFragment, node: Node) {
+  /**
+   * Where a line was split, its Y.XmlText stays with the second half if others write there: the first one is written anew.
+   * Returns whether it was.
+   */
+  function keepHalfInUse(shared: Y.XmlFragment, node: Node): boolean {
     const children = shared.toArray() as Y.XmlElement[]
-    if (node.childCount <= children.length) return
+    if (node.childCount <= children.length) return false
     const at = children.findIndex((child, index) => binding.mapping.get(child) !== node.maybeChild(index))
-    if (at < 0) return
+    if (at < 0) return false
     const line = children[at]
     const before = binding.mapping.get(line)
     const [first, second] = node.children.slice(at)
     if (!(before instanceof Node) || !second || second.type !== before.type || first.type !== before.type)
-      return
+      return false
     const text = onlyTextIn(line)
-    if (!text || before.textContent !== first.textContent + second.textContent) return
+    if (!text || before.textContent !== first.textContent + second.textContent) return false
     const { length } = first.textContent
     const carets = caretsOfOthers(binding.doc).filter(({ type }) => type === text)
-    if (!carets.length || carets.some(({ index }) => length && index <= length)) return
+    if (!carets.length || carets.some(({ index }) => length && index <= length)) return false
     write(childrenBetween(shared, at, at), node.copy(Fragment.from(first)))
     write(line, second)
+    return true
   }
 
-  /** Deletes blocks that now stand in another element, as in a new column, and writes those that come from one. */
-  function moveBetweenElements(shared: Y.XmlFragment, node: Node) {
+  /**
+   * Deletes blocks that now stand in another element, as in a new column, and writes those that come from one. Returns
+   * whether there were any.
+   */
+  function moveBetweenElements(shared: Y.XmlFragment, node: Node): boolean {
+    let isMoved = false
     const ids = shared.toArray().map(child => (child as Y.XmlElement).getAttribute('id'))
     const shownIds = new Set(node.children.map(({ attrs }) => attrs.id))
     for (const [at, id] of [...ids.entries()].reverse()) {
@@ -69,6 +82,7 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
       binding.mapping.delete(shared.get(at) as Y.XmlElement)
       shared.delete(at, 1)
       ids.splice(at, 1)
+      isMoved = true
     }
     const present = new Set(ids)
     let before: string | undefined
@@ -79,9 +93,11 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
         const place = before ? ids.indexOf(before) + 1 : 0
         write(childrenBetween(shared, place, place), node.copy(Fragment.from(child)))
         ids.splice(place, 0, id)
+        isMoved = true
       }
       before = id
     }
+    return isMoved
   }
 
   /** Whether the changed part had a block before and still has it. */

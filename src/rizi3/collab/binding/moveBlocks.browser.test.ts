@@ -205,3 +205,18 @@ test.each([
     expect(empty).toEqual([])
   }
 })
+
+test('a block stays where somebody has moved it when a colleague writes beside it', () => {
+  const cells = [`<blockquote data-id="d">${A}</blockquote>${B}`, C].map(cell => `<td>${cell}</td>`)
+  const { editors, settle } = openWithIds(2, `<table><tr>${cells.join('')}</tr></table>`)
+  const [mover, writer] = editors
+  const { doc, tr } = mover.state
+  const { node, position } = findBlock(doc, 'b')!
+  tr.delete(position, position + node.nodeSize)
+  mover.view.dispatch(tr.insert(findBlock(doc, 'a')!.position + 5, node))
+  settle()
+  type(writer, 'c', 'x')
+  settle()
+  expect(findBlock(mover.state.doc, 'd')!.node.textContent).toBe('onetwo')
+  expect(mover.getJSON()).toEqual(writer.getJSON())
+})
