@@ -95,7 +95,7 @@ export function insertionsToUndo(
 }
 
 /** The items that hold this content now: undo and redo restore deleted content as new items. */
-function currentItems(transaction: Y.Transaction, content: DeleteSet): ReadonlySet<Y.Item> {
+export function currentItems(transaction: Y.Transaction, content: DeleteSet): ReadonlySet<Y.Item> {
   const items = new Set<Y.Item>()
   const restored: Pick<Y.Item, 'id' | 'length'>[] = []
   Y.iterateDeletedStructs(transaction, content, item => {
@@ -139,7 +139,7 @@ export function deleteSetOf(items: readonly Pick<Y.Item, 'id' | 'length'>[]): De
 }
 
 /** The item's element, or its Y.XmlText, which has no `nodeName`. */
-function typeOf({ content }: Y.Item): Y.XmlElement | undefined {
+export function typeOf({ content }: Y.Item): Y.XmlElement | undefined {
   return content instanceof Y.ContentType ? (content.type as Y.XmlElement) : undefined
 }
 
@@ -156,7 +156,7 @@ export function itemsOf(type: Y.XmlElement): Y.Item[] {
   return items
 }
 
-function childrenOf(type: Y.XmlElement): Y.Item[] {
+export function childrenOf(type: Y.XmlElement): Y.Item[] {
   return itemsOf(type).filter(item => !item.deleted && item.countable)
 }
 

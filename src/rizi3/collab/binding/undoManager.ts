@@ -1,6 +1,7 @@
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { insertionsToUndo, type OwnInsertions, type UndoStep } from './insertionsToUndo.ts'
+import { leaveOutPresent } from './leaveOutPresent.ts'
 import { textMovedByOthers } from './textMovedByOthers.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
@@ -52,6 +53,7 @@ class MemoUndoManager extends Y.UndoManager {
       return stack.pop()!
     }
     step.insertions = own.insertions
+    this.doc.transact(transaction => leaveOutPresent(transaction, step, new Set(own.lines?.keys())))
     const release = stopAfterOne(stack)
     if (own.lines) this.fillRestored(own.lines)
     try {

@@ -228,6 +228,21 @@ test('undo keeps a line whose old list a colleague has moved since', () => {
   expect(mei.state.doc.textContent).toBe('onetwo')
 })
 
+test('a line that two people have deleted at the same moment comes back once when both undo', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>one</p><p>two</p>')
+  synchronise()
+  ensureBlockIds(editors[0])
+  synchronise()
+  for (const editor of editors) editor.commands.deleteRange({ from: 5, to: 10 })
+  synchronise()
+  expect(editors[0].state.doc.textContent).toBe('one')
+  for (const editor of editors) {
+    editor.commands.undo()
+    synchronise()
+    expect(editors[1].state.doc.toString()).toBe('doc(paragraph("one"), paragraph("two"))')
+  }
+})
+
 const ACTIONS: ActionName[] = [
   'heading1',
   'heading2',

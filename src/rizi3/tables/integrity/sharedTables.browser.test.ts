@@ -377,6 +377,8 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
   ],
   ['make a header row and move a column', makeHeaderRow, moveColumn, 'BCa/efd/hig'],
   ['merge cells', mergeFirstColumn, mergeFirstColumn, 'adgbc/adgef/adghi'],
+  ['delete a row', deleteRow, deleteRow, 'abc/ghi'],
+  ['delete a column', deleteColumn, deleteColumn, 'ac/df/gi'],
 ])('nothing stands twice when two people %s', (_name, actOfOne, actOfOther, expected) => {
   for (const first of [0, 1]) {
     const memo = openTables(3)
@@ -388,6 +390,13 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     const drawn = memo.editors.map(draw)
     expect(new Set(drawn).size).toBe(1)
     expect(drawn[0]).toMatch(new RegExp(`^(${expected})$`))
+    for (const editor of [one, other]) {
+      editor.commands.undo()
+      settle(memo)
+    }
+    expect(memo.editors.map(({ state }) => [...state.doc.textContent].sort().join(''))).toEqual(
+      Array(3).fill('abcdefghi'),
+    )
   }
 })
 
