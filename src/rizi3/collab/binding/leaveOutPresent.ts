@@ -32,12 +32,19 @@ export function leaveOutPresent(transaction: Y.Transaction, step: UndoStep, need
     .filter(typeOf)
     .forEach(visit)
   if (empty.length) step.insertions = Y.mergeDeleteSets([step.insertions, deleteSetOf(empty)])
-  if (!present.size) return
+  if (present.size) step.deletions = without(transaction, step.deletions, present)
+}
+
+export function without(
+  transaction: Y.Transaction,
+  deletions: UndoStep['deletions'],
+  items: ReadonlySet<unknown>,
+): UndoStep['deletions'] {
   const rest: (Y.Item | Y.GC)[] = []
-  Y.iterateDeletedStructs(transaction, step.deletions, item => {
-    if (!present.has(item as Y.Item)) rest.push(item)
+  Y.iterateDeletedStructs(transaction, deletions, item => {
+    if (!items.has(item)) rest.push(item)
   })
-  step.deletions = deleteSetOf(rest)
+  return deleteSetOf(rest)
 }
 
 function isEmpty(item: Y.Item): boolean {

@@ -1,14 +1,21 @@
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 
+/** What this page has written anew in each Y.Doc, by id. */
+const ownCopies = new WeakMap<Y.Doc, Map<string, Y.Item>>()
+
+/** Whether this page has written a block that was there before: it moved, or became something else. */
+export function isOwnCopy(yDoc: Y.Doc, { _item }: Y.XmlElement): boolean {
+  return ownCopies.get(yDoc)?.get(idOf(_item)!) === _item
+}
+
 /**
  * Keeps what two people move or convert at the same moment from standing twice. Yjs can't move: each page writes the block
  * anew, with the same id. Of two that hold the same, the page that wrote the earlier one by its Yjs id deletes that as soon as it
  * hears of the other. Returns what ends this.
  */
 export function removeTwins(yDoc: Y.Doc): () => void {
-  /** What this page has written anew, by id. */
-  const copies = new Map<string, Y.Item>()
+  const copies = getOrAdd(ownCopies, yDoc, () => new Map())
 
   function look(transaction: Y.Transaction) {
     const { local, deleteSet, origin } = transaction
@@ -44,7 +51,7 @@ export function removeTwins(yDoc: Y.Doc): () => void {
 }
 
 /** The living elements with an id that a transaction brought. */
-function addedBlocks({ doc, beforeState, afterState }: Y.Transaction): Y.Item[] {
+export function addedBlocks({ doc, beforeState, afterState }: Y.Transaction): Y.Item[] {
   const blocks: Y.Item[] = []
   for (const [client, end] of afterState) {
     const from = beforeState.get(client) ?? 0
@@ -58,7 +65,7 @@ function addedBlocks({ doc, beforeState, afterState }: Y.Transaction): Y.Item[] 
   return blocks
 }
 
-function idOf(item: Y.Item | Y.GC | null): string | undefined {
+export function idOf(item: Y.Item | Y.GC | null): string | undefined {
   const type = item instanceof Y.Item && item.content instanceof Y.ContentType ? item.content.type : null
   return type?._map.get('id')?.content.getContent()[0]
 }

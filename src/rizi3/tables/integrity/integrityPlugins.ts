@@ -2,6 +2,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { tableEditingKey } from '@tiptap/pm/tables'
 import { repairDocument } from '../../editing/yjs/repairDocument.ts'
 import { widenForBlocks } from '../view/widenForBlocks.ts'
+import { deleteReturnedCells } from './deleteReturnedCells.ts'
 import { evenTables } from './evenTables.ts'
 import { fillColumnWidths } from './fillColumnWidths.ts'
 import { fillEmptyCells } from './fillEmptyCells.ts'
@@ -12,6 +13,7 @@ import { repeatCellChanges } from './repeatCellChanges.ts'
 /** Keeps tables rectangular while several people change them. `editingPlugins` are those of the table extension. */
 export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: number): Plugin[] {
   return [
+    deleteReturnedCells(),
     repeatCellChanges(),
     keepTextOfNewColumn(),
     placeRestoredCells(),

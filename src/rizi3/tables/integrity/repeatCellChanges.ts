@@ -4,7 +4,9 @@ import { TableMap, tableNodeTypes } from '@tiptap/pm/tables'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { itemsOf } from '../../collab/binding/insertionsToUndo.ts'
 import { sharedElement } from '../../collab/binding/refitSharedContent.ts'
+import { isOwnCopy } from '../../collab/binding/removeTwins.ts'
 import { isUneven } from '../operations/resolveTable.ts'
 
 type Delta = readonly { retain?: number; insert?: unknown[] | string | object; delete?: number }[]
@@ -15,6 +17,8 @@ interface ChangedRow {
   /** How many cells it had. */
   countBefore: number
   growth: number
+  /** The ids of the deleted cells. */
+  deletedIds: unknown[]
   /** Inserted cells that stood elsewhere in the row, with their place there: Yjs can't move, so they were written anew. */
   moved: Map<Y.XmlElement, number>
 }
@@ -79,7 +83,7 @@ export function repeatCellChanges(): Plugin {
         const keepsDeleted = own.some(({ row, like }) => deletesText(row, like))
         if (keepsDeleted && own.some(({ like }) => like.moved.size)) return
         for (const { row, like } of own) applyToRow(row, like, keepsDeleted, emptyCell)
-        if (keepsDeleted) for (const { row, delta } of rows) giveBackDeleted(row, delta, emptyCell)
+        if (keepsDeleted) for (const change of rows) giveBackDeleted(change, emptyCell)
       }
 
       shared.observeDeep(collect)
@@ -120,9 +124,13 @@ function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
   const growth = growthOf(delta)
   const inserted = delta.flatMap(insertedBy)
   const moved = movedCells(event, inserted)
+  const stayed = new Set(row.toArray().map(cell => idOf(cell._item!)))
+  const deletedIds = itemsOf(row)
+    .filter(item => event.deletes(item) && !stayed.has(idOf(item)))
+    .map(idOf)
   const isChanged = growth || moved.size || shiftsCells(delta)
   return isChanged
-    ? [{ row, delta, countBefore: row.length - growthOf(changes.delta as Delta), growth, moved }]
+    ? [{ row, delta, countBefore: row.length - growthOf(changes.delta as Delta), growth, moved, deletedIds }]
     : []
 }
 
@@ -198,8 +206,15 @@ function deletesText(row: Y.XmlElement, { delta, moved }: ChangedRow): boolean {
   return delta.some(step => {
     const from = at
     at += (step.retain ?? 0) + (step.delete ?? 0)
-    return step.delete && row.slice(from, at).some((cell, index) => !kept.has(from + index) && hasText(cell))
+    const isLost = (cell: Y.XmlElement | Y.XmlText, index: number) =>
+      !kept.has(from + index) && hasText(cell) && !isKnown(cell as Y.XmlElement)
+    return step.delete && row.slice(from, at).some(isLost)
   })
+}
+
+/** Whoever deletes a column deletes what they knew of it in this row, too, where this page has written it anew. */
+function isKnown(cell: Y.XmlElement): boolean {
+  return hasText(cell) && isOwnCopy(cell.doc!, cell)
 }
 
 function hasText(shared: unknown): boolean {
@@ -218,29 +233,35 @@ function applyToRow(
   keepsDeleted: boolean,
   emptyCell: EmptyCell,
 ) {
-  const copies = new Map([...moved].map(([cell, place]) => [cell, (row.get(place) as Y.XmlElement).clone()]))
+  const cells = row.toArray() as Y.XmlElement[]
+  const copies = new Map([...moved].map(([cell, place]) => [cell, cells[place].clone()]))
+  const places = new Set(moved.values())
+  const isKept = (cell: Y.XmlElement) => keepsDeleted || (isKnown(cell) && !places.has(cells.indexOf(cell)))
   let at = 0
   for (const step of delta) {
     const inserted = insertedBy(step)
-    if (inserted.length)
-      row.insert(
-        at,
-        inserted.map(cell => copies.get(cell) ?? emptyCell(cell)),
-      )
-    if (step.delete && !keepsDeleted) row.delete(at, step.delete)
-    at += (step.retain ?? 0) + inserted.length + (keepsDeleted ? (step.delete ?? 0) : 0)
+    row.insert(
+      at,
+      inserted.map(cell => copies.get(cell) ?? emptyCell(cell)),
+    )
+    at += (step.retain ?? 0) + inserted.length
+    for (const cell of row.slice(at, at + (step.delete ?? 0)) as Y.XmlElement[]) {
+      if (isKept(cell)) at++
+      else row.delete(at)
+    }
   }
 }
 
-function giveBackDeleted(row: Y.XmlElement, delta: Delta, emptyCell: EmptyCell) {
+/** The cells keep their ids: when the deletion is undone, they give way to the old ones. */
+function giveBackDeleted({ row, delta, deletedIds }: ChangedRow, emptyCell: EmptyCell) {
+  const ids = [...deletedIds]
   let at = 0
   for (const step of delta) {
     if (step.delete) {
       const like = row.get(Math.max(0, at - 1)) as Y.XmlElement | undefined
-      row.insert(
-        at,
-        Array.from({ length: step.delete }, () => emptyCell(like)),
-      )
+      const cells = Array.from({ length: step.delete }, () => emptyCell(like))
+      for (const cell of cells) cell.setAttribute('id', ids.shift() as string)
+      row.insert(at, cells)
     }
     at += (step.retain ?? 0) + insertedBy(step).length + (step.delete ?? 0)
   }

@@ -271,20 +271,20 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     'the titles become a header row and their first column is deleted',
     makeHeaderRow,
     editor => deleteLines(editor, 0, 'column', [0]),
-    'ABC/.ef/.hi',
+    'BC/ef/hi',
   ],
   [
     'the titles become a header row and their last column is deleted',
     makeHeaderRow,
     editor => deleteLines(editor, 0, 'column', [2]),
-    'ABC/de./gh.',
+    'AB/de/gh',
   ],
   ['a row is sorted and another is added', sortFirstRow, insertWrittenRow, 'cba/xyz/def/ghi'],
   [
     'a row is sorted and a column is deleted',
     sortFirstRow,
     editor => deleteLines(editor, 0, 'column', [0]),
-    'cba/.ef/.hi',
+    'cb/ef/hi',
   ],
   [
     'a row is sorted below a new one and a column is deleted',
@@ -293,7 +293,7 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
       sortTableLine(editor, 0, 'row', 1, 'desc')
     },
     editor => deleteLines(editor, 0, 'column', [0]),
-    '.../cba/.ef/.hi',
+    '../cb/ef/hi',
   ],
   [
     'letters follow their cell into a header column and another column goes from a new row',
@@ -350,6 +350,18 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     'deghdeghf/abc/..i',
   ],
   ['a column is merged and a row is added in it', mergeFirstColumn, insertWrittenRow, 'adgbc/xyz/.ef/.hi'],
+  [
+    'a row is moved and a column is deleted',
+    moveFirstRow,
+    editor => deleteLines(editor, 0, 'column', [0]),
+    'ef/hi/bc',
+  ],
+  [
+    'a row is added and a column is deleted',
+    insertWrittenRow,
+    editor => deleteLines(editor, 0, 'column', [0]),
+    '.bc/xyz/.ef/.hi',
+  ],
 ])('values stay in their columns when %s', (_name, actOfOne, actOfOther, expected) => {
   // The first of them wrote the table.
   for (const order of [
@@ -362,6 +374,29 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     actOfOther(other)
     settle(memo)
     expect(memo.editors.map(draw)).toEqual([expected, expected])
+  }
+})
+
+test.each<[string, (editor: Editor) => unknown]>([
+  ['moves a row', moveFirstRow],
+  ['adds a row', insertWrittenRow],
+  ['makes a header row', makeHeaderRow],
+  ['deletes it, too', editor => deleteLines(editor, 0, 'column', [1])],
+])('a deleted column returns whole and once when a colleague %s meanwhile', (_name, change) => {
+  for (const [first, last] of [
+    [0, 1],
+    [1, 0],
+  ]) {
+    const memo = openTables(2)
+    deleteLines(memo.editors[0], 0, 'column', [1])
+    change(memo.editors[1])
+    settle(memo)
+    for (const person of [first, last]) {
+      memo.editors[person].commands.undo()
+      settle(memo)
+    }
+    const rows = memo.editors.map(editor => draw(editor).toLowerCase().split('/').sort())
+    expect(rows).toEqual(Array(2).fill(['abc', 'def', 'ghi']))
   }
 })
 

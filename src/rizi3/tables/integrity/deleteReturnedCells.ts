@@ -1,0 +1,76 @@
+import { Plugin } from '@tiptap/pm/state'
+import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { without } from '../../collab/binding/leaveOutPresent.ts'
+import { addedBlocks, idOf } from '../../collab/binding/removeTwins.ts'
+import { undoManagerOf } from '../../collab/binding/undoManager.ts'
+
+/**
+ * A colleague who hasn't heard yet that this user deletes a column may move a row, or make it a header. Yjs can't move: the
+ * row's cells are written anew, and one of them would stay without its column. This page deletes it, too, and undo brings it
+ * back with the others.
+ */
+export function deleteReturnedCells(): Plugin {
+  return new Plugin({
+    view(view) {
+      const binding: ProsemirrorBinding | undefined = ySyncPluginKey.getState(view.state)?.binding
+      if (!binding) return {}
+      const { doc: yDoc } = binding
+      /** The cells of the columns that this user deleted, by id, each with those of its columns. */
+      const deleted = new Map<string, { item: Y.Item; column: readonly Y.Item[] }>()
+
+      const look = (transaction: Y.Transaction) => {
+        if (transaction.local) {
+          const column = deletedColumns(transaction)
+          for (const item of column) deleted.set(idOf(item)!, { item, column })
+        }
+        if (transaction.local || !deleted.size) return
+        const returned = addedBlocks(transaction).filter(cell => {
+          const known = deleted.get(idOf(cell)!)
+          if (!known || known.item.redone) return false
+          const present = new Set(rowsOf(cell).flatMap(row => row.toArray().map(each => idOf(each._item))))
+          return known.column.some(each => !rowOf(each)._item!.deleted && !present.has(idOf(each)))
+        })
+        if (!returned.length) return
+        yDoc.transact(deletion => {
+          for (const cell of returned) {
+            const { item } = deleted.get(idOf(cell)!)!
+            const step = undoManagerOf(yDoc).undoStack.find(({ deletions }) =>
+              Y.isDeleted(deletions, item.id),
+            )
+            cell.delete(deletion)
+            if (!step) continue
+            step.deletions = Y.mergeDeleteSets([
+              without(deletion, step.deletions, new Set([item])),
+              deletion.deleteSet,
+            ])
+          }
+        })
+      }
+
+      yDoc.on('afterTransaction', look)
+      return { destroy: () => yDoc.off('afterTransaction', look) }
+    },
+  })
+}
+
+/** The cells that a transaction deleted, if it took some from each row. */
+function deletedColumns(transaction: Y.Transaction): Y.Item[] {
+  const moved = new Set(addedBlocks(transaction).map(idOf))
+  const cells: Y.Item[] = []
+  Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
+    const isCell =
+      item instanceof Y.Item && (item.parent as Y.XmlElement).nodeName === 'tableRow' && idOf(item)
+    if (isCell && !moved.has(isCell) && !rowOf(item)._item!.deleted) cells.push(item)
+  })
+  const rows = new Set(cells.map(rowOf))
+  return cells.filter(cell => rowsOf(cell).every(row => rows.has(row)))
+}
+
+function rowOf({ parent }: Y.Item): Y.XmlElement {
+  return parent as Y.XmlElement
+}
+
+function rowsOf(cell: Y.Item): Y.XmlElement[] {
+  return (rowOf(cell).parent as Y.XmlElement).toArray().filter(row => row instanceof Y.XmlElement)
+}
