@@ -27,6 +27,8 @@ export function insertionsToUndo(
   const elements = living.filter(typeOf)
   const written = elements.filter(holdsOthers)
 
+  if ([...own].some(isSpanOfOthers)) return null
+
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
   if (living.length && ![...removed].every(item => canRestore(item, step))) return null
@@ -82,6 +84,17 @@ export function insertionsToUndo(
     if (type.length) return childrenOf(type).some(holdsOthers)
     const isBlock = type.nodeName !== undefined && type.nodeName !== 'paragraph'
     return isBlock && (!own.has(item) || [...type._map.values()].some(isOfOthers))
+  }
+
+  /**
+   * Whether somebody else has changed what a cell spans since, or written the cell anew: the cells that were merged into it
+   * would come back beside others.
+   */
+  function isSpanOfOthers({ parent, parentSub }: Y.Item): boolean {
+    if (parentSub !== 'colspan' && parentSub !== 'rowspan') return false
+    const { _item, _map } = parent as Y.XmlElement
+    const isGone = _item?.deleted && !own.has(_item) && !Y.isDeleted(step.deletions, _item.id)
+    return isGone || !own.has(_map.get(parentSub)!)
   }
 
   function isOfOthers({ id }: Y.Item): boolean {

@@ -5,7 +5,7 @@ import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
-import { deleteSetOf } from './insertionsToUndo.ts'
+import { deleteSetOf, type UndoStep } from './insertionsToUndo.ts'
 import { keepDeleted } from './keepDeleted.ts'
 import { markName } from './markName.ts'
 import { deletedByServer } from './receiveUpdate.ts'
@@ -238,7 +238,19 @@ function leaveToUndo(yDoc: Y.Doc, element: Y.XmlElement, items: readonly Y.Item[
     _item && undoManagerOf(yDoc).undoStack.find(({ deletions }) => Y.isDeleted(deletions, _item.id))
   const isInside = (item: Y.Item | null): boolean =>
     item !== null && (item === element._item || isInside((item.parent as Y.XmlElement)._item))
-  if (step) step.deletions = Y.mergeDeleteSets([step.deletions, deleteSetOf(items.filter(isInside))])
+  // What was merged into another cell comes back in its own.
+  const isBack = step && yDoc.transact(transaction => restores(transaction, step, element))
+  if (step && !isBack)
+    step.deletions = Y.mergeDeleteSets([step.deletions, deleteSetOf(items.filter(isInside))])
+}
+
+/** Whether an undo step restores another copy of a block. */
+function restores(transaction: Y.Transaction, { deletions }: UndoStep, { _item }: Y.XmlElement): boolean {
+  let isFound = false
+  Y.iterateDeletedStructs(transaction, deletions, item => {
+    if (item instanceof Y.Item && item !== _item && idOf(_item) && idOf(item) === idOf(_item)) isFound = true
+  })
+  return isFound
 }
 
 /** Behind the block that it stood behind, or first in what is left around it. */

@@ -1,11 +1,14 @@
 import { Node, type ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
+import { deleteSetOf, type UndoStep } from './insertionsToUndo.ts'
 import { mergedCell, type Span } from './mergedCell.ts'
 import { deletedByServer } from './receiveUpdate.ts'
+import { undoManagerOf } from './undoManager.ts'
 
 /** A block that somebody else deleted while the server lacked some of it. */
 interface UnsentBlock {
@@ -14,6 +17,7 @@ interface UnsentBlock {
   letters: OwnLetter[]
   /** The server lacked the block itself. */
   isNew: boolean
+  id: Y.ID
 }
 
 interface OwnLetter extends Letter {
@@ -49,7 +53,7 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
       const isNew = !Y.isDeleted(known, element._item!.id) && !isInMovedRow(element, node)
       const letters = node.isTextblock ? lettersOf(element, node, transaction, known) : []
       if (isNew || letters.some(({ isLate, isDeleted }) => isLate || isDeleted))
-        unsent.push({ node, letters, isNew })
+        unsent.push({ node, letters, isNew, id: element._item!.id })
     }
   }
 
@@ -70,7 +74,20 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
       if (!isPlaced && block.letters.length) lost.push(block)
       return !node.isTextblock
     })
-    if (tr.docChanged) view.dispatch(tr)
+    if (tr.docChanged) dispatchInStep(view, tr, [...found.values()])
+  }
+
+  /** Undo takes back blocks together with what put them there: merged cells need theirs again. */
+  function dispatchInStep(view: EditorView, tr: Transaction, blocks: readonly UnsentBlock[]) {
+    const isOf = ({ insertions }: UndoStep) =>
+      blocks.some(({ id, isNew }) => isNew && Y.isDeleted(insertions, id))
+    const step = undoManagerOf(yDoc).undoStack.findLast(isOf)
+    if (!step) return view.dispatch(tr)
+    const { store, clientID } = yDoc
+    const clock = Y.getState(store, clientID)
+    view.dispatch(tr.setMeta('addToHistory', false))
+    const written = { id: Y.createID(clientID, clock), length: Y.getState(store, clientID) - clock }
+    step.insertions = Y.mergeDeleteSets([step.insertions, deleteSetOf([written])])
   }
 
   yDoc.on('beforeObserverCalls', collect)

@@ -400,6 +400,32 @@ test.each<[string, (editor: Editor) => unknown]>([
   }
 })
 
+test.each<[string, (editor: Editor) => unknown]>([
+  ['deletes their first row', editor => deleteLines(editor, 0, 'row', [1])],
+  ['deletes their first column', editor => deleteLines(editor, 0, 'column', [0])],
+  ['moves their first row', editor => moveLineTo(editor, 0, 'row', 1, 0)],
+  ['moves their first column', moveColumn],
+  ['moves a row between them', editor => moveLineTo(editor, 0, 'row', 0, 1)],
+  ['makes them a header column', editor => toggleTableHeader(editor, 0, 'column')],
+  ['merges others with them', mergeFirstColumn],
+])('the texts of merged cells stay, once, when a colleague %s meanwhile and both undo', (_name, change) => {
+  // The first of them wrote the table.
+  for (const merger of [0, 1]) {
+    for (const first of [0, 1]) {
+      const memo = openTables(2)
+      mergeFour(memo.editors[merger])
+      change(memo.editors[1 - merger])
+      settle(memo)
+      for (const person of [first, 1 - first]) {
+        memo.editors[person].commands.undo()
+        settle(memo)
+      }
+      const letters = memo.editors.map(({ state }) => [...state.doc.textContent].sort().join(''))
+      expect(letters).toEqual(['abcdefghi', 'abcdefghi'])
+    }
+  }
+})
+
 test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]>([
   ['make the titles a header row', makeHeaderRow, makeHeaderRow, 'ABC/def/ghi'],
   ['move a row', moveFirstRow, moveFirstRow, 'def/ghi/abc'],
