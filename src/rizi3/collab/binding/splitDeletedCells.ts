@@ -5,6 +5,7 @@ import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addIds, attributesOf, elementOf, elementsIn, idOf } from './keepLateText.ts'
+import { deletedByServer } from './receiveUpdate.ts'
 import { undoManagerOf } from './undoManager.ts'
 
 interface LostCell {
@@ -97,11 +98,13 @@ function lostCells({ doc: yDoc, type, mapping }: ProsemirrorBinding, element: Y.
   const others = [...shown.children.keys()].filter(
     row => (row < top || row >= bottom) && isPresent(shown.child(row)),
   )
-  /** Whether a column is left. Where the merged cell took all of it, its row was deleted. */
-  const isLeft = (column: number) =>
+  const deleted = deletedByServer(yDoc)
+  const isDeletedToo = ({ _item }: Y.XmlElement) => !deleted || Y.isDeleted(deleted, _item!.id)
+  /** Whether the column of a cell is left. Cells of other rows tell it, unless the merged one took all rows. */
+  const isLeft = (column: number, cell: Y.XmlElement) =>
     others.length
       ? others.some(row => isPresent(shown.nodeAt(map.map[row * map.width + column])!))
-      : !isPresent(shown.child(top))
+      : !isPresent(shown.child(top)) || (cells.some(isDeletedToo) && !isDeletedToo(cell))
 
   const lost: LostCell[] = []
   let column = right
@@ -109,7 +112,7 @@ function lostCells({ doc: yDoc, type, mapping }: ProsemirrorBinding, element: Y.
     if (old.parent !== cells[at + 1]?.parent) column = right
     const node = shown.type.schema.nodes[old.nodeName].create(attributesOf(old._map), contents.get(old))
     column -= node.attrs.colspan
-    if (!old.parent!._item!.deleted && node.childCount && isLeft(column)) lost.push({ node, old })
+    if (!old.parent!._item!.deleted && node.childCount && isLeft(column, old)) lost.push({ node, old })
   }
   return lost
 }

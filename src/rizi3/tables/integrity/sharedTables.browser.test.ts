@@ -571,6 +571,20 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
+test('a merged column stays when a colleague has deleted the one before it, which was merged with it', () => {
+  const memo = openTables(2)
+  const [merger, other] = memo.editors
+  const ends = [
+    { row: 0, column: 0 },
+    { row: 2, column: 1 },
+  ]
+  mergeCells(cellSelectionFromCoords(merger, 0, ends)!, merger.view.dispatch)
+  deleteLines(other, 0, 'column', [0])
+  memo.exchange(memo.copies[1])
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(['bc/ef/hi', 'bc/ef/hi'])
+})
+
 test('who types in a merged cell goes on there when a colleague deletes its first row', () => {
   for (const first of [0, 1]) {
     const memo = openTables(2)
