@@ -1,6 +1,8 @@
 import { Plugin } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { itemsOf } from '../../collab/binding/insertionsToUndo.ts'
+import { elementOf } from '../../collab/binding/keepLateText.ts'
 import { without } from '../../collab/binding/leaveOutPresent.ts'
 import { addedBlocks, idOf } from '../../collab/binding/removeTwins.ts'
 import { undoManagerOf } from '../../collab/binding/undoManager.ts'
@@ -54,14 +56,14 @@ export function deleteReturnedCells(): Plugin {
   })
 }
 
-/** The cells that a transaction deleted, if it took some from each row. */
+/** The cells that a transaction deleted, if it took some from each row. Those that it merged into others live on there. */
 function deletedColumns(transaction: Y.Transaction): Y.Item[] {
   const moved = new Set(addedBlocks(transaction).map(idOf))
   const cells: Y.Item[] = []
   Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
-    const isCell =
-      item instanceof Y.Item && (item.parent as Y.XmlElement).nodeName === 'tableRow' && idOf(item)
-    if (isCell && !moved.has(isCell) && !rowOf(item)._item!.deleted) cells.push(item)
+    if (!(item instanceof Y.Item) || rowOf(item).nodeName !== 'tableRow' || rowOf(item)._item!.deleted) return
+    const cell = idOf(item) && elementOf(item)
+    if (cell && ![item, ...itemsOf(cell)].some(each => moved.has(idOf(each)))) cells.push(item)
   })
   const rows = new Set(cells.map(rowOf))
   return cells.filter(cell => rowsOf(cell).every(row => rows.has(row)))

@@ -257,14 +257,16 @@ const insertWrittenRow = (editor: Editor) => {
 const mergeFirstColumn = (editor: Editor) => void mergeCellsOfLine(editor, 0, 'column', 0)
 const makeHeaderRow = (editor: Editor) => toggleTableHeader(editor, 0, 'row')
 const sortFirstRow = (editor: Editor) => sortTableLine(editor, 0, 'row', 0, 'desc')
-/** Merges d, e, g and h. */
-const mergeFour = (editor: Editor) => {
+/** Merges the first two columns from a row on. */
+const mergeFrom = (row: number) => (editor: Editor) => {
   const ends = [
-    { row: 1, column: 0 },
+    { row, column: 0 },
     { row: 2, column: 1 },
   ]
   mergeCells(cellSelectionFromCoords(editor, 0, ends)!, editor.view.dispatch)
 }
+const mergeFour = mergeFrom(1)
+const mergeTwoColumns = mergeFrom(0)
 
 test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]>([
   [
@@ -348,6 +350,12 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     mergeFour,
     editor => moveLineTo(editor, 0, 'row', 0, 1),
     'deghdeghf/abc/..i',
+  ],
+  [
+    'two columns are merged and a row in them is moved',
+    mergeTwoColumns,
+    editor => moveLineTo(editor, 0, 'row', 1, 2),
+    'abdeghabdeghc/abdeghabdeghi/..f',
   ],
   ['a column is merged and a row is added in it', mergeFirstColumn, insertWrittenRow, 'adgbc/xyz/.ef/.hi'],
   [
@@ -574,11 +582,7 @@ test.each([
 test('a merged column stays when a colleague has deleted the one before it, which was merged with it', () => {
   const memo = openTables(2)
   const [merger, other] = memo.editors
-  const ends = [
-    { row: 0, column: 0 },
-    { row: 2, column: 1 },
-  ]
-  mergeCells(cellSelectionFromCoords(merger, 0, ends)!, merger.view.dispatch)
+  mergeTwoColumns(merger)
   deleteLines(other, 0, 'column', [0])
   memo.exchange(memo.copies[1])
   settle(memo)
