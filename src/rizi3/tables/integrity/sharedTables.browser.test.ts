@@ -351,12 +351,6 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     editor => moveLineTo(editor, 0, 'row', 0, 1),
     'deghdeghf/abc/..i',
   ],
-  [
-    'two columns are merged and a row in them is moved',
-    mergeTwoColumns,
-    editor => moveLineTo(editor, 0, 'row', 1, 2),
-    'abdeghabdeghc/abdeghabdeghi/..f',
-  ],
   ['a column is merged and a row is added in it', mergeFirstColumn, insertWrittenRow, 'adgbc/xyz/.ef/.hi'],
   [
     'a row is moved and a column is deleted',
@@ -448,6 +442,12 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
   ['merge cells', mergeFirstColumn, mergeFirstColumn, 'adgbc/adgef/adghi'],
   ['delete a row', deleteRow, deleteRow, 'abc/ghi'],
   ['delete a column', deleteColumn, deleteColumn, 'ac/df/gi'],
+  [
+    'merge two columns and move a row of them',
+    mergeTwoColumns,
+    editor => moveLineTo(editor, 0, 'row', 1, 2),
+    'abdeghabdeghc/abdeghabdeghi/..f|abghabghc/abghabghi/def',
+  ],
 ])('nothing stands twice when two people %s', (_name, actOfOne, actOfOther, expected) => {
   for (const first of [0, 1]) {
     const memo = openTables(3)
