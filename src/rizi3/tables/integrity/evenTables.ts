@@ -5,6 +5,7 @@ import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import type { LocalChange, Repair } from '../../editing/yjs/repairDocument.ts'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+import { isMerged } from '../operations/lineCells.ts'
 import { isUneven } from '../operations/resolveTable.ts'
 import { type Columns, columnsBefore, fillRows, missingCells, startOfRow } from './fillRows.ts'
 import { ghostCells, watchGrowth } from './ghostCells.ts'
@@ -23,7 +24,11 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
     watchGrowth(table)
     const columns = columnsBefore(state, table)
     if (!TableMap.get(table).problems || (change && wasUneven(change.before, table))) continue
-    endAboveFullRows(tr, pos)
+    // Others are uneven from the start, and their cells stand where their merged cells say.
+    if (columns.size) {
+      endAboveFullRows(tr, pos)
+      leaveDeletedColumns(tr, pos)
+    }
     const writers = change ? [] : writersOfShortRows(state, tr.doc.nodeAt(pos)!, pos)
     isWaiting ||= writers.includes('other')
     if (!writers.includes('other')) dropUnusedColumns(tr, pos)
@@ -97,23 +102,48 @@ function dropUnusedColumns(tr: Transaction, pos: number) {
   }
 }
 
+/** For each row, the offsets of the cells that cover its places. */
+function cellsOfRows({ map, width, height }: TableMap): number[][] {
+  return Array.from({ length: height }, (_, row) => map.slice(row * width, (row + 1) * width).filter(Boolean))
+}
+
 /**
  * Ends merged cells above rows that are full without them. Somebody moved or added such a row before hearing of the merge,
  * and its cells would be pushed into other columns.
  */
 function endAboveFullRows(tr: Transaction, pos: number) {
-  const table = tr.doc.nodeAt(pos)!
-  const map = TableMap.get(table)
-  const rows = Array.from({ length: map.height }, (_, row) =>
-    map.map.slice(row * map.width, (row + 1) * map.width),
-  )
-  const isReached = (row: number) => rows[row].some(cell => cell && rows[row - 1]?.includes(cell))
-  const widths = rows.map(cells => cells.filter(Boolean).length)
-  const full = Math.max(...widths.filter((_, row) => !isReached(row)))
-  for (const cell of new Set(map.map.filter(Boolean))) {
+  const map = TableMap.get(tr.doc.nodeAt(pos)!)
+  const rows = cellsOfRows(map)
+  const isReached = (row: number) => rows[row].some(cell => rows[row - 1]?.includes(cell))
+  const full = Math.max(...rows.map((cells, row) => (isReached(row) ? 0 : cells.length)))
+  for (const cell of new Set(rows.flat())) {
     const { top, bottom, left, right } = map.findCell(cell)
-    const end = widths.findIndex((width, row) => row > top && row < bottom && width - (right - left) >= full)
+    const end = rows.findIndex(
+      ({ length }, row) => row > top && row < bottom && length - (right - left) >= full,
+    )
     if (end > 0) tr.setNodeAttribute(pos + 1 + cell, 'rowspan', end - top)
+  }
+}
+
+/**
+ * Takes columns from merged cells that somebody deleted before hearing of the merge: there, rows are wider than those without
+ * merged cells.
+ */
+function leaveDeletedColumns(tr: Transaction, pos: number) {
+  const table = tr.doc.nodeAt(pos)!
+  const rows = cellsOfRows(TableMap.get(table))
+  const isPlain = (cell: number) => !isMerged(table.nodeAt(cell)!)
+  const full = Math.max(...rows.map(cells => (cells.every(isPlain) ? cells.length : 0)))
+  for (const [row, cells] of rows.entries()) {
+    let excess = full && cells.length - full
+    for (const cell of new Set(cells)) {
+      const { colspan, colwidth } = table.nodeAt(cell)!.attrs
+      const kept = Math.max(1, colspan - excess)
+      if (kept >= colspan || rows[row - 1]?.includes(cell)) continue
+      tr.setNodeAttribute(pos + 1 + cell, 'colspan', kept)
+      tr.setNodeAttribute(pos + 1 + cell, 'colwidth', colwidth?.slice(0, kept) ?? null)
+      excess -= colspan - kept
+    }
   }
 }
 

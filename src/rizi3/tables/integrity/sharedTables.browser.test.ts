@@ -322,6 +322,12 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     'bc/ef/hi',
   ],
   [
+    'cells are merged and their last column is deleted',
+    mergeFour,
+    editor => deleteLines(editor, 0, 'column', [1]),
+    'ac/deghf/deghi',
+  ],
+  [
     'a column is merged and its first row is deleted',
     mergeFirstColumn,
     editor => deleteLines(editor, 0, 'row', [0]),
@@ -578,6 +584,18 @@ test.each([
   const expected = `${merged}bc/${merged}ef/${merged}hi`
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
+
+test.each([
+  ['a merged cell reaches down', '<tr><td rowspan="2">a<td>b<tr><td>c<td>d', 'ab./acd'],
+  ['a merged title is wide', '<tr><th colspan="2">a<th>b<tr><td>c<td>d', 'AAB/cd.'],
+])(
+  'a table that comes without some cells keeps values below their titles where %s',
+  (_name, rows, expected) => {
+    const memo = openSharedMemo(1, `<table>${rows}</table>`)
+    settle(memo)
+    expect(draw(memo.editors[0])).toBe(expected)
+  },
+)
 
 test('a merged column stays when a colleague has deleted the one before it, which was merged with it', () => {
   const memo = openTables(2)
