@@ -238,19 +238,21 @@ function leaveToUndo(yDoc: Y.Doc, element: Y.XmlElement, items: readonly Y.Item[
     _item && undoManagerOf(yDoc).undoStack.find(({ deletions }) => Y.isDeleted(deletions, _item.id))
   const isInside = (item: Y.Item | null): boolean =>
     item !== null && (item === element._item || isInside((item.parent as Y.XmlElement)._item))
-  // What was merged into another cell comes back in its own.
-  const isBack = step && yDoc.transact(transaction => restores(transaction, step, element))
-  if (step && !isBack)
+  if (step && !restoresCopy(step, element))
     step.deletions = Y.mergeDeleteSets([step.deletions, deleteSetOf(items.filter(isInside))])
 }
 
-/** Whether an undo step restores another copy of a block. */
-function restores(transaction: Y.Transaction, { deletions }: UndoStep, { _item }: Y.XmlElement): boolean {
-  let isFound = false
-  Y.iterateDeletedStructs(transaction, deletions, item => {
-    if (item instanceof Y.Item && item !== _item && idOf(_item) && idOf(item) === idOf(_item)) isFound = true
-  })
-  return isFound
+/** Whether what somebody merged into another cell comes back in its own. */
+function restoresCopy({ deletions }: UndoStep, element: Y.XmlElement): boolean {
+  const table = element.parent?.parent?.parent
+  if (!(table instanceof Y.XmlElement) || table.nodeName !== 'table') return false
+  const blocks = elementsIn(table).flatMap(elementsIn).flatMap(elementsIn)
+  return blocks.some(
+    block =>
+      block !== element &&
+      idOf(block._item) === idOf(element._item) &&
+      Y.isDeleted(deletions, block._item!.id),
+  )
 }
 
 /** Behind the block that it stood behind, or first in what is left around it. */

@@ -11,38 +11,58 @@ export function isOwnCopy(yDoc: Y.Doc, { _item }: Y.XmlElement): boolean {
 
 /**
  * Keeps what two people move or convert at the same moment from standing twice. Yjs can't move: each page writes the block
- * anew, with the same id. Of two that hold the same, the page that wrote the earlier one by its Yjs id deletes that as soon as it
- * hears of the other. Returns what ends this.
+ * anew, with the same id. The page that wrote the earlier one by its Yjs id deletes that as soon as it hears of the other,
+ * unless people have written different things in both. Returns what ends this.
  */
 export function removeTwins(yDoc: Y.Doc): () => void {
   const copies = getOrAdd(ownCopies, yDoc, () => new Map())
+  /**
+   * For each copy, the latest Yjs id among those that it replaced and its own. Others may have given way to any of them, so that
+   * it must not give way to an earlier one.
+   */
+  const ranks = new WeakMap<Y.Item, Y.ID>()
+  /** Own copies with those of others. Letters that both hold may still be on their way to one of them. */
+  let twins: [Y.Item, Y.Item][] = []
 
   function look(transaction: Y.Transaction) {
     const { local, deleteSet, origin } = transaction
-    if (!local && !copies.size) return
+    // A memo that has just been opened brings many blocks, and deletes none.
+    if (!local && !copies.size && !deleteSet.clients.size) return
     const added = addedBlocks(transaction)
-    if (!added.length) return
-    if (local) {
-      const gone = new Set<string | undefined>()
-      Y.iterateDeletedStructs(transaction, deleteSet, item => void gone.add(idOf(item)))
-      const isUndo = origin instanceof Y.UndoManager
-      for (const item of added) if (isUndo || gone.has(idOf(item))) copies.set(idOf(item)!, item)
-      return
-    }
-    const twins = new Map<unknown, [Y.Item, Y.Item][]>()
+    if (!added.length && !twins.length) return
+    const replaced = new Map<string | undefined, Y.Item>()
+    Y.iterateDeletedStructs(transaction, deleteSet, item => {
+      if (idOf(item)) replaced.set(idOf(item), item as Y.Item)
+    })
     for (const item of added) {
-      const own = copies.get(idOf(item)!)
-      if (!own || own === item || own.deleted || item.deleted || isLater(own, item)) continue
+      const id = idOf(item)!
+      const own = copies.get(id)
+      const before = replaced.get(id)
+      if (!before && !own && !(local && origin instanceof Y.UndoManager)) continue
+      const rank = [before, local && own].map(each => each && ranks.get(each)).reduce<Y.ID>(later, item.id)
+      ranks.set(item, rank)
+      if (local) copies.set(id, item)
+      else if (own && isLater(item.id, ranks.get(own)!)) twins.push([own, item])
+    }
+    if (local) return
+    twins = twins.filter(([own, other]) => !own.deleted && !other.deleted)
+    if (!twins.length) return
+    const tables = new Map<unknown, typeof twins>()
+    for (const [own, other] of twins) {
       // What stands in twins goes with them.
-      const [around, other] = [own, item].map(each => (each.parent as Y.XmlElement)._item)
-      if (around !== other && idOf(around) === idOf(other)) continue
-      getOrAdd(twins, tableAround(own), () => []).push([own, item])
+      const [around, otherAround] = [own, other].map(each => (each.parent as Y.XmlElement)._item)
+      if (around === otherAround || idOf(around) !== idOf(otherAround))
+        getOrAdd(tables, tableAround(own), () => []).push([own, other])
     }
     // A column must not stay in some rows only.
-    const same = [...twins.values()].filter(pairs => pairs.every(pair => holdSame(...pair))).flat()
+    const same = [...tables.values()].filter(pairs => pairs.every(isSame)).flat()
     if (!same.length) return
     yDoc.transact(transaction => {
-      for (const [own] of same) if (!own.deleted) withEmptied(own).delete(transaction)
+      for (const [own, other] of same) {
+        if (own.deleted) continue
+        if (!holdsAllOf(other, own)) addText(elementOf(own), elementOf(other))
+        withEmptied(own).delete(transaction)
+      }
     })
   }
 
@@ -75,16 +95,63 @@ function tableAround({ parent }: Y.Item): unknown {
   return element._item && element.nodeName !== 'table' ? tableAround(element._item) : element
 }
 
-function holdSame(...pair: [Y.Item, Y.Item]): boolean {
-  const [one, other] = pair.map(({ content }) =>
-    ((content as Y.ContentType).type as Y.XmlElement).toArray().join(''),
-  )
-  return one === other
+function isSame([own, other]: [Y.Item, Y.Item]): boolean {
+  return holdsAllOf(other, own) || (holdsAllOf(own, other) && isLike(elementOf(own), elementOf(other)))
 }
 
-/** All pages agree on this. */
-function isLater({ id }: Y.Item, { id: other }: Y.Item): boolean {
+type Shared = Y.XmlElement | Y.XmlText
+
+/** Whether the second only lacks text. */
+function isLike(one: Shared, other: Shared): boolean {
+  if (!(one instanceof Y.XmlElement && other instanceof Y.XmlElement))
+    return one.constructor === other.constructor
+  const [children, others] = [one, other].map(each => each.toArray() as Shared[])
+  if (!others.length) return children.every(child => child instanceof Y.XmlText)
+  return children.length === others.length && children.every((child, at) => isLike(child, others[at]))
+}
+
+/** Adds the letters that the second lacks. What others write there at this moment stays. */
+function addText(from: Shared, to: Shared) {
+  if (from instanceof Y.XmlElement && to instanceof Y.XmlElement) {
+    const children = from.toArray() as Shared[]
+    if (to.length) for (const [at, child] of children.entries()) addText(child, to.get(at) as Shared)
+    else to.insert(0, children.map(child => child.clone()) as Y.XmlText[])
+  } else if (from instanceof Y.XmlText && to instanceof Y.XmlText) {
+    const partsOf = (text: Y.XmlText): { insert: string; attributes?: object }[] => text.toDelta()
+    let text = partsOf(to)
+      .map(({ insert }) => insert)
+      .join('')
+    let at = 0
+    for (const { insert, attributes } of partsOf(from)) {
+      for (const sign of insert) {
+        if (!text.startsWith(sign, at)) {
+          to.insert(at, sign, attributes)
+          text = text.slice(0, at) + sign + text.slice(at)
+        }
+        at += sign.length
+      }
+    }
+  }
+}
+
+function elementOf({ content }: Y.Item): Y.XmlElement {
+  return (content as Y.ContentType).type as Y.XmlElement
+}
+
+/** Whether one holds all that the other does, in the same order. */
+function holdsAllOf(one: Y.Item, other: Y.Item): boolean {
+  const [text, part] = [one, other].map(item => elementOf(item).toArray().join(''))
+  let length = 0
+  for (const sign of text) if (sign === part[length]) length++
+  return length === part.length
+}
+
+function isLater(id: Y.ID, other: Y.ID): boolean {
   return (id.client - other.client || id.clock - other.clock) > 0
+}
+
+function later(id: Y.ID, other?: Y.ID | false): Y.ID {
+  return other && isLater(other, id) ? other : id
 }
 
 /** The list, quote or columns that hold nothing else go, too. A table keeps its cells. */

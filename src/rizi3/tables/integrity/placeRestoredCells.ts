@@ -113,7 +113,7 @@ function placeRows(view: EditorView, old: Node, restored: ReadonlySet<string>) {
   }
   table.node.forEach((row, offset) => {
     const placed = [...row.children]
-    const empty = () => row.lastChild!.type.createAndFill()!
+    const empty = () => (row.lastChild?.type ?? row.type.schema.nodes.tableCell).createAndFill()!
     if (isRestored(row)) {
       const take = (column?: number) => {
         const at = placed.findIndex(cell => columnOf(cell) === column)

@@ -98,10 +98,15 @@ export function repeatCellChanges(): Plugin {
   })
 }
 
-/** The first row that was written with the table. Whoever has the table has this row, too. */
+/**
+ * The first row that was written with the table: whoever has the table has this row, too. Rows in which this page has written
+ * cells anew miss what others do with the old ones.
+ */
 function oldestRow(table: Y.XmlElement): unknown {
   const isLater = (row: Y.XmlElement) => Number(row._item!.id.client !== table._item!.id.client)
-  const rows = table.toArray().filter(row => row instanceof Y.XmlElement)
+  const isKept = (row: unknown): row is Y.XmlElement =>
+    row instanceof Y.XmlElement && !row.toArray().some(cell => isOwnCopy(table.doc!, cell as Y.XmlElement))
+  const rows = table.toArray().filter(isKept)
   const [oldest] = rows.sort((one, other) => {
     const [a, b] = [one._item!.id, other._item!.id]
     return isLater(one) - isLater(other) || a.client - b.client || a.clock - b.clock

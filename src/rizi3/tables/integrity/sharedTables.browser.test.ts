@@ -823,7 +823,8 @@ test('letters stand in their cells once and in order, however slowly they and th
   fc.assert(histories, randomRuns(40))
 })
 
-const KINDS = 'insert insert delete type type type move merge split sort undo redo meet send wait'.split(' ')
+const KINDS =
+  'insert insert delete type type type move header merge split sort undo redo meet send wait'.split(' ')
 const place = fc.nat(4)
 const step = fc.record({
   person: fc.nat(2),
@@ -861,6 +862,7 @@ const ACTIONS: Record<string, (editor: Editor, table: TableInfo, step: Step, nam
     const selected = at + 2 < map.height && cellSelectionFromCoords(editor, 0, cells)
     if (selected) mergeCells(selected, editor.view.dispatch)
   },
+  header: (editor, _table, { orientation }) => toggleTableHeader(editor, 0, orientation),
   split: (editor, _table, { at }) => unmergeCellsInLine(editor, 0, 'column', at),
   sort: (editor, _table, { at }) => sortTableLine(editor, 0, 'column', at),
   type(editor, table, { at, to }) {
