@@ -1,4 +1,5 @@
 import * as Y from 'yjs'
+import { childrenOf, deleteSetOf, idOf, itemsOf, textOf, typeOf } from './sharedItems.ts'
 
 export type UndoStep = Y.UndoManager['undoStack'][number]
 type DeleteSet = UndoStep['insertions']
@@ -142,39 +143,11 @@ function canRestore({ parent }: Y.Item, step: UndoStep): boolean {
   return isRestored && canRestore(element, step)
 }
 
-export function deleteSetOf(items: readonly Pick<Y.Item, 'id' | 'length'>[]): DeleteSet {
-  const sets = items.map(({ id, length }) => {
-    const set = Y.createDeleteSet()
-    set.clients.set(id.client, [{ clock: id.clock, len: length }])
-    return set
-  })
-  return Y.mergeDeleteSets(sets)
-}
-
-/** The item's element, or its Y.XmlText, which has no `nodeName`. */
-export function typeOf({ content }: Y.Item): Y.XmlElement | undefined {
-  return content instanceof Y.ContentType ? (content.type as Y.XmlElement) : undefined
-}
-
 /** The block id of a line whose content fits into any other such line. */
 function lineId(item: Y.Item): string | undefined {
   const type = typeOf(item)
   const isLine = type?.nodeName === 'paragraph' || type?.nodeName === 'heading'
-  return isLine ? type._map.get('id')?.content.getContent()[0] : undefined
-}
-
-export function itemsOf(type: Y.XmlElement): Y.Item[] {
-  const items: Y.Item[] = []
-  for (let item = type._start; item; item = item.right) items.push(item)
-  return items
-}
-
-export function childrenOf(type: Y.XmlElement): Y.Item[] {
-  return itemsOf(type).filter(item => !item.deleted && item.countable)
-}
-
-export function textOf(items: readonly Y.Item[]): string {
-  return items.map(({ content }) => (content instanceof Y.ContentString ? content.str : '')).join('')
+  return isLine ? idOf(item) : undefined
 }
 
 function withParents(item: Y.Item): Y.Item[] {

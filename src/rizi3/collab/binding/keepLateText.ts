@@ -5,10 +5,11 @@ import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
-import { deleteSetOf, type UndoStep } from './insertionsToUndo.ts'
+import type { UndoStep } from './insertionsToUndo.ts'
 import { keepDeleted } from './keepDeleted.ts'
 import { markName } from './markName.ts'
 import { deletedByServer } from './receiveUpdate.ts'
+import { addIds, attributesOf, deleteSetOf, elementOf, elementsIn, idOf } from './sharedItems.ts'
 import { undoManagerOf } from './undoManager.ts'
 import { withClientId } from './withClientId.ts'
 
@@ -139,14 +140,6 @@ function isWithin(deleted: Y.Transaction['deleteSet'], { id, lastId }: Y.Item): 
   return Y.isDeleted(deleted, id) && Y.isDeleted(deleted, lastId)
 }
 
-export function elementOf({ content }: Y.Item): Y.XmlElement | null {
-  return content instanceof Y.ContentType && content.type instanceof Y.XmlElement ? content.type : null
-}
-
-export function idOf(item: Y.Item | null): string | undefined {
-  return item ? elementOf(item)?._map.get('id')?.content.getContent()[0] : undefined
-}
-
 function lettersOf(
   block: Y.XmlElement,
   schema: Schema,
@@ -181,25 +174,6 @@ function lettersOf(
     }
   }
   return letters
-}
-
-/** Collects the ids of the blocks that are there now. The editor may still show others, which have just moved. */
-export function addIds(parent: Y.XmlFragment, ids: Set<unknown>) {
-  for (const child of parent.toArray()) {
-    if (!(child instanceof Y.XmlElement)) continue
-    ids.add(child.getAttribute('id'))
-    addIds(child, ids)
-  }
-}
-
-/** The elements in another, deleted ones included. */
-export function elementsIn(parent: Y.XmlElement): Y.XmlElement[] {
-  const elements: Y.XmlElement[] = []
-  for (let item = parent._start; item; item = item.right) {
-    const element = elementOf(item)
-    if (element) elements.push(element)
-  }
-  return elements
 }
 
 /** What somebody added to an element that this page had deleted. */
@@ -280,8 +254,4 @@ function lastIdIn(item: Y.Item): string | undefined {
   const element = elementOf(item)
   const last = element?.length ? element.get(element.length - 1)._item : null
   return idOf(item) ?? (last ? lastIdIn(last) : undefined)
-}
-
-export function attributesOf(map: Y.XmlElement['_map']): Attrs {
-  return Object.fromEntries([...map].map(([name, { content }]) => [name, content.getContent()[0]]))
 }

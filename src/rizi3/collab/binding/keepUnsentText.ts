@@ -5,9 +5,10 @@ import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
-import { deleteSetOf, type UndoStep } from './insertionsToUndo.ts'
+import type { UndoStep } from './insertionsToUndo.ts'
 import { mergedCell, type Span } from './mergedCell.ts'
 import { deletedByServer } from './receiveUpdate.ts'
+import { deleteSetOf } from './sharedItems.ts'
 import { undoManagerOf } from './undoManager.ts'
 
 /** A block that somebody else deleted while the server lacked some of it. */

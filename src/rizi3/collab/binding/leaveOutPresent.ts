@@ -1,5 +1,6 @@
 import * as Y from 'yjs'
-import { childrenOf, currentItems, deleteSetOf, typeOf, type UndoStep } from './insertionsToUndo.ts'
+import { currentItems, type UndoStep } from './insertionsToUndo.ts'
+import { childrenOf, deleteSetOf, typeOf } from './sharedItems.ts'
 
 /**
  * Leaves out of an undo step the blocks that it would restore although they live on, as somebody else has moved them or

@@ -1,5 +1,6 @@
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { addedBlocks, elementOf, idOf } from './sharedItems.ts'
 
 /** What this page has written anew in each Y.Doc, by id. */
 const ownCopies = new WeakMap<Y.Doc, Map<string, Y.Item>>()
@@ -60,7 +61,7 @@ export function removeTwins(yDoc: Y.Doc): () => void {
     yDoc.transact(transaction => {
       for (const [own, other] of same) {
         if (own.deleted) continue
-        if (!holdsAllOf(other, own)) addText(elementOf(own), elementOf(other))
+        if (!holdsAllOf(other, own)) addText(elementOf(own)!, elementOf(other)!)
         withEmptied(own).delete(transaction)
       }
     })
@@ -70,33 +71,13 @@ export function removeTwins(yDoc: Y.Doc): () => void {
   return () => yDoc.off('afterTransaction', look)
 }
 
-/** The living elements with an id that a transaction brought. */
-export function addedBlocks({ doc, beforeState, afterState }: Y.Transaction): Y.Item[] {
-  const blocks: Y.Item[] = []
-  for (const [client, end] of afterState) {
-    const from = beforeState.get(client) ?? 0
-    if (end <= from) continue
-    const structs = doc.store.clients.get(client)!
-    for (let at = Y.findIndexSS(structs, from); at < structs.length; at++) {
-      const item = structs[at]
-      if (item instanceof Y.Item && !item.deleted && idOf(item)) blocks.push(item)
-    }
-  }
-  return blocks
-}
-
-export function idOf(item: Y.Item | Y.GC | null): string | undefined {
-  const type = item instanceof Y.Item && item.content instanceof Y.ContentType ? item.content.type : null
-  return type?._map.get('id')?.content.getContent()[0]
-}
-
 function tableAround({ parent }: Y.Item): unknown {
   const element = parent as Y.XmlElement
   return element._item && element.nodeName !== 'table' ? tableAround(element._item) : element
 }
 
 function isSame([own, other]: [Y.Item, Y.Item]): boolean {
-  return holdsAllOf(other, own) || (holdsAllOf(own, other) && isLike(elementOf(own), elementOf(other)))
+  return holdsAllOf(other, own) || (holdsAllOf(own, other) && isLike(elementOf(own)!, elementOf(other)!))
 }
 
 type Shared = Y.XmlElement | Y.XmlText
@@ -134,13 +115,9 @@ function addText(from: Shared, to: Shared) {
   }
 }
 
-function elementOf({ content }: Y.Item): Y.XmlElement {
-  return (content as Y.ContentType).type as Y.XmlElement
-}
-
 /** Whether one holds all that the other does, in the same order. */
 function holdsAllOf(one: Y.Item, other: Y.Item): boolean {
-  const [text, part] = [one, other].map(item => elementOf(item).toArray().join(''))
+  const [text, part] = [one, other].map(item => elementOf(item)!.toArray().join(''))
   let length = 0
   for (const sign of text) if (sign === part[length]) length++
   return length === part.length

@@ -4,8 +4,8 @@ import { TableMap } from '@tiptap/pm/tables'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { addIds, attributesOf, elementOf, elementsIn, idOf } from './keepLateText.ts'
 import { deletedByServer } from './receiveUpdate.ts'
+import { addIds, attributesOf, elementOf, elementsIn, idOf } from './sharedItems.ts'
 import { undoManagerOf } from './undoManager.ts'
 
 interface LostCell {

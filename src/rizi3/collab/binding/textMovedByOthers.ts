@@ -1,6 +1,6 @@
 import * as Y from 'yjs'
-import { deleteSetOf, itemsOf, textOf } from './insertionsToUndo.ts'
 import { keepDeleted } from './keepDeleted.ts'
+import { deleteSetOf, itemsOf, textOf } from './sharedItems.ts'
 
 /**
  * What somebody else has just moved of the text that this page had written: turned into something else, split off or joined.

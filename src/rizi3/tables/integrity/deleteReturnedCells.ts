@@ -1,10 +1,8 @@
 import { Plugin } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { itemsOf } from '../../collab/binding/insertionsToUndo.ts'
-import { elementOf } from '../../collab/binding/keepLateText.ts'
 import { without } from '../../collab/binding/leaveOutPresent.ts'
-import { addedBlocks, idOf } from '../../collab/binding/removeTwins.ts'
+import { addedBlocks, elementOf, idOf, itemsOf } from '../../collab/binding/sharedItems.ts'
 import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 
 /** Two pages must not answer each other for ever. */

@@ -7,6 +7,9 @@ import { comesFromSharedDocument, rangesOnce } from '../../editing/yjs/repairDoc
 import { knownIn } from './fillRows.ts'
 import { putBackLater } from './keepTextOfNewColumn.ts'
 
+/** How far back undo finds the places of what it restores. */
+const MAX_STEPS = 100
+
 /**
  * Undo brings deleted rows and columns back as they were. Colleagues may have changed the table since: a row's cells go
  * below the titles that they stood below before, and a column gets its text back in rows that were moved meanwhile, which
@@ -16,6 +19,10 @@ export function placeRestoredCells(): Plugin {
   const key = new PluginKey<object>('restoredCells')
   /** Tables as they were before this user took cells from them, the latest last. */
   const earlier: Node[] = []
+  const remember = (table: Node) => {
+    earlier.push(table)
+    if (earlier.length > MAX_STEPS) earlier.shift()
+  }
 
   function place(view: EditorView, last: Node, now: Node) {
     const rows = without(idsOf(now), idsOf(last))
@@ -23,11 +30,11 @@ export function placeRestoredCells(): Plugin {
     const old = earlier.findLast(
       table => table.attrs.id === now.attrs.id && cellIds(table).some(id => cells.has(id)),
     )
-    earlier.push(last)
+    remember(last)
     if (!old) return
     // An update must not cause another one.
     if (rows.size) setTimeout(() => view.isDestroyed || placeRows(view, old, rows))
-    else putBackLater(ySyncPluginKey.getState(view.state)!.doc, missingCells(old, now, cells))
+    else putBackLater(ySyncPluginKey.getState(view.state)!.doc, notRestored(old, now, cells))
   }
 
   return new Plugin<object>({
@@ -47,7 +54,7 @@ export function placeRestoredCells(): Plugin {
           const { tableRole } = node.type.spec
           if (tableRole === 'table') table = node
           const isGone = /cell/.test(tableRole) && pos >= from && pos + node.nodeSize <= to
-          if (isGone && table && earlier.at(-1) !== table) earlier.push(table)
+          if (isGone && table && earlier.at(-1) !== table) remember(table)
           return !node.isTextblock && !/cell/.test(tableRole)
         })
       }
@@ -77,7 +84,7 @@ function without(ids: string[], others: string[]): ReadonlySet<string> {
  * What stood in restored columns and didn't come back with them. Where only a few cells of a column came back, as with a
  * row that returns to its place, a colleague has deleted the others.
  */
-function missingCells(old: Node, now: Node, restored: ReadonlySet<string>) {
+function notRestored(old: Node, now: Node, restored: ReadonlySet<string>) {
   const present = new Set(cellIds(now))
   const isRestored = (column: number) =>
     old.children.filter(row => restored.has(row.maybeChild(column)?.attrs.id)).length * 2 >= old.childCount

@@ -4,9 +4,9 @@ import { TableMap, tableNodeTypes } from '@tiptap/pm/tables'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
-import { itemsOf } from '../../collab/binding/insertionsToUndo.ts'
 import { sharedElement } from '../../collab/binding/refitSharedContent.ts'
 import { isOwnCopy } from '../../collab/binding/removeTwins.ts'
+import { idOf, itemsOf } from '../../collab/binding/sharedItems.ts'
 import { isUneven } from '../operations/resolveTable.ts'
 
 type Delta = readonly { retain?: number; insert?: unknown[] | string | object; delete?: number }[]
@@ -188,12 +188,6 @@ function movedCells(event: Y.YEvent<Y.AbstractType<unknown>>, inserted: Y.XmlEle
   const cells = inserted.filter(cell => cell instanceof Y.XmlElement)
   const places = cells.map(cell => [cell, before.indexOf(cell.getAttribute('id'))] as const)
   return new Map(places.filter(([cell, place]) => place >= 0 && after.indexOf(cell) !== place))
-}
-
-/** Also of a cell that was deleted just now, whose attributes can't be read any more. */
-function idOf({ content }: Y.Item): unknown {
-  const cell = content instanceof Y.ContentType ? content.type : null
-  return cell?._map.get('id')?.content.getContent()[0]
 }
 
 function rowAround(type: Y.AbstractType<unknown> | null): Y.XmlElement | null {
