@@ -4,7 +4,7 @@ import * as Y from 'yjs'
 import { withClientId } from './withClientId.ts'
 
 /** Nearly all client ids are greater: they are random numbers below 2 ** 32. */
-const SMALL_IDS = 2 ** 24
+export const SMALL_IDS = 2 ** 24
 
 const earlyIds = new WeakMap<Y.Doc, number>()
 

@@ -1,5 +1,6 @@
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { SMALL_IDS } from './keepCellPlaces.ts'
 import { addedBlocks, elementOf, idOf } from './sharedItems.ts'
 
 /** What this page has written anew in each Y.Doc, by id. */
@@ -12,14 +13,14 @@ export function isOwnCopy(yDoc: Y.Doc, { _item }: Y.XmlElement): boolean {
 
 /**
  * Keeps what two people move or convert at the same moment from standing twice. Yjs can't move: each page writes the block
- * anew, with the same id. The page that wrote the earlier one by its Yjs id deletes that as soon as it hears of the other,
- * unless people have written different things in both. Returns what ends this.
+ * anew, with the same id. One of these pages deletes its own as soon as it hears of the other, unless people have written
+ * different things in both. Returns what ends this.
  */
 export function removeTwins(yDoc: Y.Doc): () => void {
   const copies = getOrAdd(ownCopies, yDoc, () => new Map())
   /**
-   * For each copy, the latest Yjs id among those that it replaced and its own. Others may have given way to any of them, so that
-   * it must not give way to an earlier one.
+   * For each copy, the first Yjs id among those that it replaced and its own. Others may have given way to any of them, so that
+   * it must not give way to one of those.
    */
   const ranks = new WeakMap<Y.Item, Y.ID>()
   /** Own copies with those of others. Letters that both hold may still be on their way to one of them. */
@@ -40,10 +41,10 @@ export function removeTwins(yDoc: Y.Doc): () => void {
       const own = copies.get(id)
       const before = replaced.get(id)
       if (!before && !own && !(local && origin instanceof Y.UndoManager)) continue
-      const rank = [before, local && own].map(each => each && ranks.get(each)).reduce<Y.ID>(later, item.id)
+      const rank = [before, local && own].map(each => each && ranks.get(each)).reduce<Y.ID>(first, item.id)
       ranks.set(item, rank)
       if (local) copies.set(id, item)
-      else if (own && isLater(item.id, ranks.get(own)!)) twins.push([own, item])
+      else if (own && isBefore(item.id, ranks.get(own)!)) twins.push([own, item])
     }
     if (local) return
     twins = twins.filter(([own, other]) => !own.deleted && !other.deleted)
@@ -123,12 +124,17 @@ function holdsAllOf(one: Y.Item, other: Y.Item): boolean {
   return length === part.length
 }
 
-function isLater(id: Y.ID, other: Y.ID): boolean {
-  return (id.client - other.client || id.clock - other.clock) > 0
+/**
+ * Whether a copy stays rather than another one. All pages must agree on this. What moved goes before what was written anew in
+ * its place (`keepCellPlaces`), and else the first of two neighbours stays: what others have put behind it belongs there.
+ */
+function isBefore(id: Y.ID, other: Y.ID): boolean {
+  const [one, two] = [id, other].map(({ client }) => (client < SMALL_IDS ? client + 2 ** 32 : client))
+  return (one - two || id.clock - other.clock) < 0
 }
 
-function later(id: Y.ID, other?: Y.ID | false): Y.ID {
-  return other && isLater(other, id) ? other : id
+function first(id: Y.ID, other?: Y.ID | false): Y.ID {
+  return other && isBefore(other, id) ? other : id
 }
 
 /** The list, quote or columns that hold nothing else go, too. A table keeps its cells. */

@@ -457,6 +457,7 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
 ])('nothing stands twice when two people %s', (_name, actOfOne, actOfOther, expected) => {
   for (const first of [0, 1]) {
     const memo = openTables(3)
+    for (const [at, copy] of memo.copies.entries()) copy.clientID = 2 ** 31 + at
     const [one, other] = memo.editors
     actOfOne(one)
     actOfOther(other)
@@ -878,10 +879,11 @@ const ACTIONS: Record<string, (editor: Editor, table: TableInfo, step: Step, nam
 test('tables stay rectangular, the same for everybody, and every text in its column', () => {
   const histories = fc.property(
     fc.integer({ min: 2, max: 3 }),
-    // Cells that are merged while somebody adds a row between them shift others in their row.
+    // Cells shift in their row where some are merged while somebody adds a row between them, and where somebody makes a header
+    // row and undoes that while a column is added.
     fc.boolean(),
     fc.array(step, { size: 'max', maxLength: 25 }),
-    (people, mayMerge, steps) => {
+    (people, mayShift, steps) => {
       const memo = openSharedMemo(people, NAMED)
       settle(memo)
       const story = []
@@ -891,7 +893,7 @@ test('tables stay rectangular, the same for everybody, and every text in its col
         if (step.kind === 'meet') memo.synchronise()
         else if (step.kind === 'send') memo.exchange(memo.copies[step.person % people])
         else if (step.kind === 'wait') settle(memo, 1)
-        else if (table && (mayMerge || step.kind !== 'merge'))
+        else if (table && (mayShift || !['merge', 'header'].includes(step.kind)))
           ACTIONS[step.kind](editor, table, step, String.fromCharCode(68 + number))
         story.push(`${step.person % people} ${JSON.stringify(step)} ${memo.editors.map(draw).join('   ')}`)
       }
@@ -902,7 +904,7 @@ test('tables stay rectangular, the same for everybody, and every text in its col
         editor.state.doc.check()
         const table = resolveTable(editor, 0)
         expect(table?.map.problems ?? null, story.join('\n')).toBeNull()
-        if (!table || mayMerge) continue
+        if (!table || mayShift) continue
         const names = namesOf(table)
         for (const cell of new Set(table.map.map)) {
           const { top, left } = table.map.findCell(cell)
