@@ -1,7 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { drawTable } from '../../testing/drawTable.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { toggleTableHeader } from '../commands/toggleHeader.ts'
+import { moveLineTo } from '../operations/moveLines.ts'
 import { resolveTable } from '../operations/resolveTable.ts'
 import { cellSelectionFromCoords } from '../operations/selectCells.ts'
 
@@ -86,4 +89,24 @@ test('in a table that lacks cells for a moment, pasted text still arrives, and T
   editor.view.pasteHTML(html('yz'))
   editor.commands.keyboardShortcut('Tab')
   expect(drawTable(editor.state.doc)).toBe('ab/cxyz?')
+})
+
+test.each<[string, (colleague: Editor) => unknown, string]>([
+  ['moves their row', colleague => moveLineTo(colleague, 0, 'row', 0, 2), 'yzf/ghi/wxc'],
+  ['moves their column', colleague => moveLineTo(colleague, 0, 'column', 0, 2), 'xcw/zfy/hig'],
+  ['makes them a header row', colleague => toggleTableHeader(colleague, 0, 'row'), 'WXC/yzf/ghi'],
+])('cells pasted offline stay in their places when a colleague %s meanwhile', (_what, change, expected) => {
+  for (const firstToConnect of [0, 1]) {
+    const { editors, copies, exchange, synchronise } = openSharedMemo(2, html('abc/def/ghi'))
+    const [editor, colleague] = editors
+    ensureBlockIds(editor)
+    synchronise()
+    editor.commands.setTextSelection(resolveTable(editor, 0)!.start + 3)
+    editor.view.pasteHTML(html('wx/yz'))
+    change(colleague)
+    exchange(copies[firstToConnect])
+    synchronise()
+    synchronise()
+    expect(editors.map(({ state }) => drawTable(state.doc))).toEqual([expected, expected])
+  }
 })

@@ -1,17 +1,24 @@
-import type { Slice } from '@tiptap/pm/model'
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { Attrs, Slice } from '@tiptap/pm/model'
+import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import {
   CellSelection,
   findTable,
   isInTable,
   __pastedCells as pastedCells,
   handlePaste as pasteIntoCells,
+  type Rect,
   selectedRect,
 } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
 import { rectCutsMergedCell } from '../operations/lineCells.ts'
-import { hasHeaderLine, resolveTable, selectedCells, tableAt } from '../operations/resolveTable.ts'
+import {
+  hasHeaderLine,
+  resolveTable,
+  selectedCells,
+  type TableInfo,
+  tableAt,
+} from '../operations/resolveTable.ts'
 import { splitCellAt } from '../operations/unmergeCellsInLine.ts'
 import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
 import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS, warnTableLimit } from './limits.ts'
@@ -53,14 +60,38 @@ export function pasteCells(): Plugin {
         }
       },
     },
-    appendTransaction(transactions, _before, state) {
+    appendTransaction(transactions, before, state) {
       const { selection, tr } = state
       if (!headers || !(selection instanceof CellSelection)) return null
       if (!transactions.some(({ docChanged }) => docChanged)) return null
       const tablePos = selection.$anchorCell.start(-1) - 1
-      return restoreHeaderCellsInRect(tr, tablePos, selectedCells(selection), headers) ? tr : null
+      const rect = selectedCells(selection)
+      restoreHeaderCellsInRect(tr, tablePos, rect, headers)
+      keepIdsInRect(tr, tableAt(before.doc, tablePos), tablePos, rect)
+      return tr.docChanged ? tr : null
     },
   })
+}
+
+/**
+ * Gives pasted cells and their lines the ids of those that they replace: by them, a colleague who moves the cells meanwhile
+ * gets what was pasted.
+ */
+function keepIdsInRect(tr: Transaction, before: TableInfo | null, tablePos: number, rect: Rect) {
+  const table = tableAt(tr.doc, tablePos)
+  if (!table || !before) return
+  for (const cell of table.map.cellsInRect(rect)) {
+    const { top, left } = table.map.findCell(cell)
+    if (top >= before.map.height || left >= before.map.width) continue
+    const old = before.node.nodeAt(before.map.map[top * before.map.width + left])!
+    const node = table.node.nodeAt(cell)!
+    const keepId = (pos: number, { id }: Attrs) => id && tr.setNodeAttribute(pos, 'id', id)
+    keepId(table.start + cell, old.attrs)
+    node.forEach((line, offset, index) => {
+      const replaced = old.maybeChild(index)
+      if (line.isTextblock && replaced?.isTextblock) keepId(table.start + cell + 1 + offset, replaced.attrs)
+    })
+  }
 }
 
 /** Cells have no places in a table that others' edits made uneven, until it is repaired. What they hold goes into one cell. */
