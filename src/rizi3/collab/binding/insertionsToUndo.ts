@@ -32,17 +32,21 @@ export function insertionsToUndo(
 
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
-  if (living.length && ![...removed].every(item => canRestore(item, step))) return null
+  const inserted = textOf([...own])
+  /** Whether some of this text may live on in a copy. That may begin inside of it, where the text before it is alike. */
+  const haveCopy = (items: ReadonlySet<Y.Item>) =>
+    linesOf(items).some(line => `${inserted}${inserted}`.includes(line))
+  const lost = new Set([...removed].filter(item => !canRestore(item, step)))
+  if (living.length && haveCopy(lost)) return null
   // Where that copy was moved on, it would stand beside what the step restores.
   const isMovedOn = ({ id, lastId }: Y.Item) => Y.isDeleted(movedOn, id) || Y.isDeleted(movedOn, lastId)
-  if (removed.size && [...own].some(isMovedOn)) return null
+  if ([...own].some(isMovedOn) && haveCopy(removed)) return null
   const lines = written.length ? linesToRestore() : null
   if (lines) return { insertions: step.insertions, isPartial: false, lines }
 
   // Without the empty cells of a row or column, the table would be uneven.
   const kept = new Set(written.some(isInTable) ? [...written, ...elements.filter(isInTable)] : written)
-  const texts = kept.size ? [...new Set([...removed].map(({ parent }) => parent as Y.XmlElement))] : []
-  const removedLines = texts.map(line => textOf(itemsOf(line).filter(item => removed.has(item))))
+  const removedLines = kept.size ? linesOf(removed) : []
   const isKept = (item: Y.Item) => withParents(item).some(each => kept.has(each))
   if (elements.some(item => isKept(item) && holdsMovedText(item))) return null
 
@@ -133,6 +137,12 @@ function removedText(transaction: Y.Transaction, { insertions, deletions }: Undo
       text.add(item)
   })
   return text
+}
+
+/** What these items say in each of their lines. */
+function linesOf(items: ReadonlySet<Y.Item>): string[] {
+  const lines = new Set([...items].map(({ parent }) => parent as Y.XmlElement))
+  return [...lines].map(line => textOf(itemsOf(line).filter(item => items.has(item))))
 }
 
 /** Whether Yjs can put a deleted item back: its element still exists, or the step restores that, too. */

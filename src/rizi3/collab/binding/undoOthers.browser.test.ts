@@ -8,6 +8,8 @@ import { type ActionName, runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { moveLineTo } from '../../tables/operations/moveLines.ts'
 import { isUneven, resolveTable } from '../../tables/operations/resolveTable.ts'
+import { cellSelectionFromCoords } from '../../tables/operations/selectCells.ts'
+import { drawTable } from '../../testing/drawTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { undoManagerOf } from './undoManager.ts'
 
@@ -169,6 +171,26 @@ test('undo leaves a moved row in its new place when a colleague has written in a
   })
   act(0, () => anna.commands.undo())
   expect(mei.state.doc.firstChild!.children.map(row => row.textContent)).toEqual(['b', 'c', 'aMEI'])
+})
+
+test('undo brings back cleared cells, also those that a colleague has left beside moved ones', () => {
+  const { editors, copies, synchronise, exchange } = openSharedMemo(
+    2,
+    '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>',
+  )
+  const [anna, mei] = editors
+  ensureBlockIds(anna)
+  synchronise()
+  undoManagerOf(copies[0]).stopCapturing()
+  const ends = [0, 1].map(at => ({ row: at, column: at }))
+  anna.view.dispatch(cellSelectionFromCoords(anna, 0, ends, 'transaction')!)
+  anna.commands.deleteSelection()
+  moveLineTo(mei, 0, 'column', 0, 1)
+  exchange(copies[1])
+  synchronise()
+  anna.commands.undo()
+  synchronise()
+  expect(editors.map(({ state }) => drawTable(state.doc))).toEqual(['ba/dc', 'ba/dc'])
 })
 
 test('undo leaves the letters of a colleague that Yjs has merged with one’s own', () => {
