@@ -1,7 +1,13 @@
 import { Fragment, Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+
+interface Row {
+  children: readonly unknown[]
+  node: Node
+}
 
 /** How many other blocks are rather written anew than one with somebody's caret in it. */
 const CARET_WEIGHT = 20
@@ -12,6 +18,10 @@ const CARET_WEIGHT = 20
  * Left to itself, y-tiptap writes two neighbours over each other, and the colleague's text ends up in the wrong one.
  */
 export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragment, shown: Node) {
+  let inUse: ReadonlySet<unknown> | undefined
+  let selected: ReadonlySet<Node> | undefined
+  /** The rows of each table, with their cells before any were moved. */
+  const rowsBefore = new Map<Node, Row[]>()
   let idsBefore: ReadonlySet<unknown> | undefined
   let idsNow: typeof idsBefore
   visit(changed, shown, shown)
@@ -126,14 +136,15 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
       }
       return true
     }
-    const inUse = typesWithCarets(binding.doc)
-    const selected = selectedNodes(binding)
+    inUse ??= typesWithCarets(binding.doc)
+    selected ??= selectedNodes(binding)
+    // Cells of one column stay in all rows or in none: a column that a colleague adds beside it must not be torn apart.
+    const rows = node.type.spec.tableRole === 'row' ? rowsOf(shared, parent) : [{ children, node }]
     const weights = children.map((child, at) => {
-      const shown = node.maybeChild(places[at])
-      if (child.nodeName !== shown?.type.name) return 0
-      if (inUse.has(child)) return CARET_WEIGHT
+      if (child.nodeName !== node.maybeChild(places[at])?.type.name) return 0
+      if (rows.some(({ children }) => inUse!.has(children[at]))) return CARET_WEIGHT
       // Of two that changed places, the dragged one is written anew: somebody else may be dragging the other.
-      return selected.has(shown) ? 0.5 : 1
+      return rows.some(({ node }) => selected!.has(node.maybeChild(places[at])!)) ? 0.5 : 1
     })
     const kept = heaviestInOrder(places, weights)
     for (const [at, child] of [...children.entries()].reverse()) {
@@ -151,6 +162,13 @@ export function keepBlocksInUse(binding: ProsemirrorBinding, changed: Y.XmlFragm
       }
     }
     return true
+  }
+
+  function rowsOf(row: Y.XmlFragment, table: Node): Row[] {
+    const rows = (row.parent as Y.XmlElement).toArray() as Y.XmlElement[]
+    return getOrAdd(rowsBefore, table, () =>
+      rows.slice(0, table.childCount).map((row, at) => ({ children: row.toArray(), node: table.child(at) })),
+    )
   }
 
   function write(shared: Y.XmlFragment, node: Node) {

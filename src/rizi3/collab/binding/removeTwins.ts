@@ -87,6 +87,8 @@ type Shared = Y.XmlElement | Y.XmlText
 function isLike(one: Shared, other: Shared): boolean {
   if (!(one instanceof Y.XmlElement && other instanceof Y.XmlElement))
     return one.constructor === other.constructor
+  // Somebody may have moved their cells since.
+  if (one.getAttribute('id') !== other.getAttribute('id')) return false
   const [children, others] = [one, other].map(each => each.toArray() as Shared[])
   if (!others.length) return children.every(child => child instanceof Y.XmlText)
   return children.length === others.length && children.every((child, at) => isLike(child, others[at]))

@@ -176,6 +176,25 @@ test('a caret goes with its cell where the colleague who moves it cannot know of
   expect(memo.editors.map(draw)).toEqual(['bcay/efd/hig', 'bcay/efd/hig'])
 })
 
+test('a column that a colleague adds beside a moved one stays whole, wherever their caret is', () => {
+  for (const row of [0, 1, 2]) {
+    const memo = openTables(2)
+    const [mover, writer] = memo.editors
+    const { start, map } = resolveTable(writer, 0)!
+    const head = Y.relativePositionToJSON(
+      relativePositionAt(writer.state, start + map.map[row * map.width] + 3)!,
+    )
+    awarenessOf(memo.copies[0])
+      .getStates()
+      .set(memo.copies[1].clientID, { cursor: { anchor: head, head } })
+    moveLineTo(mover, 0, 'column', 0, 1)
+    insertColumnAt(writer, 0, 1)
+    settle(memo)
+    const [drawn] = memo.editors.map(draw)
+    expect(new Set(drawn.split('/').map(letters => letters.indexOf('.'))).size).toBe(1)
+  }
+})
+
 const deleteRow = (editor: Editor) => deleteLines(editor, 0, 'row', [1])
 const deleteColumn = (editor: Editor) => deleteLines(editor, 0, 'column', [1])
 const moveFirstRow = (editor: Editor) => moveLineTo(editor, 0, 'row', 0, 2)
