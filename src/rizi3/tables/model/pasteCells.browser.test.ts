@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
+import { canRunAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -89,6 +90,13 @@ test('in a table that lacks cells for a moment, pasted text still arrives, and T
   editor.view.pasteHTML(html('yz'))
   editor.commands.keyboardShortcut('Tab')
   expect(drawTable(editor.state.doc)).toBe('ab/cxyz?')
+})
+
+test('a merged cell can be selected in a table that lacks cells for a moment', () => {
+  const editor = openMemo('<table><tr><td colspan="2">a<td>b<tr><td>c<td>d</table>')
+  editor.commands.setTextSelection(4)
+  expect(editor.state.selection.$from.parent.textContent).toBe('a')
+  expect(canRunAction(editor, 'splitCell')).toBe(false)
 })
 
 test.each<[string, (colleague: Editor) => unknown, string]>([

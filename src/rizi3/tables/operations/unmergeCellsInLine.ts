@@ -34,7 +34,8 @@ export function unmergeCellsInLine(
 
 /** Splits a merged cell. Of a split header cell, only the parts in header lines stay header cells. */
 export function splitCellAt(transaction: Transaction, tablePos: number, cell: number): boolean {
-  const table = tableAt(transaction.doc, tablePos)!
+  const table = tableAt(transaction.doc, tablePos)
+  if (!table) return false
   const headers = { row: hasHeaderLine(table, 'row'), column: hasHeaderLine(table, 'column') }
   const rect = table.map.findCell(cell - table.start)
   const isHeader = transaction.doc.nodeAt(cell)?.type.spec.tableRole === 'header_cell'
