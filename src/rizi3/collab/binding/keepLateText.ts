@@ -1,5 +1,6 @@
 import type { Attrs, Mark, Node, Schema } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
@@ -101,6 +102,7 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     const view = binding.prosemirrorView
     if (!view || !(blocks.length || elements.length)) return
     const { tr } = view.state
+    const leftOut: Pick<LateBlock, 'element' | 'letters'>[] = []
     for (const { element, items, createNode } of elements) {
       const place = placeOf(tr.doc, element._item!)
       const node = place === null ? null : createNode()
@@ -110,11 +112,30 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     for (const { element, items, letters } of blocks) {
       const present = findBlock(tr.doc, idOf(element._item) ?? '')
       if (present) addLetters(tr, present.position + 1, present.node, letters)
-      else if (!addBlock(tr, element, letters)) leaveToUndo(yDoc, element, items)
+      else if (!addBlock(tr, element, letters)) {
+        leaveToUndo(yDoc, element, items)
+        leftOut.push({ element, letters })
+      }
     }
-    if (!tr.docChanged) return
-    const writer = Math.min(...[...elements, ...blocks].map(each => each.writer))
-    writeBefore(writer, () => view.dispatch(tr.setMeta('addToHistory', false)))
+    if (tr.docChanged) {
+      const writer = Math.min(...[...elements, ...blocks].map(each => each.writer))
+      writeBefore(writer, () => view.dispatch(tr.setMeta('addToHistory', false)))
+    }
+    for (const { element, letters } of leftOut) addToMergedCell(view, element, letters)
+  }
+
+  /** Merging leaves out empty cells. Undoing it takes these letters back to their own cell. */
+  function addToMergedCell(view: EditorView, element: Y.XmlElement, letters: readonly Letter[]) {
+    const { _item } = element.parent as Y.XmlElement
+    const step =
+      _item && undoManagerOf(yDoc).undoStack.find(({ deletions }) => Y.isDeleted(deletions, _item.id))
+    const cell = step && findBlock(view.state.doc, mergedInStep(yDoc, step) ?? '')
+    if (!cell) return
+    const { tr } = view.state
+    const line = createLine(tr.doc.type.schema, element, letters)
+    writeInStep(yDoc, step, () =>
+      view.dispatch(tr.insert(cell.position + cell.node.nodeSize - 1, line).setMeta('addToHistory', false)),
+    )
   }
 
   /** The writer's page puts the letters behind these into the same place at the same time. */
@@ -130,6 +151,15 @@ export function keepLateText(binding: ProsemirrorBinding): () => void {
     yDoc.off('beforeObserverCalls', collect)
     yDoc.off('afterAllTransactions', putBack)
   }
+}
+
+/** Makes what is written a part of an earlier undo step. */
+export function writeInStep(yDoc: Y.Doc, step: UndoStep, write: () => void) {
+  const { store, clientID } = yDoc
+  const clock = Y.getState(store, clientID)
+  write()
+  const written = { id: Y.createID(clientID, clock), length: Y.getState(store, clientID) - clock }
+  step.insertions = Y.mergeDeleteSets([step.insertions, deleteSetOf([written])])
 }
 
 function isLate({ id }: Y.Item, { beforeState }: Y.Transaction): boolean {
@@ -203,6 +233,25 @@ function addBlock(
   const { nodes } = tr.doc.type.schema
   addLine(tr, place, letters, content => nodes[nodeName].create(attributesOf(_map), content))
   return true
+}
+
+/** A line of those letters that are late. */
+function createLine({ nodes }: Schema, { nodeName, _map }: Y.XmlElement, letters: readonly Letter[]): Node {
+  const late = letters.flatMap(({ node, isLate }) => (isLate && node) || [])
+  return nodes[nodeName].create(attributesOf(_map), late)
+}
+
+/** The id of the cell that a step made larger by merging others into it. */
+function mergedInStep(yDoc: Y.Doc, { insertions }: UndoStep): string | undefined {
+  let id: string | undefined
+  const spanOf = (item: Y.Item | null) => Number(item?.content.getContent()[0] ?? 1)
+  yDoc.transact(transaction =>
+    Y.iterateDeletedStructs(transaction, insertions, item => {
+      if (!(item instanceof Y.Item) || !/^(col|row)span$/.test(item.parentSub ?? '')) return
+      if (spanOf(item) > spanOf(item.left)) id = idOf((item.parent as Y.XmlElement)._item)
+    }),
+  )
+  return id
 }
 
 /** What somebody else wrote in a row or column that this user deleted comes back when the user undoes that. */

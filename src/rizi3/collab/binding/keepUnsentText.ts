@@ -6,9 +6,9 @@ import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { addLetters, addLine, LEAF, type Letter } from './addLetters.ts'
 import type { UndoStep } from './insertionsToUndo.ts'
+import { writeInStep } from './keepLateText.ts'
 import { mergedCell, type Span } from './mergedCell.ts'
 import { deletedByServer } from './receiveUpdate.ts'
-import { deleteSetOf } from './sharedItems.ts'
 import { undoManagerOf } from './undoManager.ts'
 
 /** A block that somebody else deleted while the server lacked some of it. */
@@ -84,11 +84,7 @@ export function keepUnsentText(binding: ProsemirrorBinding): () => void {
       blocks.some(({ id, isNew }) => isNew && Y.isDeleted(insertions, id))
     const step = undoManagerOf(yDoc).undoStack.findLast(isOf)
     if (!step) return view.dispatch(tr)
-    const { store, clientID } = yDoc
-    const clock = Y.getState(store, clientID)
-    view.dispatch(tr.setMeta('addToHistory', false))
-    const written = { id: Y.createID(clientID, clock), length: Y.getState(store, clientID) - clock }
-    step.insertions = Y.mergeDeleteSets([step.insertions, deleteSetOf([written])])
+    writeInStep(yDoc, step, () => view.dispatch(tr.setMeta('addToHistory', false)))
   }
 
   yDoc.on('beforeObserverCalls', collect)

@@ -605,6 +605,25 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
+test('what somebody has written in an empty cell goes into the cell that a colleague merged it into, and back with undo', () => {
+  const memo = openTables(3)
+  const [writer, other] = memo.editors
+  writeAt(writer, 1, 0, at => writer.commands.deleteRange({ from: at, to: at + 1 }))
+  settle(memo)
+  put(writer, 1, 0, 'xy')
+  mergeCellsOfLine(other, 0, 'column', 0)
+  memo.exchange(memo.copies[0])
+  const expectAll = (expected: string) => {
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([expected, expected, expected])
+  }
+  expectAll('agxybc/agxyef/agxyhi')
+  other.commands.undo()
+  expectAll('abc/xyef/ghi')
+  other.commands.redo()
+  expectAll('agxybc/agxyef/agxyhi')
+})
+
 test.each([
   ['a merged cell reaches down', '<tr><td rowspan="2">a<td>b<tr><td>c<td>d', 'ab./acd'],
   ['a merged title is wide', '<tr><th colspan="2">a<th>b<tr><td>c<td>d', 'AAB/cd.'],
