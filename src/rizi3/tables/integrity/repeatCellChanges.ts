@@ -42,7 +42,14 @@ export function repeatCellChanges(): Plugin {
       const collect = (events: Y.YEvent<Y.AbstractType<unknown>>[], transaction: Y.Transaction) => {
         const isUndo = transaction.origin instanceof Y.UndoManager
         if ((transaction.local && !isUndo) || !view.editable) return
-        const merged = new Set(events.filter(isMerge).map(({ target }) => rowAround(target)?.parent))
+        const merged = new Set<unknown>(events.filter(isMerge).map(({ target }) => rowAround(target)?.parent))
+        // Of cells that this page has deleted, Yjs tells the observers nothing.
+        const isNew = ({ id }: Y.Item | Y.GC) => id.clock >= (transaction.beforeState.get(id.client) ?? 0)
+        Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
+          if (!(item instanceof Y.Item) || !/^(col|row)span$/.test(item.parentSub ?? '')) return
+          const cell = item.parent as Y.XmlElement
+          if (isNew(item) && !isNew(cell._item!)) merged.add(rowAround(cell)?.parent)
+        })
         changed.push(...events.flatMap(changedRow).filter(({ row }) => !merged.has(row.parent)))
         for (const { target } of events) touched.add(rowAround(target))
       }

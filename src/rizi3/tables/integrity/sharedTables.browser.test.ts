@@ -347,6 +347,15 @@ test.each<[string, (one: Editor) => unknown, (other: Editor) => unknown, string]
     'ac/deghf/deghi',
   ],
   [
+    'two cells of a row are merged and the first column is deleted',
+    editor => {
+      const cells = [0, 1].map(column => ({ row: 0, column }))
+      mergeCells(cellSelectionFromCoords(editor, 0, cells)!, editor.view.dispatch)
+    },
+    editor => deleteLines(editor, 0, 'column', [0]),
+    'bc/ef/hi',
+  ],
+  [
     'a column is merged and its first row is deleted',
     mergeFirstColumn,
     editor => deleteLines(editor, 0, 'row', [0]),
