@@ -89,7 +89,7 @@ test('a column border stops at the border of the table above, and one undo takes
   await page.close()
 })
 
-test('the app draws the menu of a row, and its command reaches that row', async () => {
+test('the app draws the menu of a row, whose command reaches that row, and the next tap leaves it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'mei')
   const [memo] = frames
   await memo.evaluate(
@@ -103,5 +103,8 @@ test('the app draws the menu of a row, and its command reaches that row', async 
   await handle(memo, 'row', 1).tap()
   await page.getByRole('button', { name: 'moveRowUp' }).tap()
   await expect.poll(() => cellsIn(memo)).toBe('c d/a b')
+  await memo.getByText('a', { exact: true }).tap()
+  await page.keyboard.type('x')
+  await expect.poll(() => cellsIn(memo)).toMatch(/^c d\/(ax|xa) b$/)
   await page.close()
 })

@@ -47,7 +47,7 @@ export function repeatCellChanges(): Plugin {
         const isNew = ({ id }: Y.Item | Y.GC) => id.clock >= (transaction.beforeState.get(id.client) ?? 0)
         Y.iterateDeletedStructs(transaction, transaction.deleteSet, item => {
           if (!(item instanceof Y.Item) || !/^(col|row)span$/.test(item.parentSub ?? '')) return
-          const cell = item.parent as Y.XmlElement
+          const cell = item.parent as Y.AbstractType<unknown>
           if (isNew(item) && !isNew(cell._item!)) merged.add(rowAround(cell)?.parent)
         })
         changed.push(...events.flatMap(changedRow).filter(({ row }) => !merged.has(row.parent)))

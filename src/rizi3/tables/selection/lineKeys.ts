@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { keydownHandler } from '@tiptap/pm/keymap'
-import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { type EditorState, Plugin, Selection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { copyBeforeCut } from '../../blocks/actions/waitingCut.ts'
 import { writeSliceToClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
@@ -38,6 +39,15 @@ export function lineKeys(editor: Editor): Plugin {
   })
   return new Plugin({
     props: {
+      // A tap also gives the focus back on phones, and with it ProseMirror restores the selected cells: the next letter would
+      // replace them.
+      handleClick(view, pos) {
+        const { doc, selection, tr } = view.state
+        if (!(selection instanceof CellSelection) || hasHoverTools(getHostProps())) return false
+        view.dispatch(tr.setSelection(Selection.near(doc.resolve(pos))))
+        view.focus()
+        return true
+      },
       handleDOMEvents: {
         // A click at the caret's place changes no selection.
         mousedown: ({ state }) => void (selectedLines(state) && selectLines(editor, null)),
