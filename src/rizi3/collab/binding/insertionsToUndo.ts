@@ -98,8 +98,9 @@ export function insertionsToUndo(
   function isSpanOfOthers({ parent, parentSub }: Y.Item): boolean {
     if (parentSub !== 'colspan' && parentSub !== 'rowspan') return false
     const { _item, _map } = parent as Y.XmlElement
-    const isGone = _item?.deleted && !own.has(_item) && !Y.isDeleted(step.deletions, _item.id)
-    return isGone || !own.has(_map.get(parentSub)!)
+    if (!_item?.deleted) return !own.has(_map.get(parentSub)!)
+    const rows = ((_item.parent as Y.XmlElement).parent as Y.XmlElement).toArray() as Y.XmlElement[]
+    return rows.some(row => row.toArray().some(cell => idOf(cell._item) === idOf(_item)))
   }
 
   function isOfOthers({ id }: Y.Item): boolean {
