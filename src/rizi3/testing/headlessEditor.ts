@@ -1,6 +1,10 @@
 import type { Schema } from '@tiptap/pm/model'
 import { EditorState, type Plugin, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { registerFeatures } from '../editing/features.ts'
+
+// These editors have the basic blocks only.
+registerFeatures([])
 
 /** An editor state for tests in Node, with working plugins, and no DOM. */
 export interface HeadlessEditor {

@@ -1,6 +1,6 @@
 import * as Y from 'yjs'
 import { currentItems, type UndoStep } from './insertionsToUndo.ts'
-import { childrenOf, deleteSetOf, typeOf } from './sharedItems.ts'
+import { childrenOf, deleteSetOf, idOf, typeOf } from './sharedItems.ts'
 
 /**
  * Leaves out of an undo step the blocks that it would restore although they live on, as somebody else has moved them or
@@ -10,7 +10,7 @@ export function leaveOutPresent(transaction: Y.Transaction, step: UndoStep, need
   /** Elements may also have got their ids from this step. */
   const blockId = (item: Y.Item): unknown => {
     const id = typeOf(item)?._map.get('id')
-    return id && !removed.has(id) ? id.content.getContent()[0] : undefined
+    return id && !removed.has(id) ? idOf(item) : undefined
   }
   const removed = currentItems(transaction, step.insertions)
   const restored = new Map<unknown, Y.Item>()

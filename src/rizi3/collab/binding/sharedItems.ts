@@ -1,5 +1,6 @@
 import type { Attrs } from '@tiptap/pm/model'
 import * as Y from 'yjs'
+import { blockType } from '../../editing/blockTypes.ts'
 
 /** These read what a Y.Doc holds item by item: deleted items, too, as long as Yjs keeps their content. */
 
@@ -12,8 +13,12 @@ export function elementOf({ content }: Y.Item): Y.XmlElement | null {
   return content instanceof Y.ContentType && content.type instanceof Y.XmlElement ? content.type : null
 }
 
+/** The id of a block. Inline nodes have an `id`, too, but another kind: a mention's is the person's, who may be mentioned often. */
 export function idOf(item: Y.Item | Y.GC | null): string | undefined {
-  return item instanceof Y.Item ? elementOf(item)?._map.get('id')?.content.getContent()[0] : undefined
+  const element = item instanceof Y.Item ? elementOf(item) : null
+  return element && blockType(element.nodeName)?.hasId
+    ? element._map.get('id')?.content.getContent()[0]
+    : undefined
 }
 
 export function attributesOf(map: Y.XmlElement['_map']): Attrs {
@@ -43,7 +48,8 @@ export function textOf(items: readonly Y.Item[]): string {
 export function addIds(parent: Y.XmlFragment, ids: Set<unknown>) {
   for (const child of parent.toArray()) {
     if (!(child instanceof Y.XmlElement)) continue
-    ids.add(child.getAttribute('id'))
+    const id = idOf(child._item)
+    if (id) ids.add(id)
     addIds(child, ids)
   }
 }

@@ -1,0 +1,63 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { runAction } from '../../editing/actions.ts'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+import { undoManagerOf } from './undoManager.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const ZENG = { type: 'mention', attrs: { id: 'zeng', label: 'Zeng' } }
+const item = (text: string) => ({
+  type: 'listItem',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text }, ZENG] }],
+})
+
+function open(content: string) {
+  const memo = openSharedMemo(2, content)
+  const [anna, mei] = memo.editors
+  ensureBlockIds(anna)
+  memo.synchronise()
+  undoManagerOf(memo.copies[0]).stopCapturing()
+  return { ...memo, anna, mei }
+}
+
+const MENTION = '<span data-type="mention" data-mention-id="zeng" data-mention-label="Zeng"></span>'
+const textOf = ({ state: { doc } }: Editor) =>
+  doc.textBetween(0, doc.content.size, '|', leaf => `@${leaf.attrs.label}`)
+
+test('a deleted line comes back with the person mentioned in it, whom the memo mentions elsewhere, too', () => {
+  const { editors, anna, synchronise } = open(`<p>tea ${MENTION}</p><p>call ${MENTION}</p>`)
+  const { firstChild, content } = anna.state.doc
+  anna.commands.deleteRange({ from: firstChild!.nodeSize, to: content.size })
+  synchronise()
+  anna.commands.undo()
+  synchronise()
+  expect(editors.map(textOf)).toEqual(Array(2).fill('tea @Zeng|call @Zeng'))
+})
+
+test('a mention stays when a colleague mentions the same person elsewhere', () => {
+  const { editors, anna, mei, synchronise } = open('<p>tea</p><p>call</p>')
+  anna.commands.insertContentAt(4, ZENG)
+  synchronise()
+  anna.commands.setTextSelection(2)
+  runAction(anna, 'heading1')
+  synchronise()
+  mei.commands.insertContentAt(mei.state.doc.content.size - 1, ZENG)
+  for (let round = 0; round < 2; round++) synchronise()
+  expect(editors.map(textOf)).toEqual(Array(2).fill('tea@Zeng|call@Zeng'))
+})
+
+test('a mention stays when a colleague moves a list in which somebody mentions the same person at that moment', () => {
+  const { editors, anna, mei, synchronise, cross, copies } = open(
+    `<p>tea ${MENTION}</p><ul><li><p>one</p></li></ul><p>end</p>`,
+  )
+  const from = anna.state.doc.firstChild!.nodeSize
+  const list = anna.state.doc.child(1)
+  mei.commands.insertContentAt(from + list.nodeSize - 1, item('call '))
+  const { tr } = anna.state
+  anna.view.dispatch(tr.delete(from, from + list.nodeSize).insert(0, list))
+  cross(copies[1], copies[0])
+  for (let round = 0; round < 2; round++) synchronise()
+  expect(editors.map(textOf)).toEqual(Array(2).fill('one|call @Zeng|tea @Zeng|end'))
+})
