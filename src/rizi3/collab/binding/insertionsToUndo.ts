@@ -37,7 +37,8 @@ export function insertionsToUndo(
   const haveCopy = (items: ReadonlySet<Y.Item>) =>
     linesOf(items).some(line => `${inserted}${inserted}`.includes(line))
   const lost = new Set([...removed].filter(item => !canRestore(item, step)))
-  if (living.length && haveCopy(lost)) return null
+  // Others may have written in between, so that the copy holds only pieces of the line.
+  if (living.length && [...lost].some(item => inserted.includes(textOf([item])))) return null
   // Where that copy was moved on, it would stand beside what the step restores.
   const isMovedOn = ({ id, lastId }: Y.Item) => Y.isDeleted(movedOn, id) || Y.isDeleted(movedOn, lastId)
   if ([...own].some(isMovedOn) && haveCopy(removed)) return null
@@ -149,6 +150,8 @@ function linesOf(items: ReadonlySet<Y.Item>): string[] {
 /** Whether Yjs can put a deleted item back: its element still exists, or the step restores that, too. */
 function canRestore({ parent }: Y.Item, step: UndoStep): boolean {
   const element = (parent as Y.XmlElement)._item
+  // What the step itself inserted goes with it.
+  if (element && Y.isDeleted(step.insertions, element.id)) return false
   if (!element?.deleted || element.redone) return true
   const isRestored = Y.isDeleted(step.deletions, element.id) && !Y.isDeleted(step.insertions, element.id)
   return isRestored && canRestore(element, step)

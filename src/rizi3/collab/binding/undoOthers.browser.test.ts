@@ -204,6 +204,20 @@ test('undo leaves the letters of a colleague that Yjs has merged with one’s ow
   expect(mei.getText()).toBe('b')
 })
 
+test('undo leaves what a colleague has written behind a line’s end while one has split that line twice', () => {
+  const { editors, act } = openForTurns('<p>onetwo</p>')
+  const [anna, mei] = editors
+  putCaretBehind(anna, 'one')
+  act(0, () => anna.commands.splitBlock())
+  act(0, () => anna.commands.insertContent('new'), false)
+  putCaretBehind(mei, 'two')
+  act(1, () => mei.commands.insertContent('MEI'))
+  act(0, () => anna.commands.insertContent('er'), false)
+  act(0, () => anna.commands.splitBlock(), false)
+  act(0, () => anna.commands.undo())
+  expect(mei.state.doc.textContent).toContain('twoMEI')
+})
+
 test('undo leaves text that Yjs can’t restore in its old line, which a colleague has made a list', () => {
   const { editors, act } = openForTurns(PLAIN)
   const [anna, mei] = editors
