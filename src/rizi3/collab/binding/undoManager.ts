@@ -55,26 +55,37 @@ class MemoUndoManager extends Y.UndoManager {
     step.insertions = own.insertions
     this.doc.transact(transaction => leaveOutPresent(transaction, step, new Set(own.lines?.keys())))
     const release = stopAfterOne(stack)
-    if (own.lines) this.fillRestored(own.lines)
+    const { deleteFilter } = this
+    // Y.UndoManager calls it once it has restored what the step deleted, in the same transaction.
+    this.deleteFilter = item => {
+      this.deleteFilter = deleteFilter
+      this.fillRestored(own.lines)
+      this.deleteAll(step.insertions)
+      return deleteFilter(item)
+    }
     try {
       return take() ?? (own.isPartial ? step : null)
     } finally {
+      this.deleteFilter = deleteFilter
       release()
     }
   }
 
-  /** Y.UndoManager calls `deleteFilter` once it has restored what the step deleted, in the same transaction. */
-  private fillRestored(lines: NonNullable<OwnInsertions['lines']>) {
-    const { deleteFilter } = this
-    this.deleteFilter = item => {
-      this.deleteFilter = deleteFilter
-      for (const [{ redone }, content] of lines) {
-        const line = (Y.getItem(this.doc.store, redone!).content as Y.ContentType).type as Y.XmlElement
-        line.delete(0, line.length)
-        line.insert(0, content)
-      }
-      return deleteFilter(item)
+  private fillRestored(lines: OwnInsertions['lines'] = new Map()) {
+    for (const [{ redone }, content] of lines) {
+      const line = (Y.getItem(this.doc.store, redone!).content as Y.ContentType).type as Y.XmlElement
+      line.delete(0, line.length)
+      line.insert(0, content)
     }
+  }
+
+  /** Restoring text within an item splits it, and Y.UndoManager would delete only the first part. */
+  private deleteAll(insertions: UndoStep['insertions']) {
+    this.doc.transact(transaction =>
+      Y.iterateDeletedStructs(transaction, insertions, item => {
+        if (item instanceof Y.Item) item.delete(transaction)
+      }),
+    )
   }
 }
 

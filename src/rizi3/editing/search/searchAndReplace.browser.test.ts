@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sections, seen } from '../../testing/testSections.ts'
+import { runAction } from '../actions.ts'
 import { toggleHeadingFold } from '../headings/toggleHeadingFold.ts'
 import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 
@@ -116,6 +117,16 @@ test.each<[string, string]>([
   }
   for (const copy of copies.toReversed()) exchange(copy)
   expect(current(reader)).toBe(word)
+})
+
+test('redo replaces whole words again, also when the heading that they stand in was undone, too', () => {
+  const [memo] = openSharedMemo(1, '<p>one fish</p>').editors
+  memo.commands.setTextSelection(1)
+  asOneUndoStep(memo, () => runAction(memo, 'heading1'))
+  memo.commands.setSearchTerm('fish')
+  memo.commands.replaceAll('cat')
+  for (const travel of ['undo', 'undo', 'redo', 'redo'] as const) memo.commands[travel]()
+  expect(memo.state.doc.toString()).toBe('doc(heading("one cat"))')
 })
 
 test('replacing everything touches no word in between, and is undone at once', () => {
