@@ -115,6 +115,8 @@ test('a memo whose marks have values of the wrong kind opens, and keeps what is 
 const CHILDREN: Record<string, () => unknown> = {
   text: () => new Y.XmlText('loose'),
   'a Y.Map': () => new Y.Map([['a', 1]]),
+  null: () => null,
+  'a number': () => 42,
   'an element called "text"': () => new Y.XmlElement('text'),
   'a cell': () => new Y.XmlElement('tableCell'),
 }

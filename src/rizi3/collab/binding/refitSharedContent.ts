@@ -18,6 +18,7 @@ export function refitSharedContent(content: Y.XmlFragment, schema: Schema) {
 
 /** Returns the element's node, or null when the element was removed. */
 function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
+  removePlainValues(shared)
   const children: Node[] = []
   for (const child of shared.toArray()) {
     if (child instanceof Y.XmlText && type.inlineContent) {
@@ -44,6 +45,12 @@ function refit(shared: Y.XmlFragment, type: NodeType): Node | null {
   }
   if (!isRoot) remove(shared)
   return null
+}
+
+/** Removes null, numbers and other values that are no shared types. */
+function removePlainValues(shared: Y.XmlFragment) {
+  for (const [index, child] of [...shared.toArray().entries()].reverse())
+    if (!((child as unknown) instanceof Y.AbstractType)) shared.delete(index, 1)
 }
 
 /** The nodes that the schema requires before and after the children, or null when none help. */

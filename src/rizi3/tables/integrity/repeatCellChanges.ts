@@ -6,7 +6,7 @@ import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { sharedElement } from '../../collab/binding/refitSharedContent.ts'
 import { isOwnCopy } from '../../collab/binding/removeTwins.ts'
-import { idOf, itemsOf } from '../../collab/binding/sharedItems.ts'
+import { childrenOf, idOf, itemsOf } from '../../collab/binding/sharedItems.ts'
 import { isUneven } from '../operations/resolveTable.ts'
 
 type Delta = readonly { retain?: number; insert?: unknown[] | string | object; delete?: number }[]
@@ -136,7 +136,7 @@ function changedRow(event: Y.YEvent<Y.AbstractType<unknown>>): ChangedRow[] {
   const growth = growthOf(delta)
   const inserted = delta.flatMap(insertedBy)
   const moved = movedCells(event, inserted)
-  const stayed = new Set(row.toArray().map(cell => idOf(cell._item!)))
+  const stayed = new Set(childrenOf(row).map(idOf))
   const deletedIds = itemsOf(row)
     .filter(item => event.deletes(item) && !stayed.has(idOf(item)))
     .map(idOf)
@@ -155,7 +155,8 @@ function withoutRenamed(delta: Delta, event: Y.YEvent<Y.AbstractType<unknown>>):
   for (const step of delta) {
     if (!step.insert) steps.push({ ...step } as { retain?: number; delete?: number })
     for (const cell of insertedBy(step)) {
-      const old = oldCell(cell)
+      // Faulty clients write other things among the cells.
+      const old = cell instanceof Y.XmlElement ? oldCell(cell) : null
       const deletion = old && event.deletes(old) ? steps.findLast(each => each.delete) : null
       if (deletion) {
         deletion.delete!--
@@ -191,7 +192,6 @@ function movedCells(event: Y.YEvent<Y.AbstractType<unknown>>, inserted: Y.XmlEle
     if (!event.adds(item) && (!item.deleted || event.deletes(item))) before.push(idOf(item))
   }
   const after = (event.target as Y.XmlElement).toArray()
-  // Faulty clients write other things among the cells.
   const cells = inserted.filter(cell => cell instanceof Y.XmlElement)
   const places = cells.map(cell => [cell, before.indexOf(cell.getAttribute('id'))] as const)
   return new Map(places.filter(([cell, place]) => place >= 0 && after.indexOf(cell) !== place))
