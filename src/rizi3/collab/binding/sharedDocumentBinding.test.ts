@@ -176,3 +176,19 @@ test('the undo history outlives the editor', () => {
   undoManagerOf(yDoc).undo()
   expect(second.state.doc.textContent).toBe('kept')
 })
+
+test('a new memo is the same again when all of it was undone and redone', () => {
+  const yDoc = new Y.Doc()
+  const editor = open(yDoc)
+  const history = undoManagerOf(yDoc)
+  editor.dispatch(editor.state.tr.insertText('one', 1))
+  history.stopCapturing()
+  editor.dispatch(editor.state.tr.split(4))
+  const written = xmlOf(yDoc)
+  while (history.undoStack.length) history.undo()
+  // A click.
+  editor.dispatch(editor.state.tr)
+  expect(editor.state.doc.toString()).toBe('doc(paragraph)')
+  while (history.redoStack.length) history.redo()
+  expect(xmlOf(yDoc)).toBe(written)
+})

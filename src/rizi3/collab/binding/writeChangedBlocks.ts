@@ -16,9 +16,11 @@ export function writeChangedBlocks(binding: ProsemirrorBinding) {
   /** The nodes of the Y.Doc's blocks. */
   let known: readonly Node[] = []
 
-  const drawing = binding as unknown as { createDocumentContent(): Fragment }
+  const drawing = binding as unknown as { createDocumentContent(): Fragment; hasSharedContent: boolean }
   const draw = drawing.createDocumentContent
   drawing.createDocumentContent = () => {
+    // A memo of which everything is undone is like a new one. A line written into it would stay above what redo restores.
+    drawing.hasSharedContent = false
     const content = draw.call(binding)
     known = content.content
     return content
@@ -37,7 +39,7 @@ export function writeChangedBlocks(binding: ProsemirrorBinding) {
 
   const write = binding._prosemirrorChanged
   binding._prosemirrorChanged = doc => {
-    if (binding.invalidContentError) return
+    if (binding.invalidContentError || (!memo.length && isPlaceholder(doc))) return
     const blocks = doc.children
     // Nothing is known of blocks that can't be drawn.
     if (known.length && known.length === memo.length) {
@@ -57,6 +59,11 @@ export function writeChangedBlocks(binding: ProsemirrorBinding) {
     }
     known = blocks
   }
+}
+
+/** Whether the editor shows just the empty line that an empty Y.Doc lacks. */
+function isPlaceholder(doc: Node): boolean {
+  return doc.eq(doc.type.createAndFill()!)
 }
 
 /** The indices between which two lists differ, with the neighbours: `to` in the first, `end` in the second. */
