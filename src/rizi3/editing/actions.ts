@@ -196,7 +196,10 @@ export function runAction<Name extends ActionName>(
 ): boolean {
   if (!canRunAction(editor, name, value)) return false
   const { run, request } = memoAction(name) as MemoAction<ValueOf<Name>>
-  if (run && !asOneUndoStep(editor, () => run(editor.chain().focus(), value).run())) return false
+  // What undo and redo change may be far from the caret: `showUndoneChange` leads there.
+  const scrollIntoView = name !== 'undo' && name !== 'redo'
+  const start = () => editor.chain().focus(null, { scrollIntoView })
+  if (run && !asOneUndoStep(editor, () => run(start(), value).run())) return false
   request?.(editor)
   return true
 }

@@ -5,6 +5,7 @@ import { KeepAlignment } from './keepAlignment.ts'
 import { keepCaretInSight } from './keepCaretInSight.ts'
 import { MarginCaret } from './MarginCaret.tsx'
 import { scrollingGuard } from './scrollingGuard.ts'
+import { showUndoneChange } from './showUndoneChange.ts'
 import { SteadyMouseSelection } from './steadyMouseSelection.ts'
 import { TouchSelectionGuard } from './touchSelectionGuard.ts'
 
@@ -17,5 +18,5 @@ export const caret: Feature = {
         : [ClickToCaret, TouchSelectionGuard, SteadyMouseSelection, KeepAlignment, JoinSplitParagraph],
   },
   frame: { besideText: MarginCaret },
-  companions: { scrollingGuard, keepCaretInSight },
+  companions: { scrollingGuard, keepCaretInSight, showUndoneChange },
 }
