@@ -69,8 +69,21 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   // The card is selected: keys that went to the memo would replace it.
   const isOpening = useRef(false)
   useLayoutEffect(() => {
-    if (isEditing && isOpening.current) field.current?.querySelector('textarea')?.focus()
+    const source = isEditing ? field.current?.querySelector('textarea') : null
+    if (!source) return undefined
+    if (isOpening.current) source.focus()
     isOpening.current = false
+    // A colleague may have moved the block: writing goes on in its new view, as soon as the old one has gone.
+    const timer = setTimeout(() => {
+      const { caret } = useInlineDiagram.getState()
+      if (caret === null || document.activeElement !== document.body) return
+      source.focus()
+      source.setSelectionRange(caret, caret)
+    })
+    return () => {
+      clearTimeout(timer)
+      useInlineDiagram.setState({ caret: source.selectionEnd })
+    }
   }, [isEditing])
 
   function edit() {
@@ -80,7 +93,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
     editor.view.dispatch(editor.state.tr.setSelection(NodeSelection.create(editor.state.doc, position)))
     start()
     isOpening.current = true
-    useInlineDiagram.setState({ id })
+    useInlineDiagram.setState({ id, caret: null })
     editor.once('destroy', () => useInlineDiagram.setState({ id: null }))
   }
 

@@ -3,6 +3,7 @@ import { lazy, Suspense, useRef, useState } from 'react'
 import { Platform } from '../../../shell/platform.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 import { useNearViewport } from '../../../ui/scrolling/nearViewport.ts'
+import { useInlineDiagram } from './inlineDiagram.ts'
 
 const CodeDiagramNodeView = lazy(() => import('./CodeDiagramNodeView.tsx'))
 
@@ -10,8 +11,10 @@ const CodeDiagramNodeView = lazy(() => import('./CodeDiagramNodeView.tsx'))
 export function CodeDiagramView({ editor, node, getPos }: ReactNodeViewProps) {
   const root = useRef<HTMLElement>(null)
   const [room, setRoom] = useState<HTMLElement | null>(null)
+  // Somebody may be writing in one that a colleague moves out of sight.
+  const isEditing = useInlineDiagram(({ id }) => id !== null && id === node.attrs.id)
   // The app may ask for any of them.
-  const isShown = useNearViewport(room) || Platform.isApp()
+  const isShown = useNearViewport(room) || isEditing || Platform.isApp()
   return (
     <NodeViewWrapper ref={root} className="diagram-block" data-block-toolbar="codeDiagram">
       <ErrorBoundary>

@@ -40,6 +40,12 @@ async function openSource(src: string) {
       writeCodeDiagramSidecar(copies[1], id, { src, languageType: 'plantuml', lastEditTime: 2 })
       synchronise()
     },
+    colleagueMovesIt() {
+      const { tr, doc } = editors[1].state
+      const diagram = doc.firstChild!
+      editors[1].view.dispatch(tr.delete(0, diagram.nodeSize).insert(tr.doc.content.size, diagram))
+      synchronise()
+    },
     saveAndExit() {
       field().closest('.diagram-card')!.querySelector('button')!.click()
       synchronise()
@@ -59,6 +65,18 @@ test('a key pressed right after a colleague’s change takes nothing of it back'
   expect(field().selectionStart).toBe(3)
   saveAndExit()
   expect([0, 1].map(sourceOf)).toEqual(['my A theirs', 'my A theirs'])
+})
+
+test('writing goes on in a source that a colleague moves', async () => {
+  const { field, colleagueMovesIt, saveAndExit, sourceOf } = await openSource('A B')
+  const before = field()
+  before.setSelectionRange(1, 1)
+  await userEvent.keyboard('n')
+  colleagueMovesIt()
+  await expect.poll(() => field() !== before && document.activeElement === field()).toBe(true)
+  await userEvent.keyboard('na')
+  saveAndExit()
+  expect([0, 1].map(sourceOf)).toEqual(['Anna B', 'Anna B'])
 })
 
 test('the field stays while the memo can’t be edited', async () => {
