@@ -34,6 +34,26 @@ export function mergeText(before: string, mine: string, theirs: string): string 
   return before.slice(0, first.from) + first.inserted + between + second.inserted + before.slice(end)
 }
 
+/** The same for a short text, such as a caption: where both changed the same words, what both wrote stays as whole words. */
+export function mergeWords(before: string, mine: string, theirs: string): string {
+  const own = textChange(before, mine)
+  const other = textChange(before, theirs)
+  if (!own || !other || mine === theirs) return own ? mine : theirs
+  const [ownEnd, otherEnd] = [own.from + own.length, other.from + other.length]
+  if (before && (ownEnd <= other.from || otherEnd <= own.from)) return mergeText(before, mine, theirs)
+  // Whole words: they may have a few letters in common.
+  let from = Math.min(own.from, other.from)
+  let end = Math.max(ownEnd, otherEnd)
+  while (/^\w\w/.test(before.slice(from - 1))) from--
+  while (/^\w\w/.test(before.slice(end - 1))) end++
+  const written = [theirs, mine].map(text => text.slice(from, text.length - (before.length - end)))
+  const both = written
+    .filter(text => text.trim())
+    .join(' ')
+    .replace(/ +/g, ' ')
+  return before.slice(0, from) + both + before.slice(end)
+}
+
 /** Where a place in a text is after somebody else's change. */
 export function movedOffset(offset: number, before: string, after: string): number {
   const change = textChange(before, after)

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { mergeText, movedOffset, textChange } from '../../../common/mergeText.ts'
+import { mergeWords, movedOffset } from '../../../common/mergeText.ts'
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
@@ -93,7 +93,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     const theirs: string = block.node.attrs.desc ?? ''
     if (useEditorStore.getState().provider?.hasUnsyncedChanges === false) seen = undefined
     seen ??= committed
-    const merged = mergeCaptions(committed, text, theirs)
+    const merged = mergeWords(committed, text, theirs)
     committed = merged
     if (merged !== text) write(merged)
     if (merged === theirs) return
@@ -263,24 +263,4 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
 /** Whether nothing in the page has the focus. */
 function isFocusFree(): boolean {
   return document.activeElement === null || document.activeElement === document.body
-}
-
-/** What two people made of one caption. Where both replaced the same words, what both wrote stays. */
-function mergeCaptions(before: string, mine: string, theirs: string): string {
-  const own = textChange(before, mine)
-  const other = textChange(before, theirs)
-  if (!own || !other || mine === theirs) return own ? mine : theirs
-  const [ownEnd, otherEnd] = [own.from + own.length, other.from + other.length]
-  if (before && (ownEnd <= other.from || otherEnd <= own.from)) return mergeText(before, mine, theirs)
-  // Whole words: they may have a few letters in common.
-  let from = Math.min(own.from, other.from)
-  let end = Math.max(ownEnd, otherEnd)
-  while (/^\w\w/.test(before.slice(from - 1))) from--
-  while (/^\w\w/.test(before.slice(end - 1))) end++
-  const written = [theirs, mine].map(text => text.slice(from, text.length - (before.length - end)))
-  const both = written
-    .filter(text => text.trim())
-    .join(' ')
-    .replace(/ +/g, ' ')
-  return before.slice(0, from) + both + before.slice(end)
 }

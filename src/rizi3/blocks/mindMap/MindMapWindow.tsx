@@ -10,20 +10,20 @@ import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
-import { saveMindMap, useMindMapEditor } from './mindMapEditing.ts'
+import type { MindMapData } from './mapData.ts'
+import { type OpenMindMap, useMindMapEditor } from './mindMapEditing.ts'
+import { saveMindMap, withOthersChanges } from './saveMindMap.ts'
 import { drawPreview, type MindMapWidget, openWidget } from './widget.ts'
-
-type OpenMap = NonNullable<ReturnType<typeof useMindMapEditor.getState>['map']>
 
 const withoutTheme = (widget: MindMapWidget) => ({ ...widget.getData(), theme: undefined })
 
 /** A mind map over the whole page. Closing it keeps what was changed. */
-export default function MindMapWindow({ map }: { map: OpenMap }) {
+export default function MindMapWindow({ map }: { map: OpenMindMap }) {
   const translate = useTranslate()
   const dialog = useRef<HTMLDivElement>(null)
   const place = useRef<HTMLDivElement>(null)
   const [widget, setWidget] = useState<MindMapWidget | null>(null)
-  const before = useRef<unknown>(null)
+  const before = useRef<MindMapData>({})
   /** Changes that can't be saved now are given up only when the window is closed a second time. */
   const isWarned = useRef(false)
   const selected = useSelection(widget)
@@ -53,7 +53,12 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
       isWarned.current = true
       return showHostToast(translate('memo.readonly.now'), ToastType.ERROR)
     }
-    if (isChanged()) saveMindMap(map, widget!.getData(), await drawPreview(widget!))
+    if (isChanged()) {
+      const changed = { before: before.current, now: widget!.getData() }
+      // The picture is drawn from what the widget shows.
+      widget!.refresh(withOthersChanges(map, changed) as ReturnType<MindMapWidget['getData']>)
+      saveMindMap(map, changed, await drawPreview(widget!))
+    }
     useMindMapEditor.setState({ map: null })
     focusBehindBlock(editor, map.id)
   }
@@ -61,8 +66,8 @@ export default function MindMapWindow({ map }: { map: OpenMap }) {
   /** The picture takes longer than a page that closes has: the old one stays. */
   function saveAtOnce() {
     if (!isChanged() || !editor.isEditable) return
+    saveMindMap(map, { before: before.current, now: widget!.getData() })
     before.current = withoutTheme(widget!)
-    saveMindMap(map, widget!.getData(), '')
   }
 
   const latest = useRef({ close, saveAtOnce })

@@ -3,7 +3,7 @@ import { inBrackets, markdownLink } from '../../editing/content/markdownLink.ts'
 import { translate } from '../../shell/i18n.ts'
 
 /** One topic of a map. Whatever else it has belongs to the widget. */
-interface Topic {
+export interface Topic {
   id?: string
   topic?: string
   hyperLink?: string
@@ -12,6 +12,10 @@ interface Topic {
 
 export interface MindMapData {
   nodeData?: Topic
+  /** Connections between topics. */
+  arrows?: object[]
+  /** Brackets around neighbouring topics. */
+  summaries?: object[]
   theme?: { cssVar?: Record<string, string> }
 }
 
@@ -19,7 +23,7 @@ export function defaultMap(): MindMapData {
   return { nodeData: { id: 'root', topic: translate('editor.add.text'), children: [] } }
 }
 
-const childrenOf = ({ children }: Topic): Topic[] =>
+export const childrenOf = ({ children }: Topic): Topic[] =>
   Array.isArray(children) ? children.filter(isRecord) : []
 
 export function rootOf(data: unknown): Topic | null {

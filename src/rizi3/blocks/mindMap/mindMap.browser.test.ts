@@ -3,7 +3,8 @@ import { openMemo } from '../../testing/testMemo.ts'
 import { cleanMap } from './cleanMap.ts'
 import { cropMindMapPreview } from './cropMindMapPreview.ts'
 import { mapMarkdown } from './mapData.ts'
-import { saveMindMap, useMindMapEditor } from './mindMapEditing.ts'
+import { useMindMapEditor } from './mindMapEditing.ts'
+import { saveMindMap } from './saveMindMap.ts'
 import { drawPreview, openWidget } from './widget.ts'
 
 afterEach(() => {
@@ -96,10 +97,10 @@ test('a saved map finds its block by id, in one step that can be undone', () => 
   const { id, data, preview } = find()
   const map = { editor: memo, id, data, isReadOnly: false }
   memo.commands.insertContentAt(0, '<p>before</p>')
-  saveMindMap(map, { nodeData: { topic: 'x', children: [{ topic: 'y' }] } }, '')
+  saveMindMap(map, { before: data, now: { nodeData: { topic: 'x', children: [{ topic: 'y' }] } } })
   expect(find()).toMatchObject({ nodeCount: 2, preview, data: { nodeData: { topic: 'x' } } })
   memo.setEditable(false)
-  saveMindMap(map, {}, '')
+  saveMindMap(map, { before: data, now: {} })
   expect(find().nodeCount).toBe(2)
 })
 
@@ -109,7 +110,9 @@ test('a map that somebody removes while it is open comes back once with what was
   const maps = () => memo.state.doc.children.filter(({ type }) => type.name === 'mindMap')
   const { id, data } = maps()[0].attrs
   memo.commands.setContent('<p>a</p>')
-  for (const topic of ['x', 'y'])
-    saveMindMap({ editor: memo, id, data, isReadOnly: false }, { nodeData: { topic } }, '')
+  const map = { editor: memo, id, data, isReadOnly: false }
+  const x = { nodeData: { topic: 'x' } }
+  saveMindMap(map, { before: data, now: x })
+  saveMindMap(map, { before: x, now: { nodeData: { topic: 'y' } } })
   expect(maps().map(({ attrs }) => attrs)).toMatchObject([{ id, data: { nodeData: { topic: 'y' } } }])
 })
