@@ -1,6 +1,8 @@
-import { type FormEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { mergeWords } from '../../../common/mergeText.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { editorAnchor } from '../../editing/view/editorAnchor.ts'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
@@ -61,7 +63,10 @@ export default function FormulaForm() {
       return
     }
     const { tr: transaction } = editor.state
-    if (isChanged) transaction.setNodeAttribute(found.position, 'text', text)
+    if (isChanged) {
+      const merged = mergeWords(formula.text, text, found.node.attrs.text)
+      transaction.setNodeAttribute(found.position, 'text', merged)
+    }
     placeCaretBehind(transaction, found.position)
     editor.view.dispatch(transaction)
   }
@@ -71,6 +76,9 @@ export default function FormulaForm() {
     if (problem === 'memo.readonly.now') setError(problem)
     else close(isCancelled.current || problem ? undefined : text)
   }
+  const latest = useRef(leave)
+  latest.current = leave
+  useEffect(() => beforeLeaving.subscribe(() => latest.current()), [])
 
   return (
     <Popover

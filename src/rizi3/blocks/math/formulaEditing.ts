@@ -47,8 +47,12 @@ export function editFormula(editor: Editor, position: number, anchor: Element) {
   askHost(node.type.name, text, id)
 }
 
+/** What the host's field began with, by the formula's id. Others may change the formula until the answer comes. */
+export const askedFormulas = new Map<string, string>()
+
 export function askHost(type: string, text: string, id: string) {
   const mathType = type === 'katexBlock' ? MathType.BLOCK : MathType.INLINE
+  askedFormulas.set(id, text)
   hostBus.emit('editor.insert.math.input', { text, id, mathType })
 }
 

@@ -52,6 +52,22 @@ test('the answer of the host finds its formula, and a broken formula is kept as 
   expect(written(memo)[0]).toBe('<3><\\frac{1}{>')
 })
 
+test('the host’s field and a colleague change one formula', () => {
+  updateHostProps({ device: 'Android' })
+  const { editors, synchronise } = openSharedMemo(
+    2,
+    '<div data-type="katexBlock" data-id="x" data-text="a + b"></div>',
+  )
+  const [anna, ben] = editors
+  editFormula(anna, 0, anna.view.nodeDOM(0) as Element)
+  ben.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(0, 'text', 'a + b^2')))
+  synchronise()
+  anna.commands.handleBlockKatex('update', { id: 'x', text: '2a + b' })
+  expect(written(anna)).toEqual(['[2a + b^2]'])
+  anna.commands.handleBlockKatex('update', { id: 'x', text: 'c' })
+  expect(written(anna)).toEqual(['[c]'])
+})
+
 test('the form of a formula writes into that one, also when a colleague has put another before it', async () => {
   updateHostProps({ device: 'PC' })
   const formula = (id: string) => `<span data-type="katex" id="${id}" data-text="${id}"></span>`

@@ -1,6 +1,7 @@
 import { type CommandProps, InputRule, Node, type RawCommands } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { Radical } from 'lucide-react'
+import { mergeWords } from '../../../common/mergeText.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
@@ -10,7 +11,14 @@ import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { type CardContext, cardView, part } from '../cards/cardView.ts'
-import { askHost, editFormula, editsInPage, formulasIn, pendingMathEdit } from './formulaEditing.ts'
+import {
+  askedFormulas,
+  askHost,
+  editFormula,
+  editsInPage,
+  formulasIn,
+  pendingMathEdit,
+} from './formulaEditing.ts'
 
 type Formula = Record<string, unknown>
 
@@ -188,7 +196,7 @@ function formulaCommands(
     })
 
   const updateFormula = (attributes: Formula) =>
-    inEditable(({ tr }) => {
+    inEditable(({ tr, dispatch }) => {
       const { selection } = tr
       const isSelected = selection instanceof NodeSelection && selection.node.type.name === name
       const formulas = formulasIn(tr.doc, name)
@@ -199,8 +207,10 @@ function formulaCommands(
         named[0] ??
         (isSelected ? { node: selection.node, position: selection.from } : undefined)
       if (!found) return true
-      const { text = found.node.attrs.text } = attributes
-      tr.setNodeAttribute(found.position, 'text', String(text))
+      const { id, text: now } = found.node.attrs
+      const { text = now } = attributes
+      tr.setNodeAttribute(found.position, 'text', mergeWords(askedFormulas.get(id) ?? now, String(text), now))
+      if (dispatch) askedFormulas.delete(id)
       return true
     })
 
