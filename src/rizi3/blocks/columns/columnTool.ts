@@ -98,7 +98,12 @@ function resize(event: PointerEvent, handle: HTMLElement, editor: Editor, { colu
     for (const [at, element] of elements.entries()) preview(element!, columns[at].node.attrs.width, true)
     if (!isSame) return
     const transaction = editor.state.tr
-    setWidths(transaction, now, ({ node }) => shares![ids.indexOf(node.attrs.id)])
+    setWidths(transaction, now, ({ node: { attrs } }) => {
+      const at = ids.indexOf(attrs.id)
+      // A colleague may have moved another divider.
+      const isBeside = at === index || at === index + 1
+      return isBeside ? shares![at] : (attrs.width ?? shares![at])
+    })
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
   }
 }

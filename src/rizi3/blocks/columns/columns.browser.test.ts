@@ -4,10 +4,11 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
 import { runAction } from '../../editing/actions.ts'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { removePlaceholder } from '../uploads/placeholderUploads.ts'
-import { wrapBlockInColumns } from './columnSteps.ts'
+import { columnsIn, setWidths, wrapBlockInColumns } from './columnSteps.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -100,6 +101,25 @@ test('columns are inserted, and pasted ones never stand in a column', () => {
   memo.view.pasteHTML(row(column('<p>a</p>'), column('<p>b</p>')))
   expect(drawn(memo).match(/\{/g)).toHaveLength(1)
   expect(drawn(memo)).toContain('a,b')
+})
+
+test('a divider leaves alone what a colleague does with another one while it is dragged', async () => {
+  const content = row(...['a', 'b', 'c', 'd'].map(text => column(`<p>${text}</p>`, 25)))
+  const { editors, synchronise } = openSharedMemo(2, content)
+  const [anna, mei] = editors
+  ensureBlockIds(anna)
+  synchronise()
+  const [divider, next] = anna.view.dom.querySelectorAll('.column-tool')
+  const moveAnother = () => {
+    const { tr, doc } = mei.state
+    const [, , third, last] = columnsIn(doc.firstChild!, 0)
+    setWidths(tr, [third, last], ({ node }) => (node === last.node ? 40 : 10))
+    mei.view.dispatch(tr)
+    synchronise()
+  }
+  divider.addEventListener('gotpointercapture', moveAnother, { once: true })
+  await userEvent.dragAndDrop(divider, next)
+  expect(drawn(anna)).toBe('{a 40/b 10/c 10/d 40}')
 })
 
 test('what colleagues leave with one column, or without a divider, is put right once', async () => {
