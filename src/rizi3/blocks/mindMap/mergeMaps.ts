@@ -65,7 +65,12 @@ function mergeTrees(before: Topic, mine: Topic, theirs: Topic): Topic {
 
 function placesOf(root: Topic): Map<string, Place> {
   const places = new Map<string, Place>()
-  const add = ({ children: _children, ...fields }: Topic, key: string, parent: string | null, below: Topic[]) => {
+  const add = (
+    { children: _children, ...fields }: Topic,
+    key: string,
+    parent: string | null,
+    below: Topic[],
+  ) => {
     const place: Place = { fields, parent, children: [] }
     places.set(key, place)
     for (const [index, child] of below.entries()) {
