@@ -7,6 +7,7 @@ import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts
 import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
 import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
+import { fencedCode } from '../editing/content/fencedCode.ts'
 import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
 import { RedoKey } from '../editing/keyboard/redoKey.ts'
 import { MemoTaskItem } from './taskItem.ts'
@@ -16,6 +17,7 @@ const TextKit = StarterKit.extend({
     return this.parent!().map(part => {
       if (part instanceof Mark) return withSignsBehindBreaks(part)
       if (part.name === 'heading') return withRightLevel(part as Node)
+      if (part.name === 'codeBlock') return withLongFence(part as Node)
       return part.name === 'orderedList' ? withoutPasteReader(part as Node) : part
     })
   },
@@ -32,6 +34,12 @@ const withRightLevel = (heading: Node) =>
 function checkLevel(level: unknown) {
   if (![1, 2, 3, 4, 5, 6].includes(level as number)) throw new RangeError(`No level of a heading: ${level}`)
 }
+
+const withLongFence = (codeBlock: Node) =>
+  codeBlock.extend({
+    renderMarkdown: ({ attrs, content = [] }) =>
+      fencedCode(content.map(({ text }) => text ?? '').join(''), attrs?.language ?? ''),
+  })
 
 /** Tiptap's reader of pasted lists takes "A. Smith" for one, and splits code. Lists are read with all other Markdown. */
 const withoutPasteReader = (list: Node) => list.extend({ addProseMirrorPlugins: () => [] })

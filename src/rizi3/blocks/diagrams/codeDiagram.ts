@@ -4,6 +4,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { ReactNodeViewRenderer } from '@tiptap/react'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { completeContent } from '../../editing/content/contentAs.ts'
+import { fencedCode } from '../../editing/content/fencedCode.ts'
 import { isInCell, keepOutOfCells } from '../../editing/keepOutOfCells.ts'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -55,11 +56,8 @@ export const CodeDiagram = Node.create({
   renderText: ({ node }) => diagramLabel(node),
 
   renderMarkdown({ attrs = {} }) {
-    const source = String(attrs.src ?? '')
-    const ticks = source.match(/`{3,}/g) ?? []
-    const fence = '`'.repeat(Math.max(3, ...ticks.map(({ length }) => length + 1)))
     const language = attrs.languageType || DEFAULT_DIAGRAM_LANGUAGE
-    return appendMarkdownDescription(`${fence}${language}\n${source}\n${fence}`, attrs.desc)
+    return appendMarkdownDescription(fencedCode(String(attrs.src ?? ''), language), attrs.desc)
   },
 
   addCommands: () => ({ insertCodeDiagram: diagram => props => insertCodeDiagram(props, diagram) }),

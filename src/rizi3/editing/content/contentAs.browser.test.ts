@@ -18,6 +18,12 @@ test.each([
     { type: 'fileCard', attrs: { url: 'javascript:alert(1)', fileName: 'b' } },
     '📎 b',
   ],
+  ['a file without an address', { type: 'fileCard', attrs: { fileName: 'b' } }, '📎 b'],
+  [
+    'code that holds a fence',
+    { type: 'codeBlock', attrs: { language: 'markdown' }, content: [{ type: 'text', text: '```\na\n```' }] },
+    '````markdown\n```\na\n```\n````',
+  ],
   [
     'a picture whose name ends in a link',
     { type: 'image', attrs: { src: 'https://a.example/b (1).png', alt: 'c](javascript:alert(1)) [d' } },

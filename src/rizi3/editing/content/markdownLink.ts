@@ -1,7 +1,7 @@
-/** A Markdown link, or its text alone where a press on it would run something. */
+/** A Markdown link, or its text alone where there is no address, or a press on it would run something. */
 export function markdownLink(text: string, address: unknown): string {
   const written = String(address ?? '')
-  return runsScript(written) ? text : `[${text}](${markdownAddress(written)})`
+  return !written.trim() || runsScript(written) ? text : `[${text}](${markdownAddress(written)})`
 }
 
 /** An address as it stands between the parentheses of a link or picture. */
