@@ -1,4 +1,4 @@
-import type { Range } from '@tiptap/core'
+import { PasteRule, type PasteRuleMatch, type Range } from '@tiptap/core'
 import { Link, type LinkOptions } from '@tiptap/extension-link'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
@@ -9,7 +9,7 @@ import { comesFromSharedDocument, hasManySteps, rangesOnce, repairDocument } fro
 import { linkAmidWords } from './linkAmidWords.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
-import { linkTarget } from './openLink.ts'
+import { fullAddressTarget, linkTarget } from './openLink.ts'
 import { tidyLinks } from './tidyLinks.ts'
 
 declare module '@tiptap/core' {
@@ -42,6 +42,16 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
     },
   }),
 
+  /** A bare "guide.md" in a text of others is a file. Only who types an address may leave out "https://". */
+  addPasteRules() {
+    return this.parent!().map(rule => {
+      const { find, handler } = rule
+      if (find instanceof RegExp) return rule
+      const isFull = (found: PasteRuleMatch) => fullAddressTarget(found.text) !== null
+      return new PasteRule({ find: (text, event) => find(text, event)?.filter(isFull), handler })
+    })
+  },
+
   renderMarkdown: (node, helpers) => markdownLink(helpers.renderChildren(node), node.attrs?.href),
 
   addCommands() {
@@ -68,14 +78,15 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
 })
 
 /**
- * What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. Typing and pasting
- * take few steps.
+ * What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. Pasted text has rules
+ * of its own. Typing takes few steps.
  */
 function linkOwnTextOnly({ spec }: Plugin): Plugin {
   return new Plugin({
     ...spec,
     appendTransaction(transactions, before, state) {
-      if (transactions.some(comesFromSharedDocument) || hasManySteps(transactions)) return null
+      const isPasted = transactions.some(each => each.getMeta('paste'))
+      if (isPasted || transactions.some(comesFromSharedDocument) || hasManySteps(transactions)) return null
       const ranges = rangesOnce(before.doc, transactions)
       if (!ranges.some(({ newRange }) => mayEndAddress(state.doc, newRange))) return null
       return spec.appendTransaction?.call(this, transactions, before, state)

@@ -21,12 +21,22 @@ export function openLink(address: string): void {
 export function linkTarget(address: unknown): string | null {
   if (typeof address !== 'string') return null
   const text = address.trim()
-  const url = parseUrl(text)
-  if (url && (url.protocol in KINDS || /^orvik[\w+.-]*:$/.test(url.protocol))) return url.href
-  if (/^[^\s@/:]+@[^\s@/:]+\.[^\s@/:]+$/.test(text)) return `mailto:${text}`
+  const target = fullAddressTarget(text)
+  if (target) return target
   // Written without "https://", perhaps with a port, which looks like a scheme.
   const isHost = /^(([\p{L}\p{N}-]+\.)+\p{L}{2,}|localhost)(:\d+)?([/?#]|$)/u.test(text)
   return (isHost && parseUrl(`https://${text}`)?.href) || null
+}
+
+/**
+ * Where an address in a text of others leads. Without a scheme or "www.", it is the path of a file beside that text:
+ * "guide.md" names no site.
+ */
+export function fullAddressTarget(address: string): string | null {
+  const text = address.trim()
+  const url = parseUrl(/^www\./i.test(text) ? `https://${text}` : text)
+  if (url && (url.protocol in KINDS || /^orvik[\w+.-]*:$/.test(url.protocol))) return url.href
+  return /^[^\s@/:]+@[^\s@/:]+\.[^\s@/:]+$/.test(text) ? `mailto:${text}` : null
 }
 
 function parseUrl(text: string): URL | null {

@@ -21,7 +21,11 @@ export function splitTexSegments(text: string): TexSegment[] {
   return segments
 }
 
-/** Whether what stands between two single dollar signs is a formula, and not the text between two prices. */
+/**
+ * Whether what stands between two single dollar signs is a formula, and not the text between two prices or variables:
+ * `$HOME/$USER`.
+ */
 export function isInlineFormula(formula: string, before = '', after = ''): boolean {
-  return /^\S([^\n]*\S)?$/.test(formula) && before !== '\\' && !/\d/.test(after)
+  const isBetweenNames = /\w/.test(after) && /[^\w)\]}]$/.test(formula)
+  return /^\S([^\n]*\S)?$/.test(formula) && !/[\w\\]/.test(before) && !/\d/.test(after) && !isBetweenNames
 }

@@ -75,6 +75,16 @@ test.each([
     'p(highlight("a"), " b c")',
   ],
   [
+    'raised and lowered numbers stay apart, and so do terms',
+    `<dl><dt>m<sup>2</sup></dt><dd>10<span style="vertical-align: super">-6</span></dd><dt>H<sub>2</sub>O</dt></dl><p>5<sup>th</sup></p>`,
+    'p("m²") p("10⁻⁶") p("H₂O") p("5th")',
+  ],
+  [
+    'links lead to sites, not to files beside the page that was copied',
+    '<p><a href="https://a.com">a</a> <a href="www.b.com">b</a> <a href="c.md">c.md</a> <a href="#d">d</a></p>',
+    'p(link("a"), " ", link("b"), " c.md d")',
+  ],
+  [
     'a page of plain text is read as the Markdown that it shows',
     '<meta charset="utf-8"><span style="color: rgb(1, 2, 3)"># Title</span><br><span>- one</span>',
     'heading("Title") bulletList(listItem(p("one")))',

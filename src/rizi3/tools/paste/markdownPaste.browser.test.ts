@@ -61,7 +61,19 @@ test.each([
     '[a][1] [^n]\n\n[1]: https://a.com\n[2]: https://b.com\n\n[^n]: note',
     'p(link("a"), " [^n]") p("[2]: https://b.com") p("[^n]: note")',
   ],
-  ['[`code`](https://a.com) [bad](javascript:run())', 'p(link("code"), " bad")'],
+  [
+    '[`code`](https://a.com) [a](www.a.com) <b@a.com> [bad](javascript:run()) [c](c.md) ![d](d.png)',
+    'p(link("code"), " ", link("a"), " ", link("b@a.com"), " [bad](javascript:run()) [c](c.md) ![d](d.png)")',
+  ],
+  ['[a] **b** [a](#a)\n\n[a]: https://a.com', 'p(link("a"), " ", bold("b"), " [a](#a)")'],
+  ['<u>a</u> Set<U>', 'p(underline("a"), " Set<U>")'],
+  ['**P**ortable **D**oc, x**2', 'p(bold("P"), "ortable ", bold("D"), "oc, x**2")'],
+  ['5$-10$ **now** $HOME/$USER, $n$th', 'p("5$-10$ ", bold("now"), " $HOME/$USER, ", katex, "th")'],
+  ['~~~\na\n~~~\nb', 'p codeBlock("a") p("b")'],
+  [
+    '**Title**\n~~~~~~~~~\na\n~~~~~~~~~\nb',
+    'p(bold("Title"), hardBreak, "~~~~~~~~~", hardBreak, "a", hardBreak, "~~~~~~~~~", hardBreak, "b")',
+  ],
   [
     '|a|b|\n|-|-|\n|c|',
     'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p)))',
@@ -95,11 +107,21 @@ test.each([
   '2026. 12. 27 회의\n2026. 12. 29 휴가',
   '27. 12. 2026',
   'A. Smith called',
+  'a &lt; b &amp;&amp; c > d',
+  'Title\n~~~~~\ntext',
 ])('%j is no Markdown', text => {
   pasteInto(memo, { 'text/plain': text })
   expect(memo.getText({ blockSeparator: '\n' })).toBe(text)
   expect(memo.state.doc.children.every(({ type }) => type.name === 'paragraph')).toBe(true)
   expect(memo.getHTML()).not.toMatch(/<(em|s|strong|mark|code)>/)
+})
+
+test('pasted text names files: only full addresses in it are links', () => {
+  pasteInto(memo, {
+    'text/plain': 'See CONTRIBUTING.md,\nwww.a.com, b@a.com, https://a.com/b_c and\nREADME.md',
+  })
+  const links = [...memo.view.dom.querySelectorAll('a')].map(({ textContent }) => textContent)
+  expect(links).toEqual(['www.a.com', 'b@a.com', 'https://a.com/b_c'])
 })
 
 test('a numbered line pasted into code stays in it', () => {

@@ -67,8 +67,10 @@ function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
   if (!converters || !isText) return false
   try {
     const slice = converters.markdownToSlice(text, view.state.schema)
+    const plain = slice ? null : converters.escapedText(text)
     if (slice) pasteSlice(view, slice)
-    return slice !== null
+    else if (plain !== null) view.pasteText(plain)
+    return slice !== null || plain !== null
   } catch (error) {
     console.warn('[MarkdownPaste]', error)
     return false

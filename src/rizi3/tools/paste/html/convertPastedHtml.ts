@@ -1,6 +1,8 @@
+import { fullAddressTarget } from '../../../editing/links/openLink.ts'
 import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
 import { convertChecklists } from './convertChecklists.ts'
 import { convertEmptyLines } from './convertEmptyLines.ts'
+import { convertRaisedDigits } from './convertRaisedDigits.ts'
 import { convertTexInHtml } from './convertTexInHtml.ts'
 import { convertWordLists } from './convertWordLists.ts'
 import { normalizePastedColor } from './normalizePastedColor.ts'
@@ -12,13 +14,32 @@ export function convertPastedHtml(html: string): string {
   // An inert document: it runs nothing and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   removeLocalPictures(body)
+  unlinkFiles(body)
   convertAppleRichHtml(html, body)
   convertWordLists(body)
   convertChecklists(body)
   convertEmptyLines(body)
+  convertLines(body)
+  convertRaisedDigits(body)
   convertTexInHtml(body)
   normalizePastedColor(body)
   return body.innerHTML
+}
+
+/** Without a scheme or "www.", a link leads to a file beside the page that was copied. */
+function unlinkFiles(body: HTMLElement) {
+  for (const link of body.querySelectorAll('a[href]'))
+    if (!link.closest('[data-type]') && !fullAddressTarget(link.getAttribute('href')!))
+      link.removeAttribute('href')
+}
+
+/** ProseMirror's parser takes these elements for parts of a line, and joins their texts. */
+function convertLines(body: HTMLElement) {
+  for (const element of body.querySelectorAll('dt, header, main, nav, summary')) {
+    const line = body.ownerDocument.createElement('div')
+    line.append(...element.childNodes)
+    element.replaceWith(line)
+  }
 }
 
 /** Whether HTML only wraps text, as what is copied from a chat or a page of plain text does. */

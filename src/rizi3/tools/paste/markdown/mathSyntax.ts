@@ -12,16 +12,18 @@ export function mathSyntax(): Extension {
   return { flow, text: { [dollar]: onlyFormulas(construct) } }
 }
 
+const characterOf = (code: Code) => (code !== null && code > 0 ? String.fromCharCode(code) : '')
+
 function onlyFormulas(construct: Construct): Construct {
   return {
     ...construct,
     tokenize(effects, ok, nok) {
       const start = this.now()
+      const before = characterOf(this.previous)
       const check = (next: Code) => {
         const [, fence, formula] = /^(\$+)(.*)\1$/s.exec(this.sliceSerialize({ start, end: this.now() }))!
-        const nextCharacter = next !== null && next > 0 ? String.fromCharCode(next) : ''
         const isFormula =
-          fence.length > 1 ? formula.trim() !== '' : isInlineFormula(formula, '', nextCharacter)
+          fence.length > 1 ? formula.trim() !== '' : isInlineFormula(formula, before, characterOf(next))
         return isFormula ? ok(next) : nok(next)
       }
       return construct.tokenize.call(this, effects, check, nok)

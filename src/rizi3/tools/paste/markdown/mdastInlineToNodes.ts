@@ -83,12 +83,12 @@ export function mdastInlineToNodes(
         return textLines(node.value, schema, code && !isLink ? code.create().addToSet(marks) : marks)
       }
       case 'html': {
-        const tag = node.value.toLowerCase()
-        if (/^<br\s*\/?>$/.test(tag)) return text('\n')
-        // The memo's own Markdown has underlined text between these tags.
+        const tag = node.value
+        if (/^<br\s*\/?>$/i.test(tag)) return text('\n')
+        // The memo's own Markdown has underlined text between these tags. In code, `Set<U>` is a type.
         if (underline && tag === '<u>') marks = underline.create().addToSet(marks)
         else if (underline && tag === '</u>') marks = underline.removeFromSet(marks)
-        else return text(node.value)
+        else return text(tag)
         return []
       }
       default:

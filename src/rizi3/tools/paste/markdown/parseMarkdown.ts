@@ -7,6 +7,7 @@ import type { Construct, TokenizeContext } from 'micromark-util-types'
 import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
 import { highlightFromMarkdown, highlightSequence, highlightSyntax } from './highlightSyntax.ts'
 import { mathSyntax } from './mathSyntax.ts'
+import { realLinks } from './realLinks.ts'
 import { spanSigns } from './spanSigns.ts'
 
 const TILDE = 126
@@ -46,14 +47,14 @@ function withLimit(construct: Construct): Construct {
 /** The mdast tree of Markdown with tables, tasks, formulas and highlighted text. */
 export function parseMarkdown(text: string): Root {
   return fromMarkdown(text, {
-    extensions: [github, mathSyntax(), highlightSyntax, spanSigns(text, otherSigns)],
+    extensions: [github, mathSyntax(), highlightSyntax, spanSigns(text, otherSigns), realLinks(text)],
     mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown(), highlightFromMarkdown],
   })
 }
 
 /**
  * Whether a text has been written as Markdown. What any other text may hold by chance is no sign of that: line breaks,
- * addresses, tags, indented lines, and a dollar sign amid a word.
+ * addresses, tags, indented lines, template literals, and a dollar sign amid a word.
  */
 export function isMarkdown(text: string, node: Nodes): boolean {
   // mdast-util-gfm finds bare addresses later, and leaves them and the text around them without a position.
@@ -62,18 +63,19 @@ export function isMarkdown(text: string, node: Nodes): boolean {
   const end = node.position.end.offset!
   switch (node.type) {
     case 'text':
-      return /&#?\w+;/.test(text.slice(start, end)) && !node.value.includes(text.slice(start, end))
     case 'break':
     case 'definition':
       return false
     case 'html':
-      return DATABASE_MARKER.test(node.value.trim())
+      return DATABASE_MARKER.test(node.value.trim()) || node.value === '</u>'
     case 'code':
       return /[`~]/.test(text[start])
     case 'link':
       return /[[<]/.test(text[start])
+    case 'inlineCode':
+      return !node.value.includes('${')
     case 'inlineMath':
-      return !/\w/.test(text[start - 1] ?? '') && !/\w/.test(text[end] ?? '')
+      return !/\w/.test(text[end] ?? '')
     case 'root':
     case 'paragraph':
       return node.children.some(child => isMarkdown(text, child))

@@ -1,5 +1,6 @@
-import { attention, blockQuote, list, setextUnderline } from 'micromark-core-commonmark'
-import type { Code, Construct, Effects, Extension, Point, TokenizeContext } from 'micromark-util-types'
+import { attention, blockQuote, codeFenced, list, setextUnderline } from 'micromark-core-commonmark'
+import type { Code, Construct, Extension, TokenizeContext } from 'micromark-util-types'
+import { beginningWhere } from './beginningWhere.ts'
 
 /** Where in a line a list or quote may still begin: of a thousand inside each other, no browser could draw the memo. */
 const LAST_COLUMN = 200
@@ -7,7 +8,7 @@ const LAST_COLUMN = 200
 /** Pairing signs takes a time that grows with the square of their number. */
 const MOST_SIGNS = 2000
 
-const [ASTERISK, UNDERSCORE, EQUALS, GREATER_THAN] = [42, 95, 61, 62]
+const [ASTERISK, UNDERSCORE, EQUALS, GREATER_THAN, BACKTICK, TILDE] = [42, 95, 61, 62, 96, 126]
 
 /** Letters and digits of a script that puts blanks between words. Others have none, so marks begin amid their text. */
 const SPACED = /[\p{Script=Latin}\p{N}]/u
@@ -24,18 +25,24 @@ const CLOSES = /[\s*_~=)\]}"'<|.,;:!?-]|[^\0-\x7f\p{L}\p{N}]/u
 const OPENS_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}])/u
 const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=)/u
 
+/** The first letters of a word between two pairs of signs, as in `**P**ortable`. */
+const INITIALS = /(^|[^\p{L}\p{N}])([*~=])\2[\p{L}\p{N}]+$/u
+
 /** A date with points, or a year at the end of a sentence: `2026. 12. 27`, `27. 12. 2026`. */
 const DATE = /^(\d{4}\.|\d\d?\. +\d\d?\.)(\s|$)/
 
 /** Whether the signs from `start` to `end` may begin marked text, and whether they may end it. */
 function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
   const before = text[start - 1] ?? ' '
-  const after = text[end] ?? ' '
+  const isEscape = text[end] === '\\' && SIGN.test(text[end + 1] ?? '')
+  const after = text[isEscape ? end + 1 : end] ?? ' '
   const isSingle = end - start === 1
   const isUnderscore = text[start] === '_'
   const amidWord = isSingle || isUnderscore ? WORD : SPACED
   const isInPath = text.startsWith('/*', end) || (before === '/' && !WORD.test(after))
-  if (isInPath || (amidWord.test(before) && amidWord.test(after))) return { opens: false, closes: false }
+  if (isInPath) return { opens: false, closes: false }
+  if (amidWord.test(before) && amidWord.test(after))
+    return { opens: false, closes: !isSingle && INITIALS.test(text.slice(Math.max(0, start - 20), start)) }
   const opens = /\S/.test(after) && !(SIGN.test(after) && SPACED.test(before))
   const closes = /\S/.test(before) && !(SIGN.test(before) && SPACED.test(after))
   if (isUnderscore && !isSingle)
@@ -79,6 +86,10 @@ export function spanSigns(text: string, others: Record<number, Construct>): Exte
   const listWithoutDates = beginningWhere(list, 'listWithoutDates', ({ column, offset }) => {
     return column < LAST_COLUMN && !DATE.test(text.slice(offset, offset + 20))
   })
+  // Longer lines of tildes underline headings and part mails.
+  const tildeFence = beginningWhere(codeFenced, 'tildeFence', ({ offset }) => {
+    return text[offset + 3] !== '~' && text.includes('~~~', offset + 3)
+  })
   const shallowQuote = beginningWhere(blockQuote, 'shallowQuote', ({ column }) => column < LAST_COLUMN)
 
   const signs = { [ASTERISK]: attention, [UNDERSCORE]: attention, ...others }
@@ -88,27 +99,11 @@ export function spanSigns(text: string, others: Record<number, Construct>): Exte
       ...Object.fromEntries(Array.from('*+-0123456789', sign => [sign.charCodeAt(0), listWithoutDates])),
       [GREATER_THAN]: shallowQuote,
     },
-    flow: { [EQUALS]: { ...setextUnderline, name: 'equalsUnderline' } },
-    disable: { null: ['blockQuote', 'list', 'setextUnderline'] },
-  }
-}
-
-/** A list or quote that only begins where it may. The construct itself must be disabled. */
-function beginningWhere(construct: Construct, name: string, mayBegin: (place: Point) => boolean): Construct {
-  const limited: Construct = {
-    ...construct,
-    name,
-    tokenize(effects, ok, nok) {
-      return mayBegin(this.now()) ? construct.tokenize.call(this, effects, ok, nok) : nok
+    flow: {
+      [EQUALS]: { ...setextUnderline, name: 'equalsUnderline' },
+      [BACKTICK]: { ...codeFenced, name: 'backtickFence' },
+      [TILDE]: tildeFence,
     },
-    continuation: {
-      tokenize(effects, ok, nok) {
-        // The next item or line is read as the first one was.
-        const attempt: Effects['attempt'] = (each, ...states) =>
-          effects.attempt(each === construct ? limited : each, ...states)
-        return construct.continuation!.tokenize.call(this, { ...effects, attempt }, ok, nok)
-      },
-    },
+    disable: { null: ['blockQuote', 'codeFenced', 'list', 'setextUnderline'] },
   }
-  return limited
 }

@@ -1,0 +1,102 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+import { loadConverters } from './markdownPaste.ts'
+import { pasteInto } from './testing/pasteInto.ts'
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  await Promise.all([loadConverters(), loadMarkdown()])
+})
+afterEach(() => document.body.replaceChildren())
+
+const TEXTS = {
+  'a call in code': 'this.handlers[type](event)',
+  'a job title': 'Projektleiter [Bau](m/w/d)',
+  TypeScript: `export class Bus<T extends Record<string, unknown>> {
+  private readonly handlers: { [K in keyof T]?: ((event: T[K]) => void)[] } = {}
+
+  emit<K extends keyof T>(type: K, event: T[K]) {
+    for (const handler of this.handlers[type] ?? []) handler(event)
+    this.listeners[type]?.[0](event) && this.last_event[type]()
+    const cost = price * amount * (1 + tax_rate) // in $ or €
+    return \`\${type}: \${cost}\`
+  }
+}`,
+  'C++':
+    'std::vector<std::string> names;\nstd::map<int, Set<U>> ids; // a && b || !c\nfn[i](x.y) = *p++ * 2;',
+  Python: `def area(*args, **kwargs):
+    """Returns x**2 + y**2."""
+    if args[0] &lt; 3 and __name__ == "__main__":
+        return callbacks[key](args[0])[1:-1]`,
+  'a shell session': `$ export PATH=$HOME/bin:$PATH; echo "$USER" && cd ~/src
+$ grep -rn "\\[ERROR\\]" logs/*.log | awk '{print $1" "$2}' > out_1.txt
+drwxr-xr-x 2 root root 4096 node_modules`,
+  'a log': `[2026-12-28 09:14:02] [INFO] worker-1: started (pid=4711)
+[2026-12-28 09:14:03] [WARN](db.pool) 3 of 10 connections busy*, retry in 5s
+~~~~~~~~~~~~~~~~~~~~
+java.io.IOException: C:\\temp\\new_file.txt <not found>
+    at com.example.Main.<init>(Main.java:42)`,
+  'a chat': `[Tom]: ok
+[Anna]: https://a.example/plan_v2
+[Tom]: thanks :) see you @ 9:00~9:30
+[Anna]: *waves* ^^`,
+  'a chat in which names are said once': '[Tom]: yes\n[Anna]: me too [Tom]',
+  'a CV': `Anna Müller – Projektleiterin [Hochbau](w/m/d)
+anna.mueller@example.com | +49 (0)170 1234567 | www.example.com/anna_m
+03/2019 – heute: Bauleitung, Budget 2,5 Mio. € (+12 %)
+- Sprachen: Deutsch (C2), C++/C#
+- Führerschein: B, BE`,
+  'a recipe': `# Pancakes (4–6)
+- 1½ cups flour, 2 Tbsp. sugar
+- 3 eggs [*large*]
+1. Whisk & rest for 20 min.
+2. Fry at ~180 °C; 2–3 min/side.
+
+Cost: $5 or $6, **P**retty **G**ood!`,
+  'a German contract': `§ 1 Vertragsgegenstand
+(1) Der Auftragnehmer [im Folgenden: "AN"](siehe Anlage 1) erbringt die Leistungen gem. § 631 BGB.
+(2) Die Vergütung beträgt 12.500,00 € zzgl. 19 % USt.*, zahlbar bis
+15. Januar 2027
+1.1 Fristen: s. Ziff. 4.2 lit. a) – c)`,
+  'a Chinese contract': `第一条 合同标的
+甲方【北京某某公司】（以下简称“甲方”）与乙方[李*明](身份证：1101****0012)
+1、总价：人民币￥12,500.00元（大写：壹万贰仟伍佰元整）
+2、付款：签约后5~7个工作日内支付30%，余款于2027年1月15日前付清。
+（一）违约金：每日0.5‰；`,
+  'a manual': `# Tool
+See [how to help](CONTRIBUTING.md), [usage](#usage) and ![a picture](img/a.png).
+Set \`x\` in config.yml, then export $HOME/$USER **now**.
+[guide]: docs/guide.md`,
+  'text about code': 'Write &lt; for <, \\_ for _, and\n    \\n for a new line.',
+}
+
+test.each(Object.entries(TEXTS))('%s arrives as it was written, also as Markdown', (_name, written) => {
+  // ProseMirror pastes plain text without its empty lines.
+  const text = written.replace(/\n+/g, '\n')
+  const memo = openMemo()
+  pasteInto(memo, { 'text/plain': written })
+  expect.soft(shownIn(memo)).toBe(text)
+  const markdown = contentAs(memo, 'markdown')
+  const copy = openMemo()
+  pasteInto(copy, { 'text/plain': markdown })
+  expect.soft(shownIn(copy), markdown).toBe(text)
+})
+
+const MARKS: Readonly<Record<string, string>> = { bold: '**', italic: '*', code: '`' }
+
+/** The lines of a memo, with signs for what they look like. */
+function shownIn({ state }: Editor): string {
+  let shown = ''
+  state.doc.descendants((node, _position, parent, index) => {
+    const { name } = node.type
+    const isFirstInItem = parent?.type.name === 'listItem' && index === 0
+    if (name === 'hardBreak' || (node.isTextblock && !isFirstInItem)) shown += '\n'
+    if (name === 'heading') shown += '# '
+    if (name === 'listItem') shown += parent!.attrs.start ? `\n${parent!.attrs.start + index}. ` : '\n- '
+    const signs = node.marks.map(({ type }) => MARKS[type.name] ?? '').join('')
+    shown += signs + (node.text ?? '') + signs
+  })
+  return shown.trim()
+}
