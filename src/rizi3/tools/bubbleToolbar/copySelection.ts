@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Copy } from 'lucide-react'
 import { writeRichClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
 import { type ContentFormat, contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
+import { rememberCopiedMarkdown } from '../../editing/content/copiedMarkdown.ts'
 import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
 import { selectedPart } from '../../editing/content/selectedPart.ts'
 import type { MemoAction } from '../../editing/features.ts'
@@ -22,6 +23,7 @@ async function copy(editor: Editor, format: ContentFormat, done: TextKey) {
   const html = format === 'text' ? contentAs(editor, 'html', part.content) : ''
   const isCopied = html ? await writeRichClipboard(html, text) : await copyTextToClipboard(text)
   if (!isCopied) return
+  if (format === 'markdown') rememberCopiedMarkdown(text)
   showToast(translate(done), 'success')
   if (!editor.isDestroyed) collapseSelection(editor)
 }

@@ -1,15 +1,18 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
+import { runAction } from '../../editing/actions.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
 
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
-  await Promise.all([loadConverters(), loadMarkdown()])
+  await loadConverters()
 })
-afterEach(() => document.body.replaceChildren())
+afterEach(() => {
+  document.body.replaceChildren()
+  vi.restoreAllMocks()
+})
 
 const TEXTS = {
   'a call in code': 'this.handlers[type](event)',
@@ -69,20 +72,30 @@ Cost: $5 or $6, **P**retty **G**ood!`,
 See [how to help](CONTRIBUTING.md), [usage](#usage) and ![a picture](img/a.png).
 Set \`x\` in config.yml, then export $HOME/$USER **now**.
 [guide]: docs/guide.md`,
+  'a pattern in a shell': 'find . -name \\*.ts | grep -v "\\[id\\]"',
   'text about code': 'Write &lt; for <, \\_ for _, and\n    \\n for a new line.',
 }
 
-test.each(Object.entries(TEXTS))('%s arrives as it was written, also as Markdown', (_name, written) => {
+test.each(Object.entries(TEXTS))('%s arrives as it was written, also as Markdown', async (_name, written) => {
   // ProseMirror pastes plain text without its empty lines.
   const text = written.replace(/\n+/g, '\n')
   const memo = openMemo()
   pasteInto(memo, { 'text/plain': written })
   expect.soft(shownIn(memo)).toBe(text)
-  const markdown = contentAs(memo, 'markdown')
+  const markdown = await copyAsMarkdown(memo)
   const copy = openMemo()
   pasteInto(copy, { 'text/plain': markdown })
   expect.soft(shownIn(copy), markdown).toBe(text)
 })
+
+async function copyAsMarkdown(memo: Editor): Promise<string> {
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  memo.commands.selectAll()
+  runAction(memo, 'copyMarkdown')
+  // The selection ends when everything has been copied.
+  await expect.poll(() => memo.state.selection.empty).toBe(true)
+  return write.mock.lastCall![0]
+}
 
 const MARKS: Readonly<Record<string, string>> = { bold: '**', italic: '*', code: '`' }
 
