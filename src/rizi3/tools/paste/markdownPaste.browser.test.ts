@@ -56,6 +56,7 @@ test.each([
   ['$$ never closed\n\n**text**', 'p("$$ never closed", hardBreak, hardBreak, "**text**")'],
   ['$5 **and** $6', 'p("$5 ", bold("and"), " $6")'],
   ['text ![a](https://files.orvik.com/a.png) more', 'p("text ") image p(" more")'],
+  ['[![a](https://files.orvik.com/a.png)](LICENSE.md)', 'image'],
   ['# ![a](https://files.orvik.com/a.png)', 'heading(link("a"))'],
   [
     '[a][1] [^n]\n\n[1]: https://a.com\n[2]: https://b.com\n\n[^n]: note',

@@ -1,6 +1,7 @@
 import type { Mark, Node, Schema } from '@tiptap/pm/model'
 import type { Definition, Parent, PhrasingContent } from 'mdast'
 import { linkTypeOf } from '../../../editing/links/linkType.ts'
+import { fullAddressTarget } from '../../../editing/links/openLink.ts'
 
 declare module 'mdast' {
   interface Highlight extends Parent {
@@ -39,7 +40,8 @@ export function mdastInlineToNodes(
   const text = (value: string) => textLines(value, schema, marks)
   const within = (parent: { children: PhrasingContent[] }, mark?: Mark) =>
     mdastInlineToNodes(parent.children, context, mark ? mark.addToSet(marks) : marks)
-  const linkTo = (href = '') => link?.create({ href, linkType: linkTypeOf(href) })
+  const linkTo = (href = '') =>
+    fullAddressTarget(href) ? link?.create({ href, linkType: linkTypeOf(href) }) : undefined
 
   function picture(src = '', alt?: string | null, title?: string | null): Node[] {
     const words = alt || title || src

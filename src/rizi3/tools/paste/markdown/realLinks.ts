@@ -8,6 +8,8 @@ const [PARENTHESIS, LESS_THAN, BRACKET, CLOSING_BRACKET] = [40, 60, 91, 93]
 /** The first letters tell where an address leads. Pictures may be written out in theirs. */
 const ADDRESS = /\s*<?([^\s<>()]{0,2000})/y
 const DEFINITION = /\[((?:\\.|[^\\[\]]){1,999})\]:/y
+/** Brackets around a picture are always Markdown: without an address, the picture alone is left. */
+const PICTURE = /!\[[^[\]]*\]\(https?:[^()\s]*\)$/i
 
 /**
  * A micromark extension for links, pictures and definitions whose address leads somewhere. Other brackets are text:
@@ -30,11 +32,13 @@ export function realLinks(text: string): Extension {
     ...labelEnd,
     name: 'realLinkEnd',
     tokenize(effects, ok, nok) {
+      const { offset } = this.now()
+      const isPicture = PICTURE.test(text.slice(Math.max(0, offset - 2000), offset))
       let isText = false
       const attempt: Effects['attempt'] = (construct, found, missing) => {
         const read = effects.attempt(construct, found, missing)
         return code => {
-          isText = code === PARENTHESIS && !isAddressAt(this.now().offset + 1)
+          isText = code === PARENTHESIS && !isPicture && !isAddressAt(this.now().offset + 1)
           return isText ? missing!(code) : read(code)
         }
       }
