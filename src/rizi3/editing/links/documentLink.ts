@@ -65,10 +65,8 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
   },
 
   addProseMirrorPlugins() {
-    const plugins = [
-      new Plugin({ appendTransaction: linkAmidWords }),
-      ...(this.parent?.() ?? []).filter(plugin => !plugin.props.handleClick),
-    ]
+    const inherited = (this.parent?.() ?? []).filter(plugin => !plugin.props.handleClick)
+    const plugins = [new Plugin({ appendTransaction: linkAmidWords }), ...inherited.map(readPastedFiles)]
     return [
       ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
       createLinkClickPlugin(this),
@@ -77,16 +75,37 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
   },
 })
 
+/** Keeps Tiptap from linking the names of files in pasted text, and from linking the selection that a name replaces. */
+function readPastedFiles({ spec, props }: Plugin): Plugin {
+  const { appendTransaction } = spec
+  return new Plugin({
+    ...spec,
+    // The paste rules link what is an address.
+    appendTransaction:
+      appendTransaction &&
+      function (this: Plugin, transactions, before, state) {
+        const isPasted = transactions.some(each => each.getMeta('paste'))
+        return isPasted ? null : appendTransaction.call(this, transactions, before, state)
+      },
+    props: {
+      ...props,
+      handlePaste(view, event, slice) {
+        const address = slice.content.textBetween(0, slice.content.size)
+        return fullAddressTarget(address) !== null && props.handlePaste?.call(this, view, event, slice)
+      },
+    },
+  })
+}
+
 /**
- * What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. Pasted text has rules
- * of its own. Typing takes few steps.
+ * What somebody else wrote, or took the link from, is theirs to link. So is what undo brings back. Typing and pasting
+ * take few steps.
  */
 function linkOwnTextOnly({ spec }: Plugin): Plugin {
   return new Plugin({
     ...spec,
     appendTransaction(transactions, before, state) {
-      const isPasted = transactions.some(each => each.getMeta('paste'))
-      if (isPasted || transactions.some(comesFromSharedDocument) || hasManySteps(transactions)) return null
+      if (transactions.some(comesFromSharedDocument) || hasManySteps(transactions)) return null
       const ranges = rangesOnce(before.doc, transactions)
       if (!ranges.some(({ newRange }) => mayEndAddress(state.doc, newRange))) return null
       return spec.appendTransaction?.call(this, transactions, before, state)

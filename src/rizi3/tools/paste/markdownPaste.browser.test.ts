@@ -123,6 +123,12 @@ test('pasted text names files: only full addresses in it are links', () => {
   })
   const links = [...memo.view.dom.querySelectorAll('a')].map(({ textContent }) => textContent)
   expect(links).toEqual(['www.a.com', 'b@a.com', 'https://a.com/b_c'])
+  memo.commands.setContent('<p>old</p>')
+  for (const text of ['README.md', 'https://a.com']) {
+    memo.commands.selectAll()
+    pasteInto(memo, { 'text/plain': text })
+  }
+  expect(outline(memo)).toBe('p(link("README.md"))')
 })
 
 test('a numbered line pasted into code stays in it', () => {
