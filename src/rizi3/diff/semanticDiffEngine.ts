@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Attrs, Node, Schema } from '@tiptap/pm/model'
 import { type Change, ChangeSet } from 'prosemirror-changeset'
-import { stepMapsBetween } from './stepMapsBetween.ts'
+import { stepMapsBetween } from '../editing/content/stepMapsBetween.ts'
 
 export type DiffChangeType = 'insert' | 'delete' | 'modify'
 

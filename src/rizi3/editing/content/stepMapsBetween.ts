@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { StepMap } from '@tiptap/pm/transform'
+import { type Match, unmatchedRuns } from '../../../common/unmatchedRuns.ts'
 
 /**
  * The ranges in which two documents differ, as ProseMirror step maps that lead from the older to the newer one. The last
@@ -13,7 +14,7 @@ export function stepMapsBetween(older: Node, newer: Node): StepMap[] {
 function* differences(older: Node, newer: Node, start: number): Generator<StepMap> {
   let pos = start
   let index = 0
-  for (const { fromA, toA, fromB, toB } of unmatchedRuns(older.children, newer.children)) {
+  for (const { fromA, toA, fromB, toB } of unmatchedNodes(older.children, newer.children)) {
     pos += sizeOf(older.children.slice(index, fromA))
     index = toA
     const [before, after] = [older.children.slice(fromA, toA), newer.children.slice(fromB, toB)]
@@ -21,6 +22,12 @@ function* differences(older: Node, newer: Node, start: number): Generator<StepMa
     pos += sizeOf(before)
   }
 }
+
+const unmatchedNodes = (older: readonly Node[], newer: readonly Node[]) =>
+  unmatchedRuns(older, newer, {
+    isSame: (one, other) => one.eq(other),
+    keyOf: node => node.textContent || JSON.stringify(node),
+  })
 
 /** Goes into the blocks that are similar, and takes those between them as replaced. */
 function* differencesInRun(
@@ -64,90 +71,6 @@ function* differencesInNode(older: Node, newer: Node, pos: number): Generator<St
 }
 
 const sizeOf = (nodes: readonly Node[]) => nodes.reduce((size, node) => size + node.nodeSize, 0)
-
-/** Neighbouring nodes of the older list (A) and those that stand in their place in the newer one (B), by index. */
-interface Run {
-  fromA: number
-  toA: number
-  fromB: number
-  toB: number
-}
-
-/** What is left when equal ends and the nodes that occur once on each side have been matched. */
-function unmatchedRuns(older: readonly Node[], newer: readonly Node[]): Run[] {
-  const whole = withoutEqualEnds(older, newer, { fromA: 0, toA: older.length, fromB: 0, toB: newer.length })
-  const runs: Run[] = []
-  let { fromA, fromB } = whole
-  for (const [a, b] of [...uniqueMatches(older, newer, whole), [whole.toA, whole.toB]]) {
-    runs.push(withoutEqualEnds(older, newer, { fromA, toA: a, fromB, toB: b }))
-    fromA = a + 1
-    fromB = b + 1
-  }
-  return runs.filter(run => run.fromA < run.toA || run.fromB < run.toB)
-}
-
-function withoutEqualEnds(
-  older: readonly Node[],
-  newer: readonly Node[],
-  { fromA, toA, fromB, toB }: Run,
-): Run {
-  while (fromA < toA && fromB < toB && older[fromA].eq(newer[fromB])) {
-    fromA++
-    fromB++
-  }
-  while (fromA < toA && fromB < toB && older[toA - 1].eq(newer[toB - 1])) {
-    toA--
-    toB--
-  }
-  return { fromA, toA, fromB, toB }
-}
-
-type Match = readonly [a: number, b: number]
-
-/** Pairs of equal nodes that occur once on each side, as many as keep their order. */
-function uniqueMatches(older: readonly Node[], newer: readonly Node[], run: Run): Match[] {
-  const placesA = placesOfUnique(older, run.fromA, run.toA)
-  const placesB = placesOfUnique(newer, run.fromB, run.toB)
-  const matches: Match[] = []
-  for (const [content, a] of placesA) {
-    const b = placesB.get(content)
-    if (a !== null && typeof b === 'number' && older[a].eq(newer[b])) matches.push([a, b])
-  }
-  return longestRising(matches)
-}
-
-/** Where each content stands, or null when it stands in several places. */
-function placesOfUnique(nodes: readonly Node[], from: number, to: number): Map<string, number | null> {
-  const places = new Map<string, number | null>()
-  for (let at = from; at < to; at++) {
-    const content = nodes[at].textContent || JSON.stringify(nodes[at])
-    places.set(content, places.has(content) ? null : at)
-  }
-  return places
-}
-
-interface Chain {
-  match: Match
-  before: Chain | undefined
-}
-
-/** The longest increasing subsequence by `b`, of matches that are sorted by `a`. Moved nodes stay out of it. */
-function longestRising(matches: readonly Match[]): Match[] {
-  /** Of all chains of a length, the one that ends lowest. */
-  const chains: Chain[] = []
-  for (const match of matches) {
-    let [low, high] = [0, chains.length]
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if (chains[middle].match[1] < match[1]) low = middle + 1
-      else high = middle
-    }
-    chains[low] = { match, before: chains[low - 1] }
-  }
-  const longest: Match[] = []
-  for (let chain = chains.at(-1); chain; chain = chain.before) longest.push(chain.match)
-  return longest.reverse()
-}
 
 /** How far ahead a similar node is looked for. */
 const NEAR = 20
