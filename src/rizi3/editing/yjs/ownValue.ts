@@ -1,4 +1,5 @@
-import * as Y from 'yjs'
+import type * as Y from 'yjs'
+import { latestItem, replacedItem } from './attributeItems.ts'
 
 /** Follows whether what this client wrote into an attribute of a block still counts. */
 export interface OwnValue {
@@ -16,13 +17,8 @@ export function followOwnValue(
   isBlock: (element: Y.XmlElement) => boolean,
   attribute: string,
 ): OwnValue {
-  const isElement = (type: unknown) => type instanceof Y.XmlElement && isBlock(type)
   let own: { id: Y.ID; origin: Y.ID | null; parent: Y.Item['parent'] } | undefined
-  // Y.XmlElement._map holds the latest item of each attribute. Check when upgrading Yjs.
-  const current = () => {
-    const [block] = yDoc?.getXmlFragment('default').createTreeWalker(isElement) ?? []
-    return block?._map.get(attribute)
-  }
+  const current = () => latestItem(yDoc, isBlock, attribute).item
   return {
     note() {
       const item = current()
@@ -35,18 +31,11 @@ export function followOwnValue(
       let id: Y.ID | null = latest!.id
       while (id && !isSameId(id, own.origin)) {
         if (isSameId(id, own.id)) return false
-        id = originOf(yDoc!, id)
+        id = replacedItem(yDoc!, id)
       }
       return true
     },
   }
-}
-
-/** Yjs joins deleted items that follow each other: inside of one, each clock replaced the one before. */
-function originOf(yDoc: Y.Doc, { client, clock }: Y.ID): Y.ID | null {
-  const item = Y.getItem(yDoc.store, Y.createID(client, clock))
-  if (!(item instanceof Y.Item)) return null
-  return clock > item.id.clock ? Y.createID(client, clock - 1) : item.origin
 }
 
 function isSameId(one: Y.ID, other: Y.ID | null): boolean {

@@ -1,12 +1,15 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import type { OwnValue } from '../../editing/yjs/ownValue.ts'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
+import type { KnownVersions } from '../../editing/yjs/knownVersions.ts'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { mergeBlocks } from './mergeBlocks.ts'
+import { mergeDocuments } from './mergeDocuments.ts'
+import { replaceDifferences } from './replaceDifferences.ts'
 import { readableDocument } from './summaryDocument.ts'
 
 /** How long the writer must pause before the text goes into the memo, in ms. */
@@ -18,8 +21,10 @@ interface CardTextProps {
   editable: boolean
   placeholder: () => string
   label: string
-  /** Tells when the memo has dropped what was written here. */
-  ownValue?: OwnValue
+  /** The versions of the text that this page has had, for a memo that others write in, too. */
+  versions?: KnownVersions<Node>
+  /** Another tab of the card is open. What was written here is still merged with what comes from others. */
+  isHidden?: boolean
   /** Receives what delivers the text without waiting for a pause. */
   deliverNow?: RefObject<() => void>
   onContentChange(content: JSONContent, editor: Editor): void
@@ -31,29 +36,32 @@ const EMPTY: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
  * A text inside the card, with an editor and a history of its own. The memo gets it as a whole after each pause; when
  * somebody else has written meanwhile, both versions are merged.
  */
-export function CardText({ label, ownValue, deliverNow, ...props }: CardTextProps) {
+export function CardText({ label, isHidden, versions, deliverNow, ...props }: CardTextProps) {
   const { content: stored, editable: mayEdit, ...functions } = props
   const { content, isReadable } = useMemo(() => readableDocument(stored), [stored])
   const editable = mayEdit && isReadable
-  const latest = useRef({ ...functions, ownValue })
-  latest.current = { ...functions, ownValue }
-  /** The version that this editor's text began from, and whether it has changed since. */
-  const shared = useRef({ base: content ?? EMPTY, isPending: false })
-  /** What was delivered last, and what it began from. */
-  const delivered = useRef<{ base: JSONContent; own: JSONContent }>(undefined)
+  const latest = useRef({ ...functions, versions, isReadable })
+  latest.current = { ...functions, versions, isReadable }
+  /** The version that the memo has, as far as this editor knows. */
+  const shared = useRef<Node>(undefined)
+  /** Runs while the memo lacks something that was written here. */
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
-  const deliver = useRef((editor: Editor) => {
+  const cancelDelivery = useRef(() => {
     clearTimeout(timer.current)
-    if (!shared.current.isPending) return
-    const json = editor.getJSON()
-    delivered.current = { base: shared.current.base, own: json }
-    shared.current = { base: json, isPending: false }
-    latest.current.onContentChange(json, editor)
-    latest.current.ownValue?.note()
+    timer.current = undefined
+  }).current
+  const deliver = useRef((editor: Editor) => {
+    const { versions, isReadable, onContentChange } = latest.current
+    if (timer.current === undefined || !isReadable) return
+    cancelDelivery()
+    // The block may have been written anew, as when somebody moves it.
+    versions?.note(shared.current!)
+    shared.current = editor.state.doc
+    onContentChange(editor.getJSON(), editor)
+    versions?.note(shared.current)
   }).current
   const deliverSoon = useRef((editor: Editor) => {
-    shared.current.isPending = true
     clearTimeout(timer.current)
     timer.current = setTimeout(() => deliver(editor), PAUSE)
   }).current
@@ -79,32 +87,35 @@ export function CardText({ label, ownValue, deliverNow, ...props }: CardTextProp
 
   useLayoutEffect(() => {
     if (!editor || editor.isDestroyed) return
-    const next = content ?? EMPTY
-    const { base, isPending } = shared.current
-    if (JSON.stringify(next) === JSON.stringify(base)) return
-    const lost = latest.current.ownValue?.isDropped() ? delivered.current : undefined
-    const isMerged = isPending || lost !== undefined
-    showContent(editor, isMerged ? mergeBlocks(lost?.base ?? base, editor.getJSON(), next) : next)
-    shared.current.base = next
-    if (lost) deliverSoon(editor)
-  }, [editor, content, deliverSoon])
+    const next = editor.schema.nodeFromJSON(content ?? EMPTY)
+    if (shared.current?.eq(next)) return
+    const { versions } = latest.current
+    const { doc, tr } = editor.state
+    const merged = mergeDocuments(versions?.common() ?? shared.current ?? doc, doc, next)
+    replaceDifferences(tr, merged)
+    if (tr.docChanged) editor.view.dispatch(tr.setMeta('preventUpdate', true).setMeta('addToHistory', false))
+    // The shown document shares its unchanged nodes with the versions before.
+    shared.current = merged.eq(next) ? editor.state.doc : next
+    versions?.note(shared.current)
+    if (merged.eq(next)) cancelDelivery()
+    else if (timer.current === undefined) deliverSoon(editor)
+  }, [editor, content, cancelDelivery, deliverSoon])
 
   // What was written in the last moment goes into the memo before the editor does.
   useLayoutEffect(() => {
     if (!editor) return
     const leave = () => deliver(editor)
     if (deliverNow) deliverNow.current = leave
-    // Later the connection would have no time left to send it.
-    window.addEventListener('beforeunload', leave)
+    const stopSaving = beforeLeaving.subscribe(leave)
     document.addEventListener('visibilitychange', leave)
     return () => {
-      window.removeEventListener('beforeunload', leave)
+      stopSaving()
       document.removeEventListener('visibilitychange', leave)
       leave()
     }
   }, [editor, deliver, deliverNow])
 
-  return <EditorContent editor={editor} className="meeting-card-text" />
+  return <EditorContent editor={editor} className="meeting-card-text" hidden={isHidden} />
 }
 
 /** Browsers take these keys for the memo around the card, and the next words would land at its end. */
@@ -118,16 +129,4 @@ function stayInside({ state, dispatch }: EditorView, event: KeyboardEvent): bool
   const { doc, tr } = state
   dispatch(tr.setSelection(edge === 'start' ? Selection.atStart(doc) : Selection.atEnd(doc)).scrollIntoView())
   return true
-}
-
-/** Replaces only what differs, so that the caret stays on its word. */
-function showContent(editor: Editor, content: JSONContent) {
-  const { state, schema } = editor
-  const next = schema.nodeFromJSON(content)
-  const start = state.doc.content.findDiffStart(next.content)
-  if (start === null) return
-  const end = state.doc.content.findDiffEnd(next.content)!
-  const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  const transaction = state.tr.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
-  editor.view.dispatch(transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false))
 }

@@ -1,8 +1,9 @@
+import type { Node } from '@tiptap/pm/model'
 import { CloudOff, Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
 import { useNodeCardMenuHost } from '../../blocks/cards/cardMenuHooks.ts'
-import { followOwnValue } from '../../editing/yjs/ownValue.ts'
+import { followVersions, type KnownVersions } from '../../editing/yjs/knownVersions.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -112,13 +113,18 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const tabs = tabsOf(phase, isWritten || isAwaited, canPlay)
   const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
   const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
+  /** Texts stay behind other tabs: what was written there may still have to be merged with what comes from others. */
+  const opened = useRef(new Set<Tab>()).current.add(tab)
   const body = useRef<HTMLDivElement>(null)
-  const ownNotes = useMemo(
+  const [notesVersions, summaryVersions] = useMemo(
     () =>
-      followOwnValue(
-        getEditorSharedDoc(editor),
-        card => card.getAttribute('cardId') === cardId,
-        'notesContent',
+      // The service writes the summary's Markdown alone.
+      ['notesContent', 'summaryContent'].map(attribute =>
+        followVersions<Node>(
+          getEditorSharedDoc(editor),
+          card => card.getAttribute('cardId') === cardId,
+          attribute,
+        ),
       ),
     [editor, cardId],
   )
@@ -130,7 +136,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const { personMap } = usePersonDirectory(false)
 
   const copy = () => {
-    const html = body.current!.querySelector('.ProseMirror')?.innerHTML
+    const html = body.current!.querySelector('.meeting-card-text:not([hidden]) .ProseMirror')?.innerHTML
     const content = tab === 'transcript' ? { text: transcriptAsText(sentences, personMap) } : { html }
     if (copyRichText(document, content)) showHostToast(translate('common.copied.label'), ToastType.SUCCESS)
   }
@@ -223,11 +229,17 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
             )}
           </div>
         )}
-        {tab === 'summary' && (
+        {tabs.includes('summary') && opened.has('summary') && (
           <Summary
             attributes={attributes}
+            isHidden={tab !== 'summary'}
             isEditable={isEditable}
-            onChange={change => control?.block.write(change)}
+            versions={summaryVersions}
+            onChange={change => {
+              const now = control?.block.attributes()
+              // A summary that has been cleared meanwhile stays away.
+              if (now?.summaryContent || now?.summaryContentJSON) control!.block.write(change)
+            }}
             isAwaited={isAwaited}
           >
             {canRecord && !summary?.error && (
@@ -246,10 +258,11 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
           />
         )}
         {tabs.includes('play') && <MeetingPlayer cardId={cardId} files={sound} isHidden={tab !== 'play'} />}
-        {tab === 'notes' && (
+        {opened.has('notes') && (
           <CardText
             content={attributes.notesContent}
-            ownValue={ownNotes}
+            isHidden={tab !== 'notes'}
+            versions={notesVersions}
             editable={isEditable}
             label={translate('memo.meeting.tab.notes')}
             placeholder={() => translate('memo.meeting.notes.placeholder')}
@@ -360,14 +373,16 @@ function Transcript({
 
 interface SummaryProps {
   attributes: MeetingCardAttributes
+  isHidden: boolean
   isEditable: boolean
+  versions: KnownVersions<Node>
   onChange(attributes: Partial<MeetingCardAttributes>): void
   isAwaited: boolean
   /** Offered when there is none, and none is to be expected. */
   children: React.ReactNode
 }
 
-function Summary({ attributes, isEditable, onChange, isAwaited, children }: SummaryProps) {
+function Summary({ attributes, isHidden, isAwaited, children, ...props }: SummaryProps) {
   const translate = useTranslate()
   const { summaryContent, summaryContentJSON } = attributes
   const content = useMemo(
@@ -379,14 +394,17 @@ function Summary({ attributes, isEditable, onChange, isAwaited, children }: Summ
     return (
       <CardText
         content={content}
-        editable={isEditable}
+        isHidden={isHidden}
+        versions={props.versions}
+        editable={props.isEditable}
         label={translate('memo.meeting.tab.summary')}
         placeholder={() => translate('memo.meeting.summary.placeholder')}
         onContentChange={summaryContentJSON =>
-          onChange({ summaryContentJSON, summaryContent: toMarkdown(summaryContentJSON) })
+          props.onChange({ summaryContentJSON, summaryContent: toMarkdown(summaryContentJSON) })
         }
       />
     )
+  if (isHidden) return null
   if (isAwaited)
     return (
       <div className="meeting-quiet">

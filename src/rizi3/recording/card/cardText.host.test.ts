@@ -1,0 +1,96 @@
+import type { Frame, Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { browserForTests } from '../../../../devhost/testing/browser.ts'
+import { openMemoWindow, steerServer } from '../../../../devhost/testing/memoWindow.ts'
+import type { MeetingCardAttributes } from '../block/attributes.ts'
+
+const browser = browserForTests()
+
+/** Two people who have one meeting card open. */
+async function openCard(attributes: object) {
+  const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  const card = { type: 'aiMeetingNote', attrs: { cardId: 'card', ...attributes } }
+  await steerServer(page, memo, 'seed', { content: [card] })
+  return {
+    page,
+    people: frames,
+    link: (linkDown: boolean) => steerServer(page, memo, 'conditions', { linkDown }),
+  }
+}
+
+const textOf = (person: Frame) => person.locator('.meeting-card-text:not([hidden]) .ProseMirror')
+
+/** What the card's text shows, line by line. */
+const linesOf = async (person: Frame) =>
+  (await textOf(person).locator('p, h2').allTextContents()).filter(Boolean)
+
+/** Waits until the person's memo has the text. */
+async function untilKept(person: Frame, attribute: keyof MeetingCardAttributes, text: string) {
+  const kept = () =>
+    person.evaluate(name => window.editor!.state.doc.lastChild!.attrs[name] as string, attribute)
+  await expect.poll(kept).toContain(text)
+}
+
+const press = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+test('two people who write the first notes apart keep all of them, and their carets and undo steps', async () => {
+  const { page, people, link } = await openCard({})
+  const [anna, mei] = people
+  for (const person of people) await textOf(person).waitFor()
+  await link(true)
+  for (const [person, name] of [
+    [anna, 'Anna'],
+    [mei, 'Mei'],
+  ] as const) {
+    await textOf(person).click()
+    await page.keyboard.type(`${name} one`)
+    await untilKept(person, 'notesContentText', `${name} one`)
+    await press(page, 'Enter')
+    await page.keyboard.type(`${name} two`)
+    await untilKept(person, 'notesContentText', `${name} two`)
+  }
+  await link(false)
+  const expected = ['Anna one', 'Anna two', 'Mei one', 'Mei two']
+  for (const person of people) await expect.poll(async () => (await linesOf(person)).sort()).toEqual(expected)
+
+  await page.keyboard.type(' and three')
+  await untilKept(anna, 'notesContentText', 'Mei two and three')
+  await expect
+    .poll(async () => {
+      await press(page, 'Control+z')
+      return linesOf(mei)
+    })
+    .toEqual(expect.not.arrayContaining([expect.stringContaining('Mei')]))
+  for (const person of people) await expect.poll(() => linesOf(person)).toEqual(['Anna one', 'Anna two'])
+  await page.close()
+})
+
+test('two people correct a summary that the service has written, one goes to another tab meanwhile', async () => {
+  const summaryContent = '## Plan\n\nThe lift opens at six.\n\n- Mei brings lamps\n- Anna asks the house'
+  const { page, people, link } = await openCard({ recordStartTime: 1, recordEndTime: 2, summaryContent })
+  const [anna, mei] = people
+  for (const person of people) await textOf(person).waitFor()
+  await link(true)
+  await textOf(anna).getByText('The lift opens').click()
+  await press(page, 'End')
+  await page.keyboard.type(' Sharp.')
+  await untilKept(anna, 'summaryContent', 'Sharp')
+  await anna.getByRole('tab', { name: 'Notes' }).click()
+  await textOf(mei).getByText('Mei brings').click()
+  await press(page, 'End')
+  await page.keyboard.type(' and a ladder')
+  await untilKept(mei, 'summaryContent', 'ladder')
+  await link(false)
+  const expected = [
+    'Plan',
+    'The lift opens at six. Sharp.',
+    'Mei brings lamps and a ladder',
+    'Anna asks the house',
+  ]
+  await expect.poll(() => linesOf(mei)).toEqual(expected)
+  await anna.getByRole('tab', { name: 'Summary' }).click()
+  await expect.poll(() => linesOf(anna)).toEqual(expected)
+  await page.close()
+})
