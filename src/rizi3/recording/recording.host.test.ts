@@ -56,9 +56,9 @@ async function writeMemo(): Promise<string> {
   return memo
 }
 
-async function openMemo(memo: string): Promise<Meeting> {
+async function openMemo(memo: string, person = 'anna'): Promise<Meeting> {
   const page = await context.newPage()
-  await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/web/anna`)
+  await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/web/${person}`)
   const frame = page.locator('iframe').contentFrame()
   const [card, other] = [0, 1].map(index => frame.locator('.meeting-card').nth(index))
   await other.waitFor()
@@ -106,6 +106,18 @@ async function expectUploadedOnce(memo: string, { card, other }: Meeting, files 
   await expect.poll(() => other.getAttribute('data-phase')).toBe('recording')
   expect(await uploads(memo)).toHaveLength(files)
 }
+
+test('when the recorder leaves the page, the others see at once that nobody records', async () => {
+  const memo = await writeMemo()
+  const colleague = await openMemo(memo, 'mei')
+  const meeting = await openMemo(memo)
+  await record(meeting)
+  const phase = () => colleague.card.getAttribute('data-phase')
+  await expect.poll(phase).toBe('recording')
+  await meeting.page.close()
+  // Without a word from the recorder it takes more than a minute.
+  await expect.poll(phase, { timeout: 20_000 }).toBe('broken')
+})
 
 describe('a meeting is never lost', () => {
   test('when the browser is killed', async () => {

@@ -48,7 +48,7 @@ const opening: MemoOpening = {
   },
 
   resetFn() {
-    beforeLeaving.emit()
+    beforeLeaving.emit('memo closes')
     // The last draft goes to the host while the store still knows the memo.
     const { yDoc, docLocalId, provider } = useEditorStore.getState()
     if (docLocalId && !provider) documentAttachManager.leave(docLocalId)

@@ -105,5 +105,5 @@ export function startSaveReports() {
     if (document.hidden) documentAttachManager.flush()
   })
   // Captured, because the connection ends with the same event.
-  window.addEventListener('pagehide', () => beforeLeaving.emit(), { capture: true })
+  window.addEventListener('pagehide', () => beforeLeaving.emit('page ends'), { capture: true })
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { asRecorder, openTestBrowser, TestRecorder, TestSocket, testCard } from '../../testing/testMeeting.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
@@ -69,6 +70,16 @@ function finalState() {
   const finish = vi.mocked(callOpfsWorker).mock.calls.find(([op]) => op === 'finish')
   return (finish?.[1] as { meta: { state: string } } | undefined)?.meta.state
 }
+
+test('whoever leaves the page tells the others, and leaves the last words, before the connection ends', async () => {
+  const { card, block, texts } = open()
+  await card.handleStart()
+  recorder.hear(10)
+  TestSocket.current.say({ ...sentence('half a'), code: 101 })
+  beforeLeaving.emit('page ends')
+  expect(block.attributes()).toMatchObject({ recordingStatus: 'STOPPED', recordEndTime: null })
+  expect(texts()).toEqual(['half a'])
+})
 
 test('a meeting is written down as it is said, with its last words, and leaves only its sound to upload', async () => {
   const { card, block, texts } = open()

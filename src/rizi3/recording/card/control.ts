@@ -1,5 +1,5 @@
-import { listenToPage } from '../../../common/listenToPage.ts'
 import { randomId } from '../../../common/randomId.ts'
+import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
 import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -110,7 +110,10 @@ export class MeetingCardControl {
         const hasChanged = before?.orgId && now && now.orgId !== before.orgId
         if (hasChanged && !this.canPreserveRecording()) void this.handleStop('permission_revoked')
       }),
-      listenToPage('pagehide', () => this.isDelegated || void this.end('pagehide'), true),
+      // Afterwards nobody else would hear that the recording has ended.
+      beforeLeaving.subscribe(what => {
+        if (!this.isDelegated) void this.end(what === 'page ends' ? 'pagehide' : 'card_closed')
+      }),
     ]
     if (cardId) openCards.set(cardId, this)
     if (cardId && this.isDelegated)
