@@ -53,6 +53,71 @@ test('what others write after a conversion outlives its undo and redo', async ()
   expect(cells()).toEqual([null, 20, 30])
 })
 
+/** Ada works without a connection while the others go on, and comes back. */
+async function offline(work: () => Promise<unknown>) {
+  const tab = world.tabs.find(each => each.session === ada)!
+  world.drop(tab)
+  await work()
+  for (let quiet = 0; quiet < 4; quiet++) {
+    await world.settle()
+    for (const message of world.deliverable()) {
+      quiet = 0
+      if (message.tab === tab) world.take(message).lose!()
+      else world.take(message).deliver()
+    }
+  }
+  world.join(tab)
+  await world.calmDown()
+}
+
+const convert = (fieldId: string, uidt: string) =>
+  ada.actions.convertFieldType(ada.store.getField(fieldId)!, uidt)
+
+test.each<[string, (fieldId: string, rowId: string) => Promise<unknown>, unknown[]]>([
+  ['converts their column', fieldId => convert(fieldId, 'NUMBER'), [2, 3]],
+  [
+    'converts their column and undoes it',
+    async fieldId => {
+      await convert(fieldId, 'DATE')
+      await ada.history.undo()
+    },
+    ['2', '3'],
+  ],
+  [
+    'deletes their row and undoes it',
+    async (_fieldId, rowId) => {
+      await ada.actions.deleteRow(rowId)
+      await ada.history.undo()
+    },
+    ['2', '3'],
+  ],
+  [
+    'deletes their column and undoes it',
+    async fieldId => {
+      await ada.actions.deleteField(ada.store.getField(fieldId)!, 1)
+      await ada.history.undo()
+    },
+    ['2', '3'],
+  ],
+  [
+    'converts their column and writes in the same cell',
+    async (fieldId, rowId) => {
+      await convert(fieldId, 'NUMBER')
+      await ada.actions.updateCell({ rowId, fieldId, value: 5 })
+    },
+    [5, 3],
+  ],
+])('cells that others write stay when somebody offline %s', async (_what, act, expected) => {
+  const { fieldId, rowIds, cells } = await column('1')
+  await offline(async () => {
+    await act(fieldId, rowIds[0])
+    await ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' })
+    await ben.actions.addRow({ [fieldId]: '3' })
+  })
+  expect(cells()).toEqual(expected)
+  expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(expected)
+})
+
 test('settings that a column never had before can be undone and done again', async () => {
   const { fieldId } = await done(ada.actions.addField({ name: 'Owner', uidt: 'USER' }))
   const settings = () => {

@@ -17,8 +17,6 @@ export interface FlusherOptions {
   dispatchLedger: DispatchLedger
   now?(): number
   newOpId?(): string
-  /** Called before a request is sent another time. When it fails, the request waits again. */
-  beforeRepeat?(request: GridRequest): Promise<void>
   /** True when the session settled the journal itself. */
   beforeUnitSettled?(outcome: UnitOutcome): Promise<boolean> | boolean
   onUnitSettled?(outcome: UnitOutcome): Promise<void> | void
@@ -233,7 +231,6 @@ export function createFlusher(options: FlusherOptions) {
       }
     }
     try {
-      if (isRepeated) await options.beforeRepeat?.(unit.request)
       const answer = await ledger.send(record, frozen => transmit(frozen.unit.request))
       return outcomeOf(unit, answer, isRepeated)
     } catch (error) {

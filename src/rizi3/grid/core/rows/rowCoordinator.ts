@@ -5,7 +5,7 @@ import { currentId, renameTableIn } from '../journal/renames.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
-import type { GridRequest, RequestOf } from '../model/request.ts'
+import type { GridRequest, RequestOf, RowChange } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { emptyMeta, makeRoom } from '../storage/makeRoom.ts'
@@ -13,6 +13,7 @@ import type { GridPersistence, TableChange, TableContents } from '../storage/per
 import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
 import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
+import { cellsToRepeat, type MigrateValue } from './cellsToRepeat.ts'
 import { createOptionsMerge, type OptionsToWrite } from './mergeOptions.ts'
 import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
@@ -27,6 +28,7 @@ interface RowCoordinatorOptions {
   serverTableId?(): string | undefined
   /** False once the session is over. */
   isActive?(): boolean
+  migrateValue?: MigrateValue
   /** Told of the table after every step, before whoever asked for it. */
   onUpdate?(update: TableUpdate): void
   now?(): number
@@ -60,6 +62,8 @@ export interface TableUpdate {
   /** Events showed that the server has writes of ours: those behind them may be sent now. */
   hasSettled: boolean
   optionsToWrite: readonly OptionsToWrite[]
+  /** Cells of others that a request of ours is about to replace. */
+  cellsToWrite: readonly RowChange[]
   /**
    * How often other tabs settled writes whose effect these rows lack until the server's log is read. Only where a full device
    * leaves every tab with rows of its own.
@@ -119,6 +123,7 @@ export type RowCoordinator = ReturnType<typeof createRowCoordinator>
 export function createRowCoordinator(options: RowCoordinatorOptions) {
   const { persistence, tableId, identity, serverTableId = () => undefined } = options
   const { now = Date.now, newOpId = generateObjectId } = options
+  const { migrateValue = (_before, _after, value) => value } = options
   let lastStep: Promise<unknown> = Promise.resolve()
   /** When the last snapshot came, as long as live events may still be older: a row that they make may be gone again. */
   let laggingSince: number | undefined
@@ -193,6 +198,11 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             hasCellUpdates,
             hasSettled,
             optionsToWrite: toWrite,
+            cellsToWrite: cellsToRepeat(
+              contents,
+              { rows: change.rows, ops, fields: meta.fields },
+              migrateValue,
+            ),
             opsBefore: contents.ops,
           }
           return rememberGone(

@@ -11,11 +11,10 @@ import { createOpJournal, type StoredCommand } from '../journal/opJournal.ts'
 import type { GridField, GridOption } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
-import type { GridRequest, RequestOf } from '../model/request.ts'
+import type { RequestOf, RowChange } from '../model/request.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { createInbox } from '../realtime/inbox.ts'
 import type { ReconcileResult } from '../reconcile/reconcile.ts'
-import { sendsOptions } from '../rows/mergeOptions.ts'
 import { createRowCoordinator, type TableUpdate } from '../rows/rowCoordinator.ts'
 import { createGridStore } from '../store/gridStore.ts'
 import type { ViewDraftsOptions } from '../views/draftContext.ts'
@@ -90,6 +89,7 @@ export function createGridSession(options: GridSessionOptions) {
     identity: options.consistencyScope,
     serverTableId: wireTableId ?? (() => tableId),
     isActive,
+    migrateValue: options.migrateValue,
     onUpdate: apply,
     now,
     newOpId,
@@ -105,7 +105,6 @@ export function createGridSession(options: GridSessionOptions) {
     dispatchLedger,
     now,
     newOpId,
-    beforeRepeat: readBeforeRepeat,
     beforeUnitSettled: outcome => settling.beforeUnitSettled(outcome),
     onUnitSettled: outcome => settling.onUnitSettled(outcome),
     isViewDeleted: viewId => views.isDeleted(viewId),
@@ -243,6 +242,7 @@ export function createGridSession(options: GridSessionOptions) {
     if (options.recoverySource && unseen.length) requestFlush()
     if (refused.length) lost.tellRefused(refused).catch(reportBehind)
     for (const { fieldId, options: list } of update.optionsToWrite) writeOptions(fieldId, list)
+    if (update.cellsToWrite.length) repeatCells(update.cellsToWrite).catch(reportBehind)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     queueReports.follow(update.ops)
     drafts.follow(update.ops)
@@ -252,20 +252,18 @@ export function createGridSession(options: GridSessionOptions) {
     if (isBehind && !catchingUp.isRunning()) void catchingUp.catchUp()
   }
 
-  /** A list of options that couldn't be sent may lack what others have added since. */
-  async function readBeforeRepeat(request: GridRequest): Promise<void> {
-    if (!sendsOptions(request)) return
-    const { fields } = (await coordinator.read()).meta
-    const schema = await options.syncApi.schema(tableId)
-    if (!schema) throw new Error('Grid columns unavailable')
-    await coordinator.patchMeta({ fields: schema.fields }, coordinator.capture({ fields }))
-  }
-
   /** Somebody else's options came while ours were on their way without them. */
   function writeOptions(fieldId: string, list: readonly GridOption[]) {
     const field = store.getField(fieldId)
     const colConfig = { ...field?.colConfig, options: list }
     if (field) actions.updateField(field, { colConfig }, { noHistory: true }).catch(reportBehind)
+  }
+
+  /** Somebody else wrote cells that a request of ours, made before, replaces. */
+  async function repeatCells(changes: readonly RowChange[]) {
+    await actions.unrecorded.batch('', async together => {
+      for (const { rowId, values } of changes) await together.updateCells(rowId, values)
+    })
   }
 
   /** Shows a write that was made in another tab or on an earlier visit. */
@@ -314,13 +312,15 @@ export function createGridSession(options: GridSessionOptions) {
   }
 
   async function flush(): Promise<FlushResult> {
+    isCutOff ||= !isOnline()
     if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
     if (!recovery.owns()) {
       isRevived = false
       return NOTHING_FLUSHED
     }
     if (!isRevived) await revive()
-    if (!isTraceable || !(await promotion.ensure())) {
+    // After a lost connection the table is read first: what waits may have to be merged with what others did.
+    if (!isTraceable || isCutOff || !(await promotion.ensure())) {
       void catchingUp.catchUp()
       return NOTHING_FLUSHED
     }
@@ -429,6 +429,7 @@ export function createGridSession(options: GridSessionOptions) {
 
     /** Sends everything that waits, also for its next attempt. False while the server lacks something. */
     async sendEverything(): Promise<boolean> {
+      if (isCutOff) await catchingUp.catchUp()
       await Promise.all([journal.endDelays(), drafts.retry()])
       await flush()
       // The native app sends what it has taken over, and what the host holds is no business of this page.
