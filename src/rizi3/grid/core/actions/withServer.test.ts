@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fieldOptions } from '../model/fieldTypes.ts'
 import { createViewStore } from '../store/viewStore.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
 import { wrapFieldActions } from './viewFieldActions.ts'
@@ -116,6 +117,45 @@ test.each<[string, (fieldId: string, rowId: string) => Promise<unknown>, unknown
   })
   expect(cells()).toEqual(expected)
   expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(expected)
+})
+
+const option = (name: string) => ({ optionId: `id of ${name}`, name, color: 'gray' })
+async function selectColumn(...names: string[]) {
+  const colConfig = { options: names.map(option) }
+  const { fieldId } = await done(ada.actions.addField({ name: 'State', uidt: 'SINGLE_SELECT', colConfig }))
+  const optionsOf = (session: typeof ada) => fieldOptions(session.store.getField(fieldId)!)
+  const write = (session: typeof ada, options: ReturnType<typeof optionsOf>) =>
+    session.actions.updateField(session.store.getField(fieldId)!, { colConfig: { options } })
+  return {
+    fieldId,
+    names: () => optionsOf(ben).map(each => each.name),
+    add: (session: typeof ada, name: string) => write(session, [...optionsOf(session), option(name)]),
+    remove: (session: typeof ada, name: string) =>
+      write(
+        session,
+        optionsOf(session).filter(each => each.name !== name),
+      ),
+    rename: (session: typeof ada, from: string, name: string) =>
+      write(
+        session,
+        optionsOf(session).map(each => (each.name === from ? { ...each, name } : each)),
+      ),
+  }
+}
+
+test('a select column that becomes text and is undone at once keeps its options', async () => {
+  const { fieldId, names } = await selectColumn('To do', 'Done')
+  await done(ada.actions.addRow({ [fieldId]: 'id of Done' }))
+  await convert(fieldId, 'SINGLE_LINE_TEXT')
+  await done(ada.history.undo())
+  expect(names()).toEqual(['To do', 'Done'])
+  expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('id of Done')
+})
+
+test('two people who rename different options at the same moment both get their names', async () => {
+  const { names, rename } = await selectColumn('To do', 'Done')
+  await done(Promise.all([rename(ada, 'To do', 'Later'), rename(ben, 'Done', 'Finished')]))
+  expect(names()).toEqual(['Later', 'Finished'])
 })
 
 test('settings that a column never had before can be undone and done again', async () => {

@@ -1,8 +1,9 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { isFrozenElsewhere, ledgerKey } from '../flush/dispatchLedger.ts'
 import type { GridField, GridOption } from '../model/field.ts'
 import { fieldOptions } from '../model/fieldTypes.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
-import type { GridRequest, RequestOf } from '../model/request.ts'
+import type { RequestOf } from '../model/request.ts'
 import type { TableContents } from '../storage/persistence.ts'
 
 type OptionsRequest = RequestOf<'field/update' | 'field/convert'>
@@ -15,42 +16,57 @@ export interface OptionsToWrite {
   options: Options
 }
 
-/** So long after our own write somebody else's list may lack our options because it had left without them. */
+/** So long after our own write somebody else's list may lack our changes because it had left without them. */
 const OVERLAP_MS = 60_000
 
+/** An option that we have just added or changed. */
+interface OwnOption {
+  /** What it was before; nothing for a new one. */
+  was?: GridOption
+  /** When a list with it last waited in the queue. */
+  at: number
+}
+
 /**
- * A list of options is written as a whole, so two people's new ones would replace each other. What the server's list gained
- * or lost happens to our unsent lists, too, and options that we have just added come back when others write a list that was
- * made without them.
+ * A list of options is written as a whole, so the changes of two people would replace each other. What the server's list
+ * gained or lost happens to our unsent lists, too, and what we have just added or changed comes back when others write a list
+ * that was made without it.
  */
 export function createOptionsMerge(now: () => number) {
-  /** When a list that added an option last waited in the queue, by the ids of column and option. */
-  const added = new Map<string, Map<string, number>>()
+  /** By the ids of column and option. */
+  const own = new Map<string, Map<string, OwnOption>>()
 
-  function noteAdded(writes: readonly OptionsWrite[], fieldsBefore: readonly GridField[]) {
+  function noteOwn(writes: readonly OptionsWrite[], fieldsBefore: readonly GridField[]) {
     for (const write of writes) {
       const { fieldId } = write.request.body
-      const known = added.get(fieldId)
-      const before = fieldsBefore.find(field => field.fieldId === fieldId)
-      const isNew = ({ optionId }: GridOption) =>
-        known?.has(optionId) || !before || !findOption(fieldOptions(before), optionId)
-      added.set(
-        fieldId,
-        new Map(
-          optionsOf(write)
-            .filter(isNew)
-            .map(({ optionId }) => [optionId, now()]),
-        ),
-      )
+      const known = own.get(fieldId)
+      const field = fieldsBefore.find(each => each.fieldId === fieldId)
+      const before = field ? fieldOptions(field) : []
+      const changed = optionsOf(write).flatMap((option): [string, OwnOption][] => {
+        const was = findOption(before, option.optionId)
+        const { optionId } = option
+        if (!isEqualJson(was, option)) return [[optionId, { was, at: now() }]]
+        return known?.has(optionId) ? [[optionId, { ...known.get(optionId), at: now() }]] : []
+      })
+      own.set(fieldId, new Map(changed))
     }
   }
 
-  /** Our options that the server's list lost to one that was made without them. To remove them changes nothing else. */
+  /** Our options that the server's list lost to one that was made without them. To take back only them is meant so. */
   function overwritten(fieldId: string, before: Options, current: Options): Options {
-    const lost = before.filter(({ optionId }) => !findOption(current, optionId))
-    const left = before.filter(option => !lost.includes(option))
-    if (!lost.length || isSame(left, current)) return []
-    return lost.filter(({ optionId }) => (added.get(fieldId)?.get(optionId) ?? 0) > now() - OVERLAP_MS)
+    const recent = (id: string) => {
+      const option = own.get(fieldId)?.get(id)
+      return option && option.at > now() - OVERLAP_MS ? option : undefined
+    }
+    const isLost = (option: GridOption) => {
+      const theirs = findOption(current, option.optionId)
+      return !theirs || (!isEqualJson(theirs, option) && isEqualJson(theirs, recent(option.optionId)?.was))
+    }
+    const lost = before.filter(isLost)
+    const left = before.flatMap(option =>
+      lost.includes(option) ? (findOption(current, option.optionId) ?? []) : option,
+    )
+    return isEqualJson(left, current) ? [] : lost.filter(({ optionId }) => recent(optionId))
   }
 
   return (
@@ -61,17 +77,18 @@ export function createOptionsMerge(now: () => number) {
     const toWrite: OptionsToWrite[] = []
     const fieldsBefore = meta?.fields ?? []
     const writesBefore = opsBefore.filter(writesOptions)
-    noteAdded(writesBefore, fieldsBefore)
-    if (!added.size || fieldsBefore === fieldsNow) return { ops, toWrite }
+    noteOwn(writesBefore, fieldsBefore)
+    if (!own.size || fieldsBefore === fieldsNow) return { ops, toWrite }
     let merged = ops
     for (const field of fieldsBefore) {
       const { fieldId } = field
       const fieldNow = fieldsNow.find(each => each.fieldId === fieldId)
       const [before, current] = [field, fieldNow].map(each => (each ? fieldOptions(each) : []))
-      if (!fieldNow || !added.has(fieldId) || isSame(before, current)) continue
+      // A column that became another type lost its whole list: nobody has removed an option.
+      if (!fieldNow?.colConfig?.options || !own.has(fieldId) || isEqualJson(before, current)) continue
       const isOfField = ({ request }: OptionsWrite) => request.body.fieldId === fieldId
       const lost = overwritten(fieldId, before, current)
-      const whole = [...current, ...lost]
+      const whole = withOptionsOf(current, lost)
       const last = merged.filter(writesOptions).findLast(isOfField)
       if (!last) {
         if (lost.length) toWrite.push({ fieldId, options: whole })
@@ -80,7 +97,7 @@ export function createOptionsMerge(now: () => number) {
       const ours = optionsOf(last)
       const earlier = writesBefore.filter(write => write.opId !== last.opId && isOfField(write))
       const options = withChanges(ours, before, whole, earlier.map(optionsOf))
-      if (isSame(options, ours)) continue
+      if (isEqualJson(options, ours)) continue
       const mayHaveLeft =
         last.attempts > 0 ||
         commands.has(ledgerKey('data', last.opId)) ||
@@ -92,21 +109,22 @@ export function createOptionsMerge(now: () => number) {
   }
 }
 
-/** Whether a request replaces a column's whole list of options. */
-export function sendsOptions(request: GridRequest): request is OptionsRequest {
-  const { kind, body } = request
-  return (kind === 'field/update' || kind === 'field/convert') && Array.isArray(body.colConfig?.options)
-}
-
+/** Whether a write that waits replaces a column's whole list of options. */
 function writesOptions(entry: JournalEntry): entry is OptionsWrite {
-  return entry.status !== 'blocked' && sendsOptions(entry.request)
+  const { kind, body } = entry.request
+  const isOfColumn = kind === 'field/update' || kind === 'field/convert'
+  return entry.status !== 'blocked' && isOfColumn && Array.isArray(body.colConfig?.options)
 }
 
 const optionsOf = ({ request }: OptionsWrite) => request.body.colConfig!.options as Options
 
 const findOption = (list: Options, id: string) => list.find(option => option.optionId === id)
 
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+/** The list with these options in their places, or at its end. */
+function withOptionsOf(list: Options, options: Options): Options {
+  const isNew = ({ optionId }: GridOption) => !findOption(list, optionId)
+  return [...list.map(each => findOption(options, each.optionId) ?? each), ...options.filter(isNew)]
+}
 
 /**
  * Our options after the same changes that led from one list to another. What our own earlier lists lack may have gone with
@@ -115,7 +133,7 @@ const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(
 function withChanges(ours: Options, before: Options, now: Options, earlier: readonly Options[]): Options {
   const kept = ours.flatMap(option => {
     const [old, theirs] = [findOption(before, option.optionId), findOption(now, option.optionId)]
-    if (!old || !isSame(option, old)) return option
+    if (!old || !isEqualJson(option, old)) return option
     const isOverwritten = earlier.some(list => !findOption(list, option.optionId))
     return theirs ?? (isOverwritten ? option : [])
   })
