@@ -1,17 +1,21 @@
-import { isEqualJson } from '../../../../common/isEqualJson.ts'
-import type { GridField } from '../model/field.ts'
+import type { FieldConfig, GridField } from '../model/field.ts'
+import { fieldOptions, isReadonlyField } from '../model/fieldTypes.ts'
+import type { FieldChanges } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { FieldActions } from './fieldActions.ts'
 import type { ColumnImage, HistoryStep, ReplayDirection, ReplayResult } from './historyStep.ts'
+import { isSameValue, replayedValue } from './replayedValue.ts'
 import type { RowActions } from './rowActions.ts'
+
+type SettingsStep = Extract<HistoryStep, { kind: 'field-meta' }>
 
 const APPLIED: ReplayResult = { applied: 1, skipped: 0 }
 const SKIPPED: ReplayResult = { applied: 0, skipped: 1 }
 
 /**
  * Takes a step back or does it again, as new writes. Only what still is as the step left it is changed: what somebody else
- * did since stays.
+ * did since stays. So a row, column or option that others have filled or use by now isn't removed.
  */
 export async function replayStep(
   step: HistoryStep,
@@ -26,25 +30,37 @@ export async function replayStep(
       return replayCells(step.rowId, step[direction], step[expectedSide])
     case 'row': {
       const target = step[direction]
-      if ((rows.recordOf(step.rowId) === undefined) !== (step[expectedSide] === null)) return SKIPPED
+      const left = step[expectedSide]
+      const record = rows.recordOf(step.rowId)
+      if ((record === undefined) !== (left === null)) return SKIPPED
+      const { fields: columns } = store.snapshot()
+      if (left && columns.some(field => isWritten(field, record?.[field.fieldId], left.data[field.fieldId])))
+        return SKIPPED
       if (target) await rows.restoreRow(target)
       else await rows.removeRow(step.rowId)
       return APPLIED
     }
     case 'field': {
-      const isPresent = store.getField(step.fieldId) !== undefined
-      if (isPresent !== (step[expectedSide] === 'present')) return SKIPPED
+      const field = store.getField(step.fieldId)
+      if ((field !== undefined) !== (step[expectedSide] === 'present')) return SKIPPED
+      const { allRecords } = store.snapshot()
+      if (field && allRecords.some(row => isWritten(field, row[field.fieldId], step.values?.[row.rowId])))
+        return SKIPPED
       if (step[direction] === 'present') await fields.restoreField(step.field, step.index, step.values)
       else await fields.writeDeletion(step.field)
       return APPLIED
     }
     case 'field-meta': {
       const field = store.getField(step.fieldId)
-      const isAsLeft = Object.entries(step[expectedSide]).every(([key, value]) =>
-        isSame(field?.[key as 'name'], value),
-      )
-      if (!field || !isAsLeft) return SKIPPED
-      await fields.writeUpdate(field, step[direction])
+      if (!field) return SKIPPED
+      const target = direction === 'before' ? withUsedOptions(field, step) : step.after
+      const changes = Object.entries(target).flatMap(([name, value]) => {
+        const key = name as keyof FieldChanges
+        const next = replayedValue(field[key], step[expectedSide][key], value)
+        return isSameValue(next, field[key]) ? [] : [[key, next]]
+      })
+      if (!changes.length) return SKIPPED
+      await fields.writeUpdate(field, Object.fromEntries(changes))
       return APPLIED
     }
     case 'field-type': {
@@ -63,12 +79,28 @@ export async function replayStep(
     }
   }
 
-  /** Cells that somebody has written since the step, and those of new rows, are converted as they are now. */
+  /** A column's settings before the step, with the options that the step made and that cells have by now. */
+  function withUsedOptions(field: GridField, { before, after }: SettingsStep): FieldChanges {
+    const [old, made] = [before, after].map(({ colConfig }) => fieldOptions({ ...field, colConfig }))
+    const used = new Set(store.snapshot().allRecords.flatMap(record => record[field.fieldId] ?? []))
+    const kept = made.filter(
+      ({ optionId }) => used.has(optionId) && !old.some(option => option.optionId === optionId),
+    )
+    return kept.length
+      ? { ...before, colConfig: { ...before.colConfig, options: [...old, ...kept] } }
+      : before
+  }
+
+  /**
+   * Cells that somebody has written since the step, and those of new rows, are converted as they are now. Options that
+   * both types share stay as they are, too.
+   */
   function columnAfterReplay(field: GridField, target: ColumnImage, expected: ColumnImage): ColumnImage {
-    const column = fields.converted(field, target)
+    const colConfig = target.colConfig && replayedValue(field.colConfig, expected.colConfig, target.colConfig)
+    const column = fields.converted(field, { ...target, colConfig: colConfig as FieldConfig | undefined })
     const asLeft = Object.entries(target.values).filter(([rowId]) => {
       const record = rows.recordOf(rowId)
-      return record && isSame(record[field.fieldId], expected.values[rowId])
+      return record && isSameValue(record[field.fieldId], expected.values[rowId])
     })
     return { ...column, values: { ...column.values, ...Object.fromEntries(asLeft) } }
   }
@@ -80,7 +112,7 @@ export async function replayStep(
       onTrace?.('replay:行不在', { 行: rowId })
       return { applied: 0, skipped: fieldIds.length }
     }
-    const kept = fieldIds.filter(fieldId => isSame(record[fieldId], expected[fieldId]))
+    const kept = fieldIds.filter(fieldId => isSameValue(record[fieldId], expected[fieldId]))
     const skipped = fieldIds.filter(fieldId => !kept.includes(fieldId))
     for (const id of skipped) {
       const values = { 现值: record[id], 预期: expected[id], 目标: target[id] }
@@ -95,6 +127,7 @@ export async function replayStep(
   }
 }
 
-function isSame(a: CellValue, b: CellValue): boolean {
-  return isEqualJson(a ?? null, b ?? null)
+/** Whether a cell isn't as a step left it. What the server computes doesn't count. */
+function isWritten(field: GridField, now: CellValue, left: CellValue): boolean {
+  return !isReadonlyField(field) && !isSameValue(now, left)
 }

@@ -158,6 +158,44 @@ test('two people who rename different options at the same moment both get their 
   expect(names()).toEqual(['Later', 'Finished'])
 })
 
+test('undo takes back one’s own changes of options and leaves those of others', async () => {
+  const { fieldId, names, add, remove, rename } = await selectColumn('To do', 'Done')
+  await done(remove(ada, 'Done'))
+  await done(rename(ada, 'To do', 'Later'))
+  await done(add(ada, 'Blocked'))
+  await done(add(ada, 'Unused'))
+  await done(add(ben, 'Review'))
+  await done(ben.actions.addRow({ [fieldId]: 'id of Blocked' }))
+  while (ada.history.canUndo() && ada.history.peekLabels().undo === 'updateField') {
+    await done(ada.history.undo())
+  }
+  expect(names().sort()).toEqual(['Blocked', 'Done', 'Review', 'To do'])
+})
+
+test.each(['column', 'row', 'pasted rows'])('undo of a new %s spares what others wrote in it', async what => {
+  const { fieldId, rowIds, cells } = await column('a')
+  let days = { fieldId, rowId: rowIds[0] }
+  if (what === 'column') {
+    days.fieldId = (await done(ada.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
+  } else {
+    days.fieldId = (await done(ben.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
+    await done(
+      ada.actions.batch('paste', async together => {
+        if (what === 'pasted rows') await together.addRow({ [fieldId]: 'untouched' })
+        days = { ...days, rowId: (await together.addRow({ [fieldId]: 'b' })).rowId }
+      }),
+    )
+  }
+  await done(ben.actions.updateCell({ ...days, value: 3 }))
+  const texts = cells().filter(text => text !== 'untouched')
+  const written = () =>
+    ben.store.getField(days.fieldId) && ben.store.snapshot().allRecords.map(record => record[days.fieldId])
+  await done(ada.history.undo())
+  expect([cells(), written()]).toEqual([texts, expect.arrayContaining([3])])
+  await done(ada.history.redo())
+  expect(written()).toContain(3)
+})
+
 test('settings that a column never had before can be undone and done again', async () => {
   const { fieldId } = await done(ada.actions.addField({ name: 'Owner', uidt: 'USER' }))
   const settings = () => {
