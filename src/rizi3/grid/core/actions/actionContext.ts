@@ -14,5 +14,7 @@ export interface ActionContext {
   awaitSettled(opId: string): Promise<string | null>
   onLimitExceeded?(exceeded: { kind: 'rows' | 'fields'; limit: number; current: number }): void
   onUnknownField?(fieldId: string): void
+  /** Gets the writes by which undo and redo remove rows and columns. */
+  undoRemovals?: Set<string>
   onTrace?(event: string, fields?: Readonly<Record<string, unknown>>): void
 }

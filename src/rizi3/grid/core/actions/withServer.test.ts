@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fieldOptions } from '../model/fieldTypes.ts'
 import { createViewStore } from '../store/viewStore.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
@@ -7,10 +7,12 @@ import { wrapFieldActions } from './viewFieldActions.ts'
 let world: World
 let ada: Tab['session']
 let ben: Tab['session']
+let isOnline: boolean
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   world = createWorld()
+  isOnline = true
   ada = await open('ada')
   ben = await open('ben')
 })
@@ -20,7 +22,7 @@ afterEach(() => {
 })
 
 async function open(person: string) {
-  const tab = world.openTab(person)
+  const tab = world.openTab(person, { isOnline: () => isOnline || person !== 'ada' })
   await tab.session.openFromCache()
   world.join(tab)
   await world.calmDown()
@@ -54,10 +56,11 @@ test('what others write after a conversion outlives its undo and redo', async ()
   expect(cells()).toEqual([null, 20, 30])
 })
 
-/** Ada works without a connection while the others go on, and comes back. */
-async function offline(work: () => Promise<unknown>) {
+/** Ada works without a connection while the others go on, and comes back. Her device may take a while to notice. */
+async function offline(work: () => Promise<unknown>, { isNoticed = false } = {}) {
   const tab = world.tabs.find(each => each.session === ada)!
   world.drop(tab)
+  isOnline = !isNoticed
   await work()
   for (let quiet = 0; quiet < 4; quiet++) {
     await world.settle()
@@ -67,6 +70,7 @@ async function offline(work: () => Promise<unknown>) {
       else world.take(message).deliver()
     }
   }
+  isOnline = true
   world.join(tab)
   await world.calmDown()
 }
@@ -74,7 +78,7 @@ async function offline(work: () => Promise<unknown>) {
 const convert = (fieldId: string, uidt: string) =>
   ada.actions.convertFieldType(ada.store.getField(fieldId)!, uidt)
 
-test.each<[string, (fieldId: string, rowId: string) => Promise<unknown>, unknown[]]>([
+const whileOffline: [string, (fieldId: string, rowId: string) => Promise<unknown>, unknown[]][] = [
   ['converts their column', fieldId => convert(fieldId, 'NUMBER'), [2, 3]],
   [
     'converts their column and undoes it',
@@ -108,16 +112,32 @@ test.each<[string, (fieldId: string, rowId: string) => Promise<unknown>, unknown
     },
     [5, 3],
   ],
-])('cells that others write stay when somebody offline %s', async (_what, act, expected) => {
-  const { fieldId, rowIds, cells } = await column('1')
-  await offline(async () => {
-    await act(fieldId, rowIds[0])
-    await ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' })
-    await ben.actions.addRow({ [fieldId]: '3' })
-  })
-  expect(cells()).toEqual(expected)
-  expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(expected)
-})
+  [
+    'undoes their row and does it again',
+    async () => {
+      await ada.history.undo()
+      await ada.history.redo()
+    },
+    ['2', '3'],
+  ],
+]
+
+describe.each([false, true])(
+  'cells that others write stay when somebody is offline (noticed: %s) and',
+  isNoticed => {
+    test.each(whileOffline)('%s', async (_what, act, expected) => {
+      const { fieldId, rowIds, cells } = await column('1')
+      const work = async () => {
+        await act(fieldId, rowIds[0])
+        await ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' })
+        await ben.actions.addRow({ [fieldId]: '3' })
+      }
+      await offline(work, { isNoticed })
+      expect(cells()).toEqual(expected)
+      expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(expected)
+    })
+  },
+)
 
 const option = (name: string) => ({ optionId: `id of ${name}`, name, color: 'gray' })
 async function selectColumn(...names: string[]) {
@@ -172,29 +192,39 @@ test('undo takes back one’s own changes of options and leaves those of others'
   expect(names().sort()).toEqual(['Blocked', 'Done', 'Review', 'To do'])
 })
 
-test.each(['column', 'row', 'pasted rows'])('undo of a new %s spares what others wrote in it', async what => {
-  const { fieldId, rowIds, cells } = await column('a')
-  let days = { fieldId, rowId: rowIds[0] }
-  if (what === 'column') {
-    days.fieldId = (await done(ada.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
-  } else {
-    days.fieldId = (await done(ben.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
-    await done(
-      ada.actions.batch('paste', async together => {
-        if (what === 'pasted rows') await together.addRow({ [fieldId]: 'untouched' })
-        days = { ...days, rowId: (await together.addRow({ [fieldId]: 'b' })).rowId }
-      }),
-    )
-  }
-  await done(ben.actions.updateCell({ ...days, value: 3 }))
-  const texts = cells().filter(text => text !== 'untouched')
-  const written = () =>
-    ben.store.getField(days.fieldId) && ben.store.snapshot().allRecords.map(record => record[days.fieldId])
-  await done(ada.history.undo())
-  expect([cells(), written()]).toEqual([texts, expect.arrayContaining([3])])
-  await done(ada.history.redo())
-  expect(written()).toContain(3)
-})
+describe.each(['a new column', 'a new row', 'pasted rows'])(
+  'undo of %s spares what others write in it',
+  what => {
+    test.each(['before the undo', 'while the undo waits for the connection'])('%s', async when => {
+      const { fieldId, rowIds, cells } = await column('a')
+      let days = { fieldId, rowId: rowIds[0] }
+      const author = what === 'a new column' ? ada : ben
+      days.fieldId = (await done(author.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
+      if (what !== 'a new column') {
+        const paste = ada.actions.batch('paste', async together => {
+          if (what === 'pasted rows') await together.addRow({ [fieldId]: 'untouched' })
+          days = { ...days, rowId: (await together.addRow({ [fieldId]: 'b' })).rowId }
+        })
+        await done(paste)
+      }
+      const texts = cells().filter(text => text !== 'untouched')
+      const written = () =>
+        ben.store.getField(days.fieldId) &&
+        ben.store.snapshot().allRecords.map(record => record[days.fieldId])
+      const write = () => ben.actions.updateCell({ ...days, value: 3 })
+      if (when === 'before the undo') {
+        await done(write())
+        await done(ada.history.undo())
+      } else {
+        await offline(() => Promise.all([ada.history.undo(), write()]), { isNoticed: true })
+      }
+      expect([cells(), written()]).toEqual([texts, expect.arrayContaining([3])])
+      expect(ada.store.snapshot().allRecords).toHaveLength(texts.length)
+      await done(ada.history.redo())
+      expect(written()).toContain(3)
+    })
+  },
+)
 
 test('settings that a column never had before can be undone and done again', async () => {
   const { fieldId } = await done(ada.actions.addField({ name: 'Owner', uidt: 'USER' }))

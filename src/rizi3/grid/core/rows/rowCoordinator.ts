@@ -13,13 +13,13 @@ import type { GridPersistence, TableChange, TableContents } from '../storage/per
 import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
 import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
-import { cellsToRepeat, type MigrateValue } from './cellsToRepeat.ts'
+import { type CellMergeOptions, mergeCells } from './mergeCells.ts'
 import { createOptionsMerge, type OptionsToWrite } from './mergeOptions.ts'
 import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
 
-interface RowCoordinatorOptions {
+interface RowCoordinatorOptions extends CellMergeOptions {
   persistence: GridPersistence
   tableId: string
   /** The account that the cache has to belong to. */
@@ -28,7 +28,6 @@ interface RowCoordinatorOptions {
   serverTableId?(): string | undefined
   /** False once the session is over. */
   isActive?(): boolean
-  migrateValue?: MigrateValue
   /** Told of the table after every step, before whoever asked for it. */
   onUpdate?(update: TableUpdate): void
   now?(): number
@@ -123,7 +122,6 @@ export type RowCoordinator = ReturnType<typeof createRowCoordinator>
 export function createRowCoordinator(options: RowCoordinatorOptions) {
   const { persistence, tableId, identity, serverTableId = () => undefined } = options
   const { now = Date.now, newOpId = generateObjectId } = options
-  const { migrateValue = (_before, _after, value) => value } = options
   let lastStep: Promise<unknown> = Promise.resolve()
   /** When the last snapshot came, as long as live events may still be older: a row that they make may be gone again. */
   let laggingSince: number | undefined
@@ -185,7 +183,9 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             ...changes,
             ...(lostPlaces && { needsCalibration: true, calibrationReason: 'missing-sort-key' }),
           })
-          const { ops, toWrite } = mergeOptions(contents, change.ops ?? contents.ops, meta.fields)
+          const merged = mergeOptions(contents, change.ops ?? contents.ops, meta.fields)
+          const after = { rows: change.rows, ops: merged.ops, fields: meta.fields }
+          const { ops, toWrite: cellsToWrite } = mergeCells(contents, after, options)
           const lastSeq = lastPlace(contents.ops, readCounter(contents.commands))
           const { rows } = contents
           const serverId: TableUpdate['serverId'] = (what, id) => currentId(contents, what, id)
@@ -197,12 +197,8 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             serverId,
             hasCellUpdates,
             hasSettled,
-            optionsToWrite: toWrite,
-            cellsToWrite: cellsToRepeat(
-              contents,
-              { rows: change.rows, ops, fields: meta.fields },
-              migrateValue,
-            ),
+            optionsToWrite: merged.toWrite,
+            cellsToWrite,
             opsBefore: contents.ops,
           }
           return rememberGone(

@@ -73,6 +73,7 @@ export function createGridSession(options: GridSessionOptions) {
   const store = createGridStore(tableId, { textOf: options.textOf, onError: options.onError })
   const tracked = createTrackedWrites()
   const recorder = createHistoryRecorder()
+  const undoRemovals = new Set<string>()
   const journal = createOpJournal({
     persistence,
     tableId,
@@ -90,6 +91,7 @@ export function createGridSession(options: GridSessionOptions) {
     serverTableId: wireTableId ?? (() => tableId),
     isActive,
     migrateValue: options.migrateValue,
+    undoRemovals,
     onUpdate: apply,
     now,
     newOpId,
@@ -130,6 +132,7 @@ export function createGridSession(options: GridSessionOptions) {
       recorder.forget(opId)
     },
     awaitSettled: tracked.awaitSettled,
+    undoRemovals,
     manageView: (...command) => manageView(...command),
   })
   const history = createGridHistory({ recorder, unrecorded: actions.unrecorded })
