@@ -425,6 +425,8 @@ export function createGridSession(options: GridSessionOptions) {
       await coordinator.patchMeta(changes)
     },
 
+    /** Whether an edit would be lost if the page ended now. */
+    isStoring: edits.isStoring,
     /** How many writes the server doesn't have yet; refused ones don't count. */
     async unsentCount(): Promise<number> {
       return (await journal.listAll()).filter(isUnsent).length

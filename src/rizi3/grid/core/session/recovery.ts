@@ -25,6 +25,7 @@ export function countEdits(journal: OpJournal) {
       },
     },
     count: () => count,
+    isStoring: () => storing.size > 0,
     async waitForIdle() {
       while (storing.size) await Promise.all(storing)
     },

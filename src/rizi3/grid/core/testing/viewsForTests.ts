@@ -112,6 +112,7 @@ export function createViewWorld() {
     return {
       drafts,
       views,
+      store,
       persistence,
       journal,
       link,

@@ -130,6 +130,18 @@ test('a view made offline is one more, whatever others have named theirs meanwhi
   expect(await shown()).toEqual(['Grid view synced', 'Plans synced', 'Plans synced'])
 })
 
+test('columns can be arranged at the moment when a colleague adds one', async () => {
+  const { drafts, admit, store, views, main, field } = await openPage()
+  const { fields } = store.snapshot()
+  const { open } = views
+  vi.spyOn(views, 'open').mockImplementationOnce((...view) => {
+    store.setBase({ kind: 'setFields', fields: [...fields, { ...fields[0], fieldId: 'new' }] })
+    return open(...view)
+  })
+  await admit({ kind: 'saveConfig', target: main, changes: { columnOrder: ['by', field] } })
+  expect((await drafts.get(main)).columns.map(column => column.fieldId)).toEqual(['by', field, 'new'])
+})
+
 test('a failed command is tried again later and later', async () => {
   const { admit, run, link, errors } = await openPage()
   await admit(create('Plans'))

@@ -33,19 +33,19 @@ export async function readViewBase(context: DraftContext): Promise<ViewBase> {
   const { session } = context
   const meta = await session.persistence.meta.get(session.tableId)
   if (!meta?.views.length) throw new ViewDraftError('VIEW_NOT_FOUND')
+  const opened = await Promise.all(meta.views.map(({ viewId }) => session.views.open(viewId, true, false)))
+  // Only now: a colleague may have added a column while the views were read.
   const columns = columnsOfTable(context)
-  const views = await Promise.all(
-    meta.views.map(async ({ viewId, name, isDefault }) => {
-      const opened = await session.views.open(viewId, true, false)
-      return {
-        viewId,
-        name,
-        isDefault,
-        config: opened?.config ?? {},
-        columns: opened?.columns.length ? opened.columns : columns,
-      }
-    }),
-  )
+  const views = meta.views.map(({ viewId, name, isDefault }, place) => {
+    const known = opened[place]
+    return {
+      viewId,
+      name,
+      isDefault,
+      config: known?.config ?? {},
+      columns: known?.columns.length ? known.columns : columns,
+    }
+  })
   const standard = defaultViewId(meta.views, meta.defaultViewId)
   return {
     defaultViewId: standard ?? meta.views[0].viewId,

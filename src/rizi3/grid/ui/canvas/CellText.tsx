@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
 import { createTextEditor } from './createTextEditor.ts'
 import type { LayoutCounter } from './layoutCounter.ts'
@@ -69,7 +70,7 @@ export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewPr
 }
 
 interface CellTextEditorProps extends CellTextProps {
-  /** Called once at the end, if the text was changed. */
+  /** Called at the end and before the page may end, if the text was changed. */
   onCommit(text: string): void
   /** `byKey` leaves the focus with nobody. */
   onClose(byKey: boolean): void
@@ -83,22 +84,29 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an open editor keeps its text whatever arrives meanwhile
   useEffect(() => {
-    const before = text.replace(/\r\n?/g, '\n')
-    let draft = before
+    let stored = text.replace(/\r\n?/g, '\n')
+    let draft = stored
+    function save() {
+      if (draft !== stored) latest.current.onCommit(draft)
+      stored = draft
+      return true
+    }
+    const endSaving = saveBeforeLeaving(save)
     const editor = createTextEditor(box.current!, {
-      text: before,
+      text: stored,
       label: place.label,
       onChange(next) {
         draft = next
       },
       onLeave({ isDiscarded, byKey = false }) {
-        if (isDiscarded) draft = before
+        if (isDiscarded) draft = stored
         latest.current.onClose(byKey)
       },
     })
     return () => {
+      endSaving()
       editor.destroy()
-      if (draft !== before) latest.current.onCommit(draft)
+      save()
     }
   }, [])
 

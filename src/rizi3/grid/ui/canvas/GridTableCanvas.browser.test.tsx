@@ -129,8 +129,54 @@ test('the arrow keys go on in the table once a panel has closed, and its button 
   await expect.element(columnName).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(columnName).not.toBeInTheDocument()
-  await userEvent.keyboard('{ArrowDown}22{Enter}')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}22{Enter}')
   expect(values('size')).toEqual([1, 22, null])
+})
+
+test.each<[string, (table: Table) => Promise<unknown>, string, unknown[]]>([
+  ['the menu of a column', ({ click }) => click(1, 0), 'size', [7, 2, null]],
+  [
+    'a row in full',
+    async ({ canvas, position }) => {
+      await canvas.hover({ position: position(0, 2) })
+      await page.getByRole('button', { name: 'Open', exact: true }).click()
+    },
+    'name',
+    ['a', '7', 'c'],
+  ],
+])('letters replace nothing once %s has closed, and the arrow keys begin there', async (...args) => {
+  const [, open, changed, expected] = args
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const table = await people()
+  const before = [table.values('name'), table.values('size')]
+  // Also when a cell was selected before, elsewhere.
+  for (const selectBefore of [() => {}, () => table.click(0, 3)]) {
+    await selectBefore()
+    await open(table)
+    const panel = page.elementLocator(document.body).getByRole('textbox').first()
+    await expect.element(panel).toBeVisible()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(page.elementLocator(document.querySelector('.grid-cell-input')!)).toHaveFocus()
+    await userEvent.keyboard('x{Enter}{Delete}')
+    expect([table.values('name'), table.values('size')]).toEqual(before)
+  }
+  await userEvent.keyboard('{ArrowDown}7{Enter}')
+  expect(table.values(changed)).toEqual(expected)
+})
+
+test('what is typed after a column was added goes into it', async () => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  await page.viewport(900, 600)
+  const { canvas, click, values, view } = await people()
+  await click(0, 2)
+  await canvas.click({ position: { x: 2 * SIZE.colWidth + 16, y: SIZE.headerHeight / 2 } })
+  await page.getByRole('menuitem', { name: 'Text', exact: true }).first().click()
+  await expect.element(page.getByLabelText(/^a, /)).toHaveFocus()
+  await userEvent.keyboard('new{Enter}')
+  expect(values('name')).toEqual(['a', 'b', 'c'])
+  expect(values(view.store.snapshot().fields[2].fieldId)).toEqual(['new', null, null])
 })
 
 test('the second click on a cell edits its text, the first one after another cell selects it', async () => {

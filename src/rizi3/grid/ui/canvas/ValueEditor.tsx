@@ -3,6 +3,7 @@ import type { CellValue } from '../../core/index.ts'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { cellAt } from './commitCell.ts'
 import type { CellPlace } from './gridCanvas.ts'
@@ -27,10 +28,17 @@ export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEdi
   const commit = useRef(onCommit)
   commit.current = onCommit
   useEffect(() => {
+    function save() {
+      if (unsaved.current) commit.current(unsaved.current.value)
+      unsaved.current = undefined
+      return true
+    }
     isOpen.current = true
+    const endSaving = saveBeforeLeaving(save)
     return () => {
       isOpen.current = false
-      if (unsaved.current) commit.current(unsaved.current.value)
+      endSaving()
+      save()
     }
   }, [])
   const isGone = !cell

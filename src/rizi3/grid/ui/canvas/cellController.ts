@@ -1,4 +1,5 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
+import { listenToPage } from '../../../../common/listenToPage.ts'
 import {
   type CellValue,
   findRow,
@@ -121,6 +122,7 @@ export function createCellController(options: CellControllerOptions) {
   }
 
   function openDetail(rowId: string) {
+    grid.startAt({ rowId })
     // The focus comes back here: the button beside the row may be gone by then.
     input.focus()
     openRowDetail(table, elementAnchor(container), rowId, show)
@@ -132,14 +134,19 @@ export function createCellController(options: CellControllerOptions) {
       onPress,
       onHeaderPress(fieldId) {
         if (!table.canEdit()) return
-        grid.selectAny(fieldId)
+        grid.startAt({ fieldId })
         input.focus()
         show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId)))
       },
       onAddField() {
-        const showAdded = (fieldId: string) =>
-          requestAnimationFrame(() => grid.showColumn(store.currentId(fieldId)))
         if (!table.canEdit()) return
+        // As in a new row, what is typed next belongs to it.
+        const showAdded = (fieldId: string) =>
+          requestAnimationFrame(() => {
+            grid.showColumn(fieldId)
+            grid.startAt({ fieldId })
+            grid.selectStart()
+          })
         input.focus()
         show(openAddField(table, grid.headerAnchor(), showAdded))
       },
@@ -318,9 +325,21 @@ export function createCellController(options: CellControllerOptions) {
     return isTaken
   }
 
-  input.element.addEventListener('focus', () => grid.selectAny())
+  /** The Tab key moves the focus right now. */
+  let isTabbing = false
+  function noteTab({ key }: KeyboardEvent) {
+    if (key !== 'Tab') return
+    isTabbing = true
+    // The browser moves the focus within the same task.
+    setTimeout(() => {
+      isTabbing = false
+    })
+  }
+  // Whatever else gives the table the focus, such as a panel that closes, selects nothing: the next letter would replace it.
+  input.element.addEventListener('focus', () => isTabbing && grid.selectStart())
 
   const endings = [
+    listenToPage('keydown', noteTab, true),
     watchRowMenu(container, point => {
       const place = grid.cellUnder(point)
       if (!place || !table.canEdit() || !getRuntime().panels?.rowMenu) return undefined

@@ -1,4 +1,5 @@
 import { getScrollerBounds } from '../../../ui/scrolling/getScrollerBounds.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
 import type { CellPlace } from './gridCanvas.ts'
 
@@ -97,14 +98,13 @@ export function createCellInput(options: CellInputOptions) {
     input.focus({ preventScroll: true })
   }
 
-  /** Stores what was typed so far: a phone may end a hidden page without a word. */
-  function saveIfHidden() {
-    const isHidden = document.visibilityState === 'hidden'
-    if (isHidden && edited && isChanged(edited) && commit(edited.place, input.value)) {
-      edited.seed = input.value
-    }
-  }
-  document.addEventListener('visibilitychange', saveIfHidden)
+  /** Stores what was typed so far, and leaves the editor open. */
+  const endSaving = saveBeforeLeaving(() => {
+    if (!edited || !isChanged(edited)) return true
+    if (!commit(edited.place, input.value)) return false
+    edited.seed = input.value
+    return true
+  })
 
   input.addEventListener('input', () => {
     input.removeAttribute('aria-invalid')
@@ -151,7 +151,7 @@ export function createCellInput(options: CellInputOptions) {
     dispose() {
       // Whoever leaves while typing has still typed it.
       finish()
-      document.removeEventListener('visibilitychange', saveIfHidden)
+      endSaving()
       input.remove()
     },
   }

@@ -82,6 +82,8 @@ export function createGridCanvas(
   let content = EMPTY
   /** The ends of the selection. */
   let selected: { from: CellPlace; to: CellPlace } | null = null
+  /** Where the keys begin while no cell is selected: at the row or column that was used last. */
+  let start: Partial<CellPlace> = {}
   let isRestoring = false
   let wanted: CellPlace | null = null
   /** What is dragged, as it was numbered at the start of the drag. */
@@ -134,6 +136,7 @@ export function createGridCanvas(
     const from = first && placeAt(first.start.col, first.start.row)
     const to = first && placeAt(first.end.col, first.end.row)
     selected = from && to ? { from, to } : null
+    if (selected) start = {}
     events.onSelect(selected?.from ?? null)
   }
 
@@ -188,6 +191,15 @@ export function createGridCanvas(
     heightened.clear()
     widget.scrollLeft = scrollLeft
     widget.scrollTop = scrollTop
+  }
+
+  function selectStart() {
+    if (selected || !content.records.length || !content.fields.length) return
+    const col = start.fieldId === undefined ? -1 : colOf(start.fieldId)
+    const row = start.rowId === undefined ? 0 : rowOf(start.rowId)
+    const firstCol = widget.getBodyVisibleColRange().colStart
+    const firstRow = widget.getBodyVisibleRowRange().rowStart
+    widget.selectCell(col < 0 ? firstCol : col, row || firstRow, false, false, false)
   }
 
   function select(place: CellPlace) {
@@ -340,7 +352,7 @@ export function createGridCanvas(
     select,
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
     step(columns: number, rows: number, isExtending = false, isFar = false) {
-      if (!selected) return
+      if (!selected) return selectStart()
       const origin = isExtending ? selected.to : selected.from
       const far = isFar ? Number.MAX_SAFE_INTEGER : 1
       const to = {
@@ -361,11 +373,18 @@ export function createGridCanvas(
       if (isThere) widget.selectCell(at % fields.length, Math.floor(at / fields.length) + 1)
       return isThere
     },
-    /** Selects the first cell in sight, or that of a column, unless one is selected: the keys work from there. */
-    selectAny(fieldId?: string) {
-      if (selected || !content.records.length) return
-      const col = fieldId === undefined ? widget.getBodyVisibleColRange().colStart : colOf(fieldId)
-      widget.selectCell(col, widget.getBodyVisibleRowRange().rowStart, false, false, false)
+    /** Selects the cell at which the keys begin, unless one is selected. */
+    selectStart,
+    /**
+     * Lets the keys begin at a row or column that somebody has used. None of its cells is selected: nobody has chosen one,
+     * and the next letter would replace its text. A cell that was selected elsewhere isn't any more.
+     */
+    startAt(place: Partial<CellPlace>) {
+      start = place
+      const { rowId, fieldId } = { ...selected?.from, ...place }
+      if (!selected || (selected.from.rowId === rowId && selected.from.fieldId === fieldId)) return
+      widget.clearSelected()
+      noteSelection()
     },
     /** The cell at a point of the page. */
     cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {

@@ -13,6 +13,7 @@ import { addStyles } from '../../../ui/styleRoot.ts'
 import { type FieldChanges, initialFieldConfig, specOf, t } from '../../core/index.ts'
 import { toFloatingAnchor } from '../popovers/popoverAnchor.ts'
 import type { FieldEditRequest } from '../runtimeHooks.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { FieldTypeEntries } from './FieldTypeEntries.tsx'
 import panelStyles from './panels.css?inline'
 
@@ -23,26 +24,33 @@ export function EditFieldPanel(props: FieldEditRequest & { onClose(): void }) {
   const { anchor, field, siblings, changeTypeBlocked, onSubmit, onDelete, onInsertField, onClose } = props
   const translate = useTranslate()
   const { config } = specOf(field.uidt)
-  const [saved] = useState(() => ({ ...initialFieldConfig(config), ...field.colConfig }))
   const [name, setName] = useState(field.name)
-  const [settings, setSettings] = useState(saved)
+  const [settings, setSettings] = useState(() => ({ ...initialFieldConfig(config), ...field.colConfig }))
+  const saved = useRef({ name, settings })
   const isDuplicate = siblings.some(sibling => sibling.name === name.trim())
-  const isSettled = useRef(false)
+  const isDeleted = useRef(false)
 
-  const commit = useRef(() => {})
+  const commit = useRef(() => true)
   commit.current = () => {
-    if (isSettled.current) return
-    const isRenamed = name.trim() && name.trim() !== field.name && !isDuplicate
-    const isChanged = JSON.stringify(settings) !== JSON.stringify(saved)
+    const before = saved.current
+    const isRenamed = name.trim() && name.trim() !== before.name && !isDuplicate
+    const isChanged = JSON.stringify(settings) !== JSON.stringify(before.settings)
     const changes: FieldChanges = {
       ...(isRenamed && { name: name.trim() }),
       ...(isChanged && { colConfig: settings }),
     }
-    if (!Object.keys(changes).length) return
-    isSettled.current = true
+    if (isDeleted.current || !Object.keys(changes).length) return true
+    saved.current = { name: changes.name ?? before.name, settings }
     onSubmit(changes)
+    return true
   }
-  useEffect(() => () => commit.current(), [])
+  useEffect(() => {
+    const endSaving = saveBeforeLeaving(() => commit.current())
+    return () => {
+      endSaving()
+      commit.current()
+    }
+  }, [])
 
   const insert = (position: 'left' | 'right') => (
     <Menu
@@ -140,7 +148,7 @@ export function EditFieldPanel(props: FieldEditRequest & { onClose(): void }) {
             <MenuEntry
               className="is-destructive"
               onClick={() => {
-                isSettled.current = true
+                isDeleted.current = true
                 onDelete()
               }}
             >

@@ -8,6 +8,7 @@ import { type Cells, type CellValue, isReadonlyField, specOf, valueToText } from
 import { sameStoredValue } from '../canvas/commitCell.ts'
 import { Drawer } from '../popovers/Drawer.tsx'
 import type { RowDetailRequest } from '../runtimeHooks.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { FieldIcon } from './FieldIcon.tsx'
 import panelStyles from './panels.css?inline'
 import { RowHistoryList } from './RowHistoryList.tsx'
@@ -49,8 +50,10 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
   const isOpen = useRef(true)
   useEffect(() => {
     isOpen.current = true
+    const endSaving = saveBeforeLeaving(() => commit.current())
     return () => {
       isOpen.current = false
+      endSaving()
       commit.current()
     }
   }, [])

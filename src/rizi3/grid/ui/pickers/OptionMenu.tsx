@@ -7,6 +7,7 @@ import type { GridOption } from '../../core/index.ts'
 import { OPTION_COLOR_NAMES, tagColors } from '../cells/optionColors.ts'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 
 interface OptionMenuProps {
   anchor: PopoverAnchor
@@ -22,11 +23,18 @@ export function OptionMenu({ anchor, option, onChange, onDelete, onClose }: Opti
   const [name, setName] = useState(option.name)
   const isSettled = useRef(false)
   const newName = name.trim() && name.trim() !== option.name ? { name: name.trim() } : undefined
-  const commit = useRef(() => {})
+  const commit = useRef(() => true)
   commit.current = () => {
     if (newName && !isSettled.current) onChange(newName)
+    return true
   }
-  useEffect(() => () => commit.current(), [])
+  useEffect(() => {
+    const endSaving = saveBeforeLeaving(() => commit.current())
+    return () => {
+      endSaving()
+      commit.current()
+    }
+  }, [])
 
   return (
     <GridPopover anchor={anchor} label={option.name} className="grid-option-menu" onClose={onClose}>

@@ -21,6 +21,7 @@ import {
   withFormulas,
   wrapFieldActions,
 } from '../../core/index.ts'
+import { watchLeaving } from '../saveBeforeLeaving.ts'
 import { createShownStore, type ShownStore } from './shownStore.ts'
 import { createViewPreferences, type ShownPreferences, viewKey } from './viewPreferences.ts'
 
@@ -154,6 +155,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
 
   const endings = [
     endWaiting,
+    watchLeaving(() => unstored > 0 || session.isStoring()),
     drafts.attach(canWrite),
     drafts.available ? drafts.subscribe(readSoon) : session.views.subscribe(readSoon),
     preferences.subscribe(() => store.setSearch(preferences.get().search ?? '')),

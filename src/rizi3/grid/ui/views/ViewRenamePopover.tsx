@@ -1,9 +1,10 @@
-import { type RefObject, useMemo, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
 import { TextField } from '../../../ui/controls/TextField.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
+import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 
 const LONGEST_NAME = 200
 
@@ -24,6 +25,9 @@ export function ViewRenamePopover({ name, anchor, save, close }: ViewRenamePopov
     const tab = anchor.current?.querySelector<HTMLElement>('[data-active="true"]')
     return elementAnchor(tab ?? anchor.current!)
   }, [anchor])
+
+  // Only "Save" stores the name, so the browser asks.
+  useEffect(() => saveBeforeLeaving(() => trimmed === name), [trimmed, name])
 
   async function submit() {
     if (state === 'saving' || !isValid) return
