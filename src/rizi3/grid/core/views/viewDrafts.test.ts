@@ -135,7 +135,7 @@ test('columns can be arranged at the moment when a colleague adds one', async ()
   const { fields } = store.snapshot()
   const { open } = views
   vi.spyOn(views, 'open').mockImplementationOnce((...view) => {
-    store.setBase({ kind: 'setFields', fields: [...fields, { ...fields[0], fieldId: 'new' }] })
+    store.setBase({ kind: 'setFields', fields: [...fields, { ...fields[1], fieldId: 'new' }] })
     return open(...view)
   })
   await admit({ kind: 'saveConfig', target: main, changes: { columnOrder: ['by', field] } })
