@@ -178,7 +178,7 @@ describe.each(pairs)('$type: Anna changes its $annas, Mei its $meis', ({ type, a
     await expect.poll(() => String(other.read(mei))).toContain(meis)
     const finish = await one.write(anna, annas)
     if (how !== 'the connection is lost') synchronise()
-    if (how === 'Anna’s page is reloaded' && !one.choices) beforeLeaving.emit()
+    if (how === 'Anna’s page is reloaded' && !one.choices) beforeLeaving.emit('page ends')
     else await finish()
     await expect.poll(() => String(one.read(anna))).toContain(annas)
 
