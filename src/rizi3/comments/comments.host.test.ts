@@ -136,6 +136,48 @@ test('what somebody is writing stays when a colleague deletes its words or resol
   await page.close()
 })
 
+test('a comment outlasts undo in a line in which a colleague writes, cut and paste, and a reload', async () => {
+  const { page, memo, frames } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  await page.setViewportSize({ width: 2600, height: 1000 })
+  const [anna, mei] = frames
+  await writeInto(anna, 'one two three')
+  await beginComment(page, anna, 'two', 'Why two?')
+  await page.keyboard.press('Control+Enter')
+  const expectCommented = async (text: string, seats = frames) => {
+    for (const frame of seats) {
+      await expect.poll(() => textIn(frame)).toBe(text)
+      await expect.poll(() => commented(frame)).toEqual(['two'])
+    }
+  }
+  await expectCommented('one two three')
+
+  await select(anna, 'three', true)
+  await page.keyboard.press('Control+Alt+1')
+  await mei.locator('h1').waitFor()
+  await select(mei, 'three', true)
+  await page.keyboard.type('and ')
+  await expectCommented('one two and three')
+  await select(anna, 'three', true)
+  await page.keyboard.press('Control+z')
+  await mei.locator('h1').waitFor({ state: 'detached' })
+  await expectCommented('one two and three')
+
+  await select(anna, 'one two ')
+  await page.keyboard.press('Control+x')
+  await expect.poll(() => textIn(mei)).toBe('and three')
+  await select(mei, 'and', true)
+  await page.keyboard.type('four ')
+  await expect.poll(() => textIn(anna)).toBe('four and three')
+  await select(anna, 'three', true)
+  await page.keyboard.press('Control+v')
+  await expectCommented('four and one two three')
+  await page.close()
+
+  const again = await openMemoWindow(browser(), 'web', 'anna,mei', memo)
+  await expectCommented('four and one two three', again.frames)
+  await again.page.close()
+})
+
 test('the focus returns to the text after a comment, and Escape keeps what was written', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'shadow', 'anna')
   await page.setViewportSize({ width: 1900, height: 1000 })

@@ -50,7 +50,9 @@ export async function copyOrCutBlock(
     const remove = () => {
       const now = rangeNow()
       if (!now) return
-      const transaction = deleteBlocks(editor.state.tr, now).setMeta(GRID_GUARD_BYPASS_META, true)
+      const transaction = deleteBlocks(editor.state.tr, now)
+        .setMeta(GRID_GUARD_BYPASS_META, true)
+        .setMeta('uiEvent', 'cut')
       asOneUndoStep(editor, () => editor.view.dispatch(transaction.scrollIntoView()))
     }
 

@@ -1,18 +1,15 @@
-import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { changedRanges } from '../../editing/yjs/repairDocument.ts'
-import { leavesIn } from './leavesIn.ts'
+import { type ContentCopy, createCopyFinder } from './findCopy.ts'
+import { leavesIn, trimToLeaves } from './leavesIn.ts'
 import { mapAnchorPosition } from './mapAnchorPosition.ts'
 
 /** Content that an edit deleted in one place and inserted in another, or wrote anew in its place. */
 interface Move {
-  /** The deleted range in the old document. */
-  from: number
-  to: number
-  /** The inserted range in the new document. */
-  place: ResolvedRange
-  newPositionOf(oldPosition: number): number
+  /** In the old document. */
+  deleted: ResolvedRange
+  copy: ContentCopy
 }
 
 /**
@@ -39,23 +36,27 @@ export function createRangeFollower(transactions: readonly Transaction[]) {
     const stays = from < to && leavesIn(after, from, to).text !== ''
     if (stays && !isDrop && isKept(transactions, first) && isKept(transactions, last)) return [{ from, to }]
 
-    moves ??= findMoves(before, after, transactions)
-    const movedWith = (position: number) => moves!.find(move => move.from <= position && position < move.to)
+    moves ??= findMoves(transactions)
+    const movedWith = (position: number) =>
+      moves!.find(({ deleted }) => deleted.from <= position && position < deleted.to)?.copy
     const start = movedWith(first)
     const end = movedWith(last)
     if (start && start === end)
       return [{ from: start.newPositionOf(first), to: start.newPositionOf(last) + 1 }]
 
     const bounds = { from: mapAll(transactions, range.from, -1), to: mapAll(transactions, range.to, 1) }
-    const isInBounds = (move: Move | undefined): move is Move =>
-      move !== undefined && bounds.from <= move.place.from && move.place.to <= bounds.to
+    const isInBounds = (copy: ContentCopy | undefined): copy is ContentCopy =>
+      copy !== undefined && isWithin(copy, bounds)
     const whole = {
       from: isInBounds(start) ? Math.min(from, start.newPositionOf(first)) : from,
       to: isInBounds(end) ? Math.max(to, end.newPositionOf(last) + 1) : to,
     }
     if (whole.from >= whole.to) return []
-    const dropped = isDrop ? moves.filter(move => move.to <= range.from || range.to <= move.from) : []
-    return dropped.reduce((pieces, { place }) => pieces.flatMap(piece => cutOut(piece, place)), [whole])
+    const isFromOutside = ({ deleted }: Move) => deleted.to <= range.from || range.to <= deleted.from
+    const dropped = isDrop ? moves.filter(isFromOutside) : []
+    return dropped
+      .reduce((pieces, { copy }) => pieces.flatMap(piece => cutOut(piece, copy)), [whole])
+      .flatMap(piece => trimToLeaves(after, piece) ?? [])
   }
 }
 
@@ -72,22 +73,20 @@ function isKept(transactions: readonly Transaction[], position: number): boolean
   })
 }
 
-function findMoves(before: Node, after: Node, transactions: readonly Transaction[]): Move[] {
-  const changes = changedRanges(before, [...transactions])
-  const inserted = changes.map(({ newRange }) => ({
-    range: newRange,
-    leaves: leavesIn(after, newRange.from, newRange.to),
-  }))
-  return changes.flatMap(({ oldRange }) => {
-    const deleted = leavesIn(before, oldRange.from, oldRange.to)
-    const target = deleted.text && inserted.find(({ leaves }) => leaves.text.includes(deleted.text))
-    if (!target) return []
-    const offset = target.leaves.text.indexOf(deleted.text)
-    const newPositionOf = (oldPosition: number) =>
-      target.leaves.positions[offset + deleted.positions.indexOf(oldPosition)]
-    return { ...oldRange, place: target.range, newPositionOf }
+/** What one edit deleted and the same one, or a later one, inserted. */
+export function findMoves(deletion: readonly Transaction[], insertion = deletion): Move[] {
+  const before = deletion[0].before
+  const inserted = changedRanges(insertion[0].before, [...insertion]).map(({ newRange }) => newRange)
+  const isInserted = (copy: ResolvedRange) => inserted.some(range => isWithin(copy, range))
+  const findCopy = createCopyFinder(before, insertion.at(-1)!.doc, isInserted)
+  return changedRanges(before, [...deletion]).flatMap(({ oldRange: deleted }) => {
+    const copy = findCopy(deleted)
+    return copy ? { deleted, copy } : []
   })
 }
+
+export const isWithin = (inner: ResolvedRange, outer: ResolvedRange): boolean =>
+  outer.from <= inner.from && inner.to <= outer.to
 
 function cutOut(piece: ResolvedRange, hole: ResolvedRange): ResolvedRange[] {
   if (hole.to <= piece.from || piece.to <= hole.from) return [piece]

@@ -1,7 +1,10 @@
 import type { Node } from '@tiptap/pm/model'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 
-/** The characters in a range, with the position of each. Every other leaf node counts as U+FFFC. */
+/** What stands for a leaf node that isn't text: the object replacement character. */
+export const LEAF = '\ufffc'
+
+/** The characters in a range, with the position of each. Every other leaf node counts as `LEAF`. */
 export function leavesIn(doc: Node, from: number, to: number): { text: string; positions: number[] } {
   let text = ''
   const positions: number[] = []
@@ -13,7 +16,7 @@ export function leavesIn(doc: Node, from: number, to: number): { text: string; p
         text += node.text!.slice(start - position, end - position)
         for (let at = start; at < end; at++) positions.push(at)
       } else if (node.isLeaf && position >= from) {
-        text += '\ufffc'
+        text += LEAF
         positions.push(position)
       }
     })

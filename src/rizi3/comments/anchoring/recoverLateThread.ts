@@ -16,8 +16,8 @@ import { findNearestTextMatch } from './findNearestTextMatch.ts'
 const LATEST_STEPS = 20
 
 /** Whether a step deleted or inserted this item. */
-export const isAmong = (items: StackItem['insertions'], id: Y.ID | null | undefined): boolean =>
-  Boolean(id && Y.isDeleted(items, id))
+export const isAmong = (items: StackItem['insertions'] | undefined, id: Y.ID | null | undefined): boolean =>
+  Boolean(items && id && Y.isDeleted(items, id))
 
 /**
  * Finds the content of a thread that a colleague wrote while this user moved, split or converted it: the latest undo

@@ -35,5 +35,8 @@ export function createAnchorPart(
 ): AnchorPart | null {
   const part = createCommentAnchor(editor, from, to)
   if (!part || !old.card) return part
-  return splitAnchorIntoParts(editor, part, from, to, { moduleEntry: true }).parts?.[0] ?? null
+  // A code block is the only card with text in it, and the range may be that text.
+  const $from = editor.state.doc.resolve(from)
+  const block = $from.parent.type.spec.code ? { from: $from.before(), to: $from.after() } : { from, to }
+  return splitAnchorIntoParts(editor, part, block.from, block.to, { moduleEntry: true }).parts?.[0] ?? null
 }

@@ -1,13 +1,16 @@
 import type { Editor } from '@tiptap/core'
+import type { Slice } from '@tiptap/pm/model'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
-import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
+import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
+import { resolveAnchorRanges, splitAnchorIntoParts } from '../../collab/anchors/anchorParts.ts'
 import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { moveBlock, positionsInLines } from '../../testing/randomEdits.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
+import { pasteInto } from '../../tools/paste/testing/pasteInto.ts'
 import type { AnchoredThread, AnchorUpdate } from './anchorHistory.ts'
 import { remapAnchors } from './remapAnchors.ts'
 
@@ -56,7 +59,9 @@ function openWithThread(people: number, from: number, to: number, content = MEMO
   const commented = lettersIn(first, from, to)
   const thread: AnchoredThread = {
     id: 'thread',
-    anchor: createCommentAnchor(first, from, to)!,
+    anchor: splitAnchorIntoParts(first, createCommentAnchor(first, from, to)!, from, to, {
+      moduleEntry: true,
+    }),
     anchorText: first.state.doc.textBetween(from, to, ' '),
   }
   const threads = memo.editors.map(() => thread)
@@ -69,20 +74,28 @@ function openWithThread(people: number, from: number, to: number, content = MEMO
       },
     }),
   )
+  const ranges = (person: number) => resolveAnchorRanges(memo.editors[person], threads[person].anchor)
   return {
     ...memo,
     commented,
 
+    ranges,
     covered: (person: number) =>
-      resolveAnchorRanges(memo.editors[person], threads[person].anchor).map(({ from, to }) =>
-        lettersIn(memo.editors[person], from, to),
-      ),
+      ranges(person).map(({ from, to }) => lettersIn(memo.editors[person], from, to)),
+    /** The line of the commented words, up to their end. */
+    linesToComment: () =>
+      memo.editors.map(({ state: { doc } }, person) => {
+        const [range] = ranges(person)
+        return range && range.from < range.to
+          ? doc.textBetween(doc.resolve(range.from).start(), range.to)
+          : ''
+      }),
     quotes: () => memo.editors.map((editor, person) => getAnchorQuote(editor, threads[person].anchor)),
     blocks(person: number) {
       const { doc } = memo.editors[person].state
-      const ranges = resolveAnchorRanges(memo.editors[person], threads[person].anchor)
-      return new Set(ranges.flatMap(({ from, to }) => [doc.resolve(from).index(0), doc.resolve(to).index(0)]))
-        .size
+      return new Set(
+        ranges(person).flatMap(({ from, to }) => [doc.resolve(from).index(0), doc.resolve(to).index(0)]),
+      ).size
     },
     synchronise() {
       memo.synchronise()
@@ -130,16 +143,25 @@ function openForLateThread(content: string) {
   }
 }
 
+function findText({ state }: Editor, text: string): number {
+  let found = 0
+  state.doc.descendants((node, position) => {
+    const at = node.isTextblock ? node.textContent.indexOf(text) : -1
+    if (!found && at >= 0) found = position + 1 + at
+  })
+  return found
+}
+
 /** Puts text before, within or behind a word. */
 function typeAt(editor: Editor, place: 'before' | 'within' | 'behind', word: string, text: string) {
   const { state, view } = editor
-  const start = state.doc.textContent.indexOf(word) + 1
+  const start = findText(editor, word)
   const offset = { before: 0, within: 2, behind: word.length }[place]
   asOneUndoStep(editor, () => view.dispatch(state.tr.insertText(text, start + offset)))
 }
 
 function deleteText(editor: Editor, text: string) {
-  const from = editor.state.doc.textContent.indexOf(text) + 1
+  const from = findText(editor, text)
   asOneUndoStep(editor, () => editor.commands.deleteRange({ from, to: from + text.length }))
 }
 
@@ -274,6 +296,147 @@ test.each([
     editor.commands.undo()
     memo.synchronise()
     expect(memo.quotes()).toEqual([before, before])
+    memo.end()
+  },
+)
+
+test.each<[string, (anna: Editor) => void]>([
+  ['makes their line a heading', anna => anna.commands.toggleHeading({ level: 2 })],
+  ['makes their line a list item', anna => anna.commands.toggleBulletList()],
+  ['drags their line', ({ view, state }) => view.dispatch(moveBlock(state, 8, 4).setMeta('uiEvent', 'drop'))],
+])(
+  'undo keeps the comment on the last of equal words when somebody %s and a colleague writes in it',
+  (_what, edit) => {
+    const memo = openWithThread(
+      2,
+      17,
+      21,
+      '<p>word</p><p>a word, a word</p><p>a word</p><p>one</p><p>two</p>',
+    )
+    const [anna, mei] = memo.editors
+    for (let time = 0; time < 2; time++) {
+      anna.commands.setTextSelection(8)
+      asOneUndoStep(anna, () => edit(anna))
+      memo.synchronise()
+      typeAt(mei, 'before', 'a word, a word', 'not ')
+      memo.synchronise()
+      anna.commands.undo()
+      memo.synchronise()
+      const line = `${'not '.repeat(time + 1)}a word, a word`
+      expect(memo.linesToComment()).toEqual([line, line])
+    }
+    memo.end()
+  },
+)
+
+/** Cuts a range or the block at a position as the keyboard does. Returns what pastes it. */
+function cut(editor: Editor, from: number, to?: number) {
+  const clipboardData = new DataTransfer()
+  const tell = (type: 'cut' | 'paste') =>
+    editor.view.dom.dispatchEvent(
+      new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }),
+    )
+  if (to === undefined) editor.commands.setNodeSelection(from)
+  else editor.commands.setTextSelection({ from, to })
+  tell('cut')
+  return (at: number) => {
+    editor.commands.setTextSelection(at)
+    tell('paste')
+  }
+}
+
+const endOf = ({ state }: Editor) => state.doc.content.size - 1
+
+test.each([
+  ['the words alone', 17, 21, 'word'],
+  ['with what stands around them', 7, 28, 'a word, a word'],
+  ['with whole lines', 3, 33, 'rd: a word, a word'],
+])(
+  'a comment goes along when its words are cut, %s, to the first place where they are pasted',
+  (_what, from, to, pasted) => {
+    const memo = openWithThread(2, 17, 21, '<p>word: a word, a word, a word</p><p>word</p><p>end:</p>')
+    const [anna, mei] = memo.editors
+    const expectLine = (line: string) => {
+      memo.synchronise()
+      expect(memo.linesToComment()).toEqual([line, line])
+    }
+    const paste = cut(anna, from, to)
+    expectLine('')
+    typeAt(mei, 'before', 'end', 'word ')
+    memo.synchronise()
+    paste(endOf(anna))
+    expectLine(`word end:${pasted}`)
+    paste(1)
+    expectLine(`word end:${pasted}`)
+    for (const line of [`word end:${pasted}`, '', 'word: a word, a word']) {
+      anna.commands.undo()
+      expectLine(line)
+    }
+    for (const line of ['', `word end:${pasted}`]) {
+      anna.commands.redo()
+      expectLine(line)
+    }
+    anna.commands.undo()
+    paste(1)
+    expectLine(pasted)
+    memo.end()
+  },
+)
+
+test('a comment never comes to the same word in other text that is pasted or restored', () => {
+  const memo = openWithThread(1, 5, 9, '<p>the word is</p><p>a word</p><p>end</p>')
+  const [anna] = memo.editors
+  const paste = cut(anna, 1, 12)
+  cut(anna, 3, 9)(endOf(anna))
+  expect(memo.quotes()).toEqual([''])
+  anna.commands.undo()
+  anna.commands.undo()
+  expect(memo.quotes()).toEqual([''])
+  anna.commands.undo()
+  paste(endOf(anna))
+  expect(memo.linesToComment()).toEqual(['the word'])
+  memo.end()
+})
+
+test.each([
+  ['code block', '<pre data-id="block"><code>one</code></pre>', 5],
+  ['picture', '<img data-id="block" src="https://a.orvik.com/one.png">', 1],
+])(
+  'a comment on a %s goes along when the block is dragged, or cut and pasted',
+  async (_what, block, size) => {
+    const memo = openWithThread(2, 5, 5 + size, `<p>top</p>${block}<p>middle</p><p>end</p>`)
+    const [anna, mei] = memo.editors
+    const commented = () => {
+      memo.synchronise()
+      return memo
+        .ranges(1)
+        .map(({ from, to }) => mei.state.doc.slice(from, to).content.firstChild?.toString())
+    }
+    const [first] = commented()
+    const { doc, tr } = anna.state
+    anna.view.dispatch(
+      tr
+        .delete(5, 5 + size)
+        .insert(13, doc.child(1))
+        .setMeta('uiEvent', 'drop'),
+    )
+    expect(commented()).toEqual([first])
+    const paste = cut(anna, 13)
+    pasteInto(anna, { 'text/html': '<img src="https://a.orvik.com/other.png">' })
+    expect(commented()).toEqual([])
+    paste(1)
+    expect(commented()).toEqual([first])
+
+    let html = ''
+    const write = async (slice: Slice) => {
+      html = anna.view.serializeForClipboard(slice).dom.innerHTML
+      return true
+    }
+    await copyOrCutBlock(anna, memo.ranges(0)[0].from, { cut: true, write })
+    expect(commented()).toEqual([])
+    anna.commands.setTextSelection(endOf(anna))
+    pasteInto(anna, { 'text/html': html })
+    expect(commented()).toEqual([first])
     memo.end()
   },
 )

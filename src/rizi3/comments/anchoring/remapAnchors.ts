@@ -6,13 +6,7 @@ import type * as Y from 'yjs'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { rebuildAnchorFromParts, resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
-import {
-  type AnchorPart,
-  type CommentAnchor,
-  createCommentAnchor,
-  type ResolvedRange,
-  resolveCommentAnchor,
-} from '../../collab/anchors/commentAnchor.ts'
+import type { AnchorPart, CommentAnchor, ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
 import { changedRanges, comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import {
@@ -24,8 +18,8 @@ import {
   renewRestoredAnchor,
   restoreAnchors,
 } from './anchorHistory.ts'
-import { findNearestTextMatch } from './findNearestTextMatch.ts'
-import { createRangeFollower } from './followRange.ts'
+import { type ContentCopy, createCopyFinder } from './findCopy.ts'
+import { createRangeFollower, findMoves, isWithin } from './followRange.ts'
 import { trimToLeaves } from './leavesIn.ts'
 import { isAmong, recoverLateThread } from './recoverLateThread.ts'
 import { createAnchorPart, refreshAnchorPositions } from './refreshAnchorPositions.ts'
@@ -56,6 +50,12 @@ interface Place {
   parts: ResolvedRange[][]
 }
 
+/** A document, and where the threads were in it. */
+interface Snapshot {
+  doc: Node
+  places: ReadonlyMap<string, Place>
+}
+
 /**
  * Keeps comment threads on their content through the user's own edits, undo and redo. Yjs can't move content: a split,
  * join, drop or change of block type deletes text and inserts it anew, and the relative positions of an anchor stay with
@@ -70,8 +70,10 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   let near = new Map<string, Place>()
   /** Threads whose words the user has just deleted, and nothing else: what they write there next takes their place. */
   let emptied: ReadonlySet<string> = new Set()
-  /** Threads that had lost all content before the undo or redo step that is being applied. */
-  let orphans: readonly AnchoredThread[] = []
+  /** The user's latest cut, and what was there before it. */
+  let cut: (Snapshot & { edit: readonly Transaction[] }) | undefined
+  /** What was there before the undo or redo step that is being applied. */
+  let beforeStep: Snapshot = { doc: placesDoc, places }
   /** Anchors that were checked for restored content, and lost ones that were looked for in the latest edits. */
   const arrived = new WeakSet<CommentAnchor>()
   const tried = new WeakSet<CommentAnchor>()
@@ -81,6 +83,7 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     const known = places.get(id)
     return known?.anchor === anchor ? known : { anchor, parts: resolveParts(editor, anchor) }
   }
+
   function locate(isRemote = false) {
     if (editor.isDestroyed) return
     const { doc } = editor.state
@@ -105,8 +108,7 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
       const { id, anchor } = thread
       const isNew = !arrived.has(anchor)
       arrived.add(anchor)
-      const isLost = places.get(id)!.parts.every(ranges => !ranges.length)
-      if (!isLost) return (isNew && renewRestoredAnchor(editor, thread)) || []
+      if (hasContent(places.get(id)!.parts)) return (isNew && renewRestoredAnchor(editor, thread)) || []
       if (tried.has(anchor)) return []
       tried.add(anchor)
       return recoverLateThread(editor, thread, undoManager?.undoStack ?? []) ?? []
@@ -118,8 +120,7 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     if (nextState.doc === editor.state.doc) return
     if (comesFromSharedDocument(transaction)) {
       // The Y.Doc has changed already: nothing can be resolved to a place in the old document any more.
-      const isLost = ({ id }: AnchoredThread) => !places.get(id)?.parts.some(ranges => ranges.length)
-      if (isUndoOrRedo(transaction)) orphans = threads().filter(isLost)
+      if (isUndoOrRedo(transaction)) beforeStep = { doc: placesDoc, places }
       return
     }
     places = new Map(threads().map(thread => [thread.id, placeOf(thread)]))
@@ -139,16 +140,23 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     const changes = [transaction, ...appendedTransactions].filter(({ docChanged }) => docChanged)
     if (!changes.length) return
     const isOwn = !changes.some(comesFromSharedDocument)
+    if (transaction.getMeta('uiEvent') === 'cut') cut = { doc: placesDoc, places, edit: changes }
     if (isOwn) followOwnChange(changes)
     locate(!isOwn && !isUndoOrRedo(transaction))
   }
 
   function followOwnChange(transactions: readonly Transaction[]) {
     const follow = createRangeFollower(transactions)
+    const isPaste = transactions.some(transaction => transaction.getMeta('paste'))
+    const pasted = cut && isPaste ? findMoves(cut.edit, transactions) : []
+    const findPasted = (words: ResolvedRange) => pasted.find(({ deleted }) => isWithin(words, deleted))?.copy
     const changes = threads().flatMap<AnchorChange>(({ id, anchor: before }) => {
       const place = near.get(id)
-      const after = place && followAnchor(editor, before, place.parts, follow)
-      return after ? { threadId: id, before, after, restorable: place.anchor } : []
+      const isLost = pasted.length > 0 && !hasContent(places.get(id)!.parts)
+      const after =
+        (isLost && followCopy(editor, id, cut!, findPasted)) ||
+        (place && followAnchor(editor, before, place.parts, follow))
+      return after ? { threadId: id, before, after, restorable: place?.anchor } : []
     })
     emptied = findEmptied(transactions)
     if (!changes.length) return
@@ -177,25 +185,25 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
   function afterStep(step: { stackItem: Y.UndoManager['undoStack'][number]; type: 'undo' | 'redo' }) {
     if (editor.isDestroyed) return
     emptied = new Set()
-    const recorded = restoreAnchors(editor, step, threads())
-    const isRecorded = ({ id }: AnchoredThread) => recorded.some(({ threadId }) => threadId === id)
-    const others = threads().filter(thread => !isRecorded(thread))
-    const restored = [...recorded, ...others.flatMap(thread => renewRestoredAnchor(editor, thread) ?? [])]
-    const inserted = (step.type === 'undo' ? undoManager!.redoStack : undoManager!.undoStack).at(
-      -1,
-    )?.insertions
-    const isRestored = (id: string) => restored.some(({ threadId }) => threadId === id)
-    const recovered = inserted
-      ? orphans
-          .filter(({ id }) => !isRestored(id))
-          .flatMap(each => recoverOrphan(editor, each, inserted) ?? [])
-      : []
-    for (const { threadId, anchor } of recovered) {
-      const old = orphans.find(({ id }) => id === threadId)!
-      propagateAnchorRecord(undoManager!, threadId, old.anchor, anchor)
-    }
-    orphans = []
-    const updates = [...restored, ...recovered]
+    const restored = new Map(restoreAnchors(editor, step, threads()).map(update => [update.threadId, update]))
+    const opposite = (step.type === 'undo' ? undoManager!.redoStack : undoManager!.undoStack).at(-1)
+    const isInserted = (position: number) =>
+      isAmong(opposite?.insertions, relativePositionAt(editor.state, position)?.item)
+    const findRestored = createCopyFinder(
+      beforeStep.doc,
+      editor.state.doc,
+      ({ from, to }) => isInserted(from) || isInserted(to - 1),
+    )
+    const updates = threads().flatMap(thread => {
+      const { id: threadId } = thread
+      const update = restored.get(threadId) ?? renewRestoredAnchor(editor, thread)
+      const old = update?.anchor ?? thread.anchor
+      const isLost = !hasContent(resolveParts(editor, old))
+      const anchor = isLost && followCopy(editor, threadId, beforeStep, findRestored)
+      if (!anchor) return update ?? []
+      propagateAnchorRecord(undoManager!, threadId, old, anchor)
+      return { threadId, anchor, anchorText: getAnchorQuote(editor, anchor) }
+    })
     if (updates.length) reanchor(updates, step.type)
     // What the step brought back resolves again, in a document that looks the same.
     places.clear()
@@ -222,9 +230,11 @@ const isUndoOrRedo = (transaction: Transaction): boolean =>
 /** The ranges of each part, as far as there is content in them. */
 function resolveParts(editor: Editor, anchor: CommentAnchor): ResolvedRange[][] {
   const { doc } = editor.state
-  const hasContent = (range: ResolvedRange) => trimToLeaves(doc, range) !== null
-  return partsOf(anchor).map(part => resolvePart(editor, anchor, part).filter(hasContent))
+  const holdsSome = (range: ResolvedRange) => trimToLeaves(doc, range) !== null
+  return partsOf(anchor).map(part => resolvePart(editor, anchor, part).filter(holdsSome))
 }
+
+const hasContent = (parts: readonly ResolvedRange[][]): boolean => parts.some(ranges => ranges.length)
 
 function resolvePart(editor: Editor, anchor: CommentAnchor, part: AnchorPart): ResolvedRange[] {
   return resolveAnchorRanges(editor, anchor.parts ? { ...part, parts: [part] } : part)
@@ -299,21 +309,21 @@ function followAnchor(
   return { ...anchor, from, to }
 }
 
-/** Finds a thread again whose content an undo or redo step brought back: at its old place, or by its quote near there. */
-function recoverOrphan(
+/** The new anchor of a thread on a copy of the words that it had in an older document. Null without a copy. */
+function followCopy(
   editor: Editor,
-  { id, anchor, anchorText }: AnchoredThread,
-  inserted: Y.UndoManager['undoStack'][number]['insertions'],
-): AnchorUpdate | null {
-  if (anchor.parts) return null
-  const { doc } = editor.state
-  const isBack = ({ from }: ResolvedRange) => isAmong(inserted, relativePositionAt(editor.state, from)?.item)
-  const old = resolveCommentAnchor(editor, anchor)
-  const [same] = resolveAnchorRanges(editor, anchor).flatMap(range => trimToLeaves(doc, range) ?? [])
-  const near = old?.from ?? old?.to
-  const range = same ?? (near == null ? null : findNearestTextMatch(doc, anchorText, near, isBack))
-  const fresh = range && createCommentAnchor(editor, range.from, range.to)
-  if (!fresh) return null
-  const recovered = { ...anchor, ...fresh }
-  return { threadId: id, anchor: recovered, anchorText: getAnchorQuote(editor, recovered) }
+  threadId: string,
+  { doc, places }: Snapshot,
+  findCopy: (words: ResolvedRange) => ContentCopy | null | undefined,
+): CommentAnchor | null {
+  const place = places.get(threadId)
+  const ranges = place?.parts.flat().flatMap(range => trimToLeaves(doc, range) ?? [])
+  if (!ranges?.length) return null
+  const from = Math.min(...ranges.map(range => range.from))
+  const copy = findCopy({ from, to: Math.max(...ranges.map(range => range.to)) })
+  if (!copy) return null
+  return followAnchor(editor, place!.anchor, place!.parts, range => {
+    const { from, to } = trimToLeaves(doc, range)!
+    return [{ from: copy.newPositionOf(from), to: copy.newPositionOf(to - 1) + 1 }]
+  })
 }

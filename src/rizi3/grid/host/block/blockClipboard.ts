@@ -52,7 +52,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
       () => rangeNow() !== null,
       () => {
         const { from, to } = rangeNow()!
-        controller.dispatch(editor.state.tr.delete(from, to))
+        controller.dispatch(editor.state.tr.delete(from, to).setMeta('uiEvent', 'cut'))
       },
     )
     return true
