@@ -172,7 +172,8 @@ test('what is typed after a column was added goes into it', async () => {
   const { canvas, click, values, view } = await people()
   await click(0, 2)
   await canvas.click({ position: { x: 2 * SIZE.colWidth + 16, y: SIZE.headerHeight / 2 } })
-  await page.getByRole('menuitem', { name: 'Text', exact: true }).first().click()
+  // The first type is text.
+  await page.getByRole('menuitem').first().click()
   await expect.element(page.getByLabelText(/^a, /)).toHaveFocus()
   await userEvent.keyboard('new{Enter}')
   expect(values('name')).toEqual(['a', 'b', 'c'])
