@@ -42,6 +42,17 @@ test.each<[string, (table: Table) => Promise<unknown>, (table: Table) => unknown
     'half',
   ],
   [
+    'a text with links',
+    async ({ click }) => {
+      await click(1, 1)
+      await userEvent.keyboard('{Enter}')
+      await expect.element(page.getByRole('textbox', { name: 'note', exact: true })).toHaveFocus()
+      await userEvent.keyboard(' half')
+    },
+    ({ values }) => values('note')[0],
+    'https://example.com half',
+  ],
+  [
     'a row that is shown in full',
     async ({ canvas, position }) => {
       await canvas.hover({ position: position(0, 1) })

@@ -1,6 +1,9 @@
 import { listenToPage } from '../../../common/listenToPage.ts'
 
 const saves = new Set<() => boolean>()
+/** One for each open table: whether it is storing something. */
+const tables = new Set<() => boolean>()
+let endListening = () => {}
 
 /**
  * Has something half-written stored before the page may end, until the returned function is called. `save` may be called
@@ -11,18 +14,29 @@ export function saveBeforeLeaving(save: () => boolean): () => void {
   return () => void saves.delete(save)
 }
 
+/**
+ * Has the browser ask before it leaves the page while a table is storing something, until the returned function is called.
+ * What is half-written on the page is stored then, too, and whenever the page is hidden.
+ */
+export function watchLeaving(isStoring: () => boolean): () => void {
+  if (!tables.size) endListening = listenToLeaving()
+  tables.add(isStoring)
+  return () => {
+    if (tables.delete(isStoring) && !tables.size) endListening()
+  }
+}
+
 const saveAll = () => [...saves].map(save => save()).every(Boolean)
 
 /**
- * Stores what is half-written while the page still can: at "pagehide", IndexedDB takes no transaction any more. Whether one
- * that begins at "beforeunload" is committed depends on how fast the next page answers, so the browser asks while
- * `isStoring` says so. Phones end hidden pages without a word. Gives what ends this.
+ * At "pagehide", IndexedDB takes no transaction any more. Whether one that begins at "beforeunload" is committed depends on
+ * how fast the next page answers, so the browser asks. Phones end hidden pages without a word.
  */
-export function watchLeaving(isStoring: () => boolean): () => void {
+function listenToLeaving(): () => void {
   const endAsking = listenToPage('beforeunload', event => {
-    // First of all: window listeners run in the order in which they were added, captured or not.
+    // First of all: it is what the tables are storing then.
     const isSaved = saveAll()
-    if (!isSaved || isStoring()) event.preventDefault()
+    if (!isSaved || [...tables].some(isStoring => isStoring())) event.preventDefault()
   })
   const onVisibility = () => void (document.hidden && saveAll())
   globalThis.document?.addEventListener('visibilitychange', onVisibility)
