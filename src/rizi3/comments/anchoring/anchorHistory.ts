@@ -85,8 +85,10 @@ export function restoreAnchors(
     if (!record || !isEqualJson(current, record.expected)) return []
     const restored = type === 'undo' ? record.before : record.after
     const isBack = isAnchorRestored(editor, restored)
-    // Without content, too, it goes back: an earlier step may restore that.
-    if (!isBack && isAnchorRestored(editor, current)) return []
+    // Without content, too, it goes back: an earlier step may restore that. Letters that others wrote may be left of it.
+    const isTaken =
+      opposite && edgesOf(current).every(({ item }) => item && Y.isDeleted(opposite.deletions, item))
+    if (!isBack && !isTaken && isAnchorRestored(editor, current)) return []
     const anchor = isBack ? refreshAnchorPositions(editor, restored) : restored
     record.expected = anchor
     propagateAnchorRecord(undoManager, id, restored, anchor)
@@ -103,14 +105,18 @@ export function renewRestoredAnchor(
   { id: threadId, anchor: old }: Pick<AnchoredThread, 'id' | 'anchor'>,
 ): AnchorUpdate | null {
   const { doc } = ySyncPluginKey.getState(editor.state)!
-  const edges = [old, ...(old.parts ?? [])].flatMap(({ from, to }) => [from, to])
-  const isRestored = edges.some(edge => isRestoredHere(doc, Y.createRelativePositionFromJSON(edge)))
+  const isRestored = edgesOf(old).some(edge => isRestoredHere(doc, edge))
   if (!isRestored || !isAnchorRestored(editor, old)) return null
   const anchor = refreshAnchorPositions(editor, old)
   if (isEqualJson(anchor, old)) return null
   propagateAnchorRecord(undoManagerIn(editor)!, threadId, old, anchor)
   return { threadId, anchor, anchorText: getAnchorQuote(editor, anchor) }
 }
+
+const edgesOf = (anchor: CommentAnchor): Y.RelativePosition[] =>
+  [anchor, ...(anchor.parts ?? [])]
+    .flatMap(({ from, to }) => [from, to])
+    .map(edge => Y.createRelativePositionFromJSON(edge))
 
 /** Whether there is content in the anchor again. */
 function isAnchorRestored(editor: SharedEditor, anchor: CommentAnchor): boolean {

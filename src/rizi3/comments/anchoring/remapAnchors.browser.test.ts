@@ -383,6 +383,22 @@ test.each([
   },
 )
 
+test('a comment returns to its words when a paste is undone in which a colleague has written', () => {
+  const memo = openWithThread(2, 5, 9, '<p>the word is</p><p>end:</p>')
+  const [anna, mei] = memo.editors
+  cut(anna, 5, 9)(endOf(anna))
+  memo.synchronise()
+  mei.commands.insertContentAt(endOf(mei) - 2, '!')
+  memo.synchronise()
+  expect(memo.quotes()).toEqual(['wo!rd', 'wo!rd'])
+  anna.commands.undo()
+  anna.commands.undo()
+  memo.synchronise()
+  expect(memo.quotes()).toEqual(['word', 'word'])
+  expect(memo.linesToComment()).toEqual(['the word', 'the word'])
+  memo.end()
+})
+
 test('a comment never comes to the same word in other text that is pasted or restored', () => {
   const memo = openWithThread(1, 5, 9, '<p>the word is</p><p>a word</p><p>end</p>')
   const [anna] = memo.editors
