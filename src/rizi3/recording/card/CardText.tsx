@@ -1,6 +1,6 @@
-import type { Editor, JSONContent } from '@tiptap/core'
+import { type Editor, Extension, type JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { Selection } from '@tiptap/pm/state'
+import { Plugin, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
@@ -72,10 +72,13 @@ export function CardText({ label, isHidden, versions, deliverNow, ...props }: Ca
     injectCSS: false,
     editable,
     content: content ?? EMPTY,
-    extensions: MeetingNoteExtensionKit({
-      placeholder: () => latest.current.placeholder(),
-      isEditGranted: () => useEditorStore.getState().editGranted,
-    }),
+    extensions: [
+      ...MeetingNoteExtensionKit({
+        placeholder: () => latest.current.placeholder(),
+        isEditGranted: () => useEditorStore.getState().editGranted,
+      }),
+      KeepHistoryItems,
+    ],
     editorProps: { attributes: { 'aria-label': label }, handleKeyDown: stayInside },
     onUpdate: ({ editor }) => deliverSoon(editor),
     onBlur: ({ editor }) => deliver(editor),
@@ -117,6 +120,15 @@ export function CardText({ label, isHidden, versions, deliverNow, ...props }: Ca
 
   return <EditorContent editor={editor} className="meeting-card-text" hidden={isHidden} />
 }
+
+/**
+ * prosemirror-history joins the steps of adjoining edits: undo would delete all from the first letter to the last, with what
+ * a colleague has written in between. Its option for shared documents keeps them apart.
+ */
+const KeepHistoryItems = Extension.create({
+  name: 'keepHistoryItems',
+  addProseMirrorPlugins: () => [new Plugin({ historyPreserveItems: true })],
+})
 
 /** Browsers take these keys for the memo around the card, and the next words would land at its end. */
 function stayInside({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {

@@ -67,6 +67,24 @@ test('two people who write the first notes apart keep all of them, and their car
   await page.close()
 })
 
+test('undo leaves what a colleague has added to the lines that it takes back', async () => {
+  const { page, people } = await openCard({})
+  const [anna, mei] = people
+  await textOf(mei).click()
+  await page.keyboard.type('one')
+  await press(page, 'Enter')
+  await page.keyboard.type('two')
+  await expect.poll(() => linesOf(anna)).toEqual(['one', 'two'])
+  await textOf(anna).getByText('one').click()
+  await press(page, 'End')
+  await page.keyboard.type(' by Anna')
+  await expect.poll(() => linesOf(mei)).toEqual(['one by Anna', 'two'])
+  await textOf(mei).getByText('two').click()
+  await press(page, 'Control+z')
+  for (const person of people) await expect.poll(() => linesOf(person)).toEqual([' by Anna'])
+  await page.close()
+})
+
 test('two people correct a summary that the service has written, one goes to another tab meanwhile', async () => {
   const summaryContent = '## Plan\n\nThe lift opens at six.\n\n- Mei brings lamps\n- Anna asks the house'
   const { page, people, link } = await openCard({ recordStartTime: 1, recordEndTime: 2, summaryContent })
