@@ -111,8 +111,12 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const sound = useMeetingAudioFiles(editor, attributes)
   const canPlay = sound.length > 0 && isFeatureEnabled('AI_MEETING_NOTE_PLAY')
   const tabs = tabsOf(phase, isWritten || isAwaited, canPlay)
-  const [chosen, setChosen] = useState<{ tab: Tab; of: string }>()
-  const tab = chosen && chosen.of === tabs[0] && tabs.includes(chosen.tab) ? chosen.tab : tabs[0]
+  const [chosen, setChosen] = useState<{ tab: Tab; of: Tab }>({ tab: tabs[0], of: tabs[0] })
+  const isWriting = useRef(false)
+  // When a meeting begins or its summary comes, the new first tab opens, but not for somebody who is writing in another one.
+  const canStay = tabs.includes(chosen.tab) && (chosen.of === tabs[0] || isWriting.current)
+  const tab = canStay ? chosen.tab : tabs[0]
+  if (chosen.tab !== tab || chosen.of !== tabs[0]) setChosen({ tab, of: tabs[0] })
   /** Texts stay behind other tabs: what was written there may still have to be merged with what comes from others. */
   const opened = useRef(new Set<Tab>()).current.add(tab)
   const body = useRef<HTMLDivElement>(null)
@@ -193,7 +197,18 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         onRetry={() => void control?.summary.retrySummary()}
         onDismiss={() => control?.dismissNotice()}
       />
-      <div ref={body} className="meeting-body" data-card-content="">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only notes whether somebody writes */}
+      <div
+        ref={body}
+        className="meeting-body"
+        data-card-content=""
+        onFocus={({ target }) => {
+          isWriting.current = target.isContentEditable
+        }}
+        onBlur={() => {
+          isWriting.current = false
+        }}
+      >
         {phase === 'new' && <MeetingInfoHeader info={info} />}
         {tabs.length > 1 && (
           <div className="meeting-tabs">

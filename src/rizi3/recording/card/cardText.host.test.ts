@@ -13,6 +13,7 @@ async function openCard(attributes: object) {
   await steerServer(page, memo, 'seed', { content: [card] })
   return {
     page,
+    memo,
     people: frames,
     link: (linkDown: boolean) => steerServer(page, memo, 'conditions', { linkDown }),
   }
@@ -82,6 +83,20 @@ test('undo leaves what a colleague has added to the lines that it takes back', a
   await textOf(mei).getByText('two').click()
   await press(page, 'Control+z')
   for (const person of people) await expect.poll(() => linesOf(person)).toEqual([' by Anna'])
+  await page.close()
+})
+
+test('whoever writes notes stays there when the summary comes', async () => {
+  const { page, memo, people } = await openCard({})
+  const [anna, mei] = people
+  await textOf(mei).click()
+  await page.keyboard.type('Lamps')
+  const attributes = { recordStartTime: 1, recordEndTime: 2, summaryContent: 'We move.' }
+  await steerServer(page, memo, 'card', { cardId: 'card', attributes })
+  await expect.poll(() => linesOf(anna)).toEqual(['We move.'])
+  await mei.getByRole('tab', { name: 'Summary' }).waitFor()
+  await page.keyboard.type(' and a ladder')
+  await untilKept(anna, 'notesContentText', 'Lamps and a ladder')
   await page.close()
 })
 
