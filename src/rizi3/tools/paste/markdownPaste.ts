@@ -1,4 +1,5 @@
 import { Extension } from '@tiptap/core'
+import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { mayTakePaste, pasteSlice } from './pasteSlice.ts'
@@ -22,6 +23,7 @@ export const MarkdownPaste = Extension.create({
           paste: (_view, { clipboardData }) => converters?.logClipboardDiagnostics(clipboardData),
         },
         handlePaste: pasteMarkdown,
+        clipboardTextParser: parseLines,
       },
     }),
   ],
@@ -75,6 +77,20 @@ function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
     console.warn('[MarkdownPaste]', error)
     return false
   }
+}
+
+/** Plain text with its empty lines, which ProseMirror's own parser leaves out. */
+function parseLines(text: string, $context: ResolvedPos): Slice {
+  const { schema } = $context.doc.type
+  const marks = $context.marks()
+  const written = text.replace(/\r\n?/g, '\n')
+  // Where all lines stand apart, as the paragraphs of Markdown do, one empty line only parts them.
+  const isApart = !/\S[ \t]*\n[ \t]*\S/.test(written)
+  const lines = written.split(isApart ? /\n\n?/ : '\n')
+  const paragraphs = lines.map(line =>
+    schema.nodes.paragraph.create(null, line ? schema.text(line, marks) : null),
+  )
+  return Slice.maxOpen(Fragment.from(paragraphs))
 }
 
 /** The language of what was copied in a code editor, whose HTML only colours it. Tiptap makes a code block of it. */
