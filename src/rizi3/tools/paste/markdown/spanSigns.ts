@@ -1,4 +1,11 @@
-import { attention, blockQuote, codeFenced, list, setextUnderline } from 'micromark-core-commonmark'
+import {
+  attention,
+  blockQuote,
+  codeFenced,
+  list,
+  setextUnderline,
+  thematicBreak,
+} from 'micromark-core-commonmark'
 import type { Code, Construct, Extension, TokenizeContext } from 'micromark-util-types'
 import { beginningWhere } from './beginningWhere.ts'
 
@@ -8,7 +15,7 @@ const LAST_COLUMN = 200
 /** Pairing signs takes a time that grows with the square of their number. */
 const MOST_SIGNS = 2000
 
-const [ASTERISK, UNDERSCORE, EQUALS, GREATER_THAN, BACKTICK, TILDE] = [42, 95, 61, 62, 96, 126]
+const [ASTERISK, DASH, UNDERSCORE, EQUALS, GREATER_THAN, BACKTICK, TILDE] = [42, 45, 95, 61, 62, 96, 126]
 
 /** Letters and digits of a script that puts blanks between words. Others have none, so marks begin amid their text. */
 const SPACED = /[\p{Script=Latin}\p{N}]/u
@@ -30,6 +37,9 @@ const INITIALS = /(^|[^\p{L}\p{N}])([*~=])\2[\p{L}\p{N}]+$/u
 
 /** A date with points, or a year at the end of a sentence: `2026. 12. 27`, `27. 12. 2026`. */
 const DATE = /^(\d{4}\.|\d\d?\. +\d\d?\.)(\s|$)/
+
+/** What a terminal draws below the head of a table: `---- ------`. */
+const COLUMN_LINES = /^(.)\1+[ \t]+\1/
 
 /** Whether the signs from `start` to `end` may begin marked text, and whether they may end it. */
 function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
@@ -92,6 +102,10 @@ export function spanSigns(text: string, others: Record<number, Construct>): Exte
   })
   const shallowQuote = beginningWhere(blockQuote, 'shallowQuote', ({ column }) => column < LAST_COLUMN)
 
+  const lineAcross = beginningWhere(thematicBreak, 'lineAcross', ({ offset }) => {
+    return !COLUMN_LINES.test(text.slice(offset, offset + 200))
+  })
+
   const signs = { [ASTERISK]: attention, [UNDERSCORE]: attention, ...others }
   return {
     text: Object.fromEntries(Object.entries(signs).map(([code, construct]) => [code, withRole(construct)])),
@@ -100,10 +114,11 @@ export function spanSigns(text: string, others: Record<number, Construct>): Exte
       [GREATER_THAN]: shallowQuote,
     },
     flow: {
+      ...Object.fromEntries([ASTERISK, DASH, UNDERSCORE].map(sign => [sign, lineAcross])),
       [EQUALS]: { ...setextUnderline, name: 'equalsUnderline' },
       [BACKTICK]: { ...codeFenced, name: 'backtickFence' },
       [TILDE]: tildeFence,
     },
-    disable: { null: ['blockQuote', 'codeFenced', 'list', 'setextUnderline'] },
+    disable: { null: ['blockQuote', 'codeFenced', 'list', 'setextUnderline', 'thematicBreak'] },
   }
 }
