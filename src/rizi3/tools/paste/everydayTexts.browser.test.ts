@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runAction } from '../../editing/actions.ts'
+import { rememberCopiedMarkdown } from '../../editing/content/copiedMarkdown.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
@@ -77,16 +78,67 @@ Set \`x\` in config.yml, then export $HOME/$USER **now**.
 }
 
 test.each(Object.entries(TEXTS))('%s arrives as it was written, also as Markdown', async (_name, written) => {
-  // ProseMirror pastes plain text without its empty lines.
+  // An empty line of Markdown only parts what stands above and below.
   const text = written.replace(/\n+/g, '\n')
+  const shown = (memo: Editor) => shownIn(memo).replace(/\n+/g, '\n')
   const memo = openMemo()
   pasteInto(memo, { 'text/plain': written })
-  expect.soft(shownIn(memo)).toBe(text)
+  expect.soft(shown(memo)).toBe(text)
   const markdown = await copyAsMarkdown(memo)
   const copy = openMemo()
   pasteInto(copy, { 'text/plain': markdown })
-  expect.soft(shownIn(copy), markdown).toBe(text)
+  expect.soft(shown(copy), markdown).toBe(text)
 })
+
+const PLAIN_TEXTS = {
+  'a shell script': `#!/bin/sh
+# Deploys the app
+cd /srv/app_v2
+
+# then restart
+for host in web-1 web-2; do
+    # one by one
+    ssh "$host" 'restart **now**'
+done`,
+  'a diff': `diff --git a/sum.ts b/sum.ts
+--- a/sum.ts
++++ b/sum.ts
+@@ -1,3 +1,4 @@
+ let sum = 0
+- return sum
++ return sum * 2
++
++ # end`,
+  Python: `# Prices are in cents.
+VAT = 0.19
+
+
+class Item:
+    def total(self):
+        # round up
+        return self.price * VAT`,
+  settings: '# Database\nDB_HOST=localhost\n\n# Mail\nSMTP_PORT=587',
+  'a table in a terminal': 'Mode   Name\n----   ----\n-a---  app_1.log',
+  'a mail': 'Hi Anna,\n\nthank you.\nIt works.\n\n\nTom\n-- \nfiles_v2/a_b.pdf',
+}
+
+test.each(Object.entries(PLAIN_TEXTS))('%s keeps its signs and empty lines', async (_name, text) => {
+  const memo = openMemo()
+  pasteInto(memo, { 'text/plain': text })
+  expect.soft(linesOf(memo)).toEqual(text.split('\n'))
+  const markdown = await copyAsMarkdown(memo)
+  // Another page doesn't know what has been copied here.
+  for (const copied of [markdown, '']) {
+    rememberCopiedMarkdown(copied)
+    const copy = openMemo()
+    pasteInto(copy, { 'text/plain': markdown })
+    expect.soft(linesOf(copy), markdown).toEqual(text.split('\n'))
+  }
+})
+
+/** The text of each paragraph, and the type of any other block. */
+const linesOf = ({ state }: Editor) =>
+  state.doc.children.map(({ type, textContent }) => (type.name === 'paragraph' ? textContent : type.name))
 
 async function copyAsMarkdown(memo: Editor): Promise<string> {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
