@@ -104,7 +104,10 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
   }
 
   function table(node: Table): Node[] {
-    const { children: rows } = node
+    // Markdown has no table without a head: an empty one stands for none.
+    const [head, ...body] = node.children
+    const hasHead = !body.length || head.children.some(({ children }) => children.length)
+    const rows = hasHead ? node.children : body
     const width = Math.max(...rows.map(row => row.children.length))
     // Short rows are filled up: a few letters would make thousands of cells.
     if (cellCount + rows.length * width > MOST_CELLS) return plain(written(node))
@@ -115,7 +118,7 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
       ),
     )
     if (!nodes.table) return lines.flat().filter(({ childCount }) => childCount)
-    const cellIn = (row: number) => (row ? nodes.tableCell : nodes.tableHeader)
+    const cellIn = (row: number) => (row || !hasHead ? nodes.tableCell : nodes.tableHeader)
     const toRow = (cells: Node[], row: number) =>
       nodes.tableRow.create(
         null,
