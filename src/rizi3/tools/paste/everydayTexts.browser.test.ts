@@ -107,6 +107,7 @@ done`,
  let sum = 0
 - return sum
 + return sum * 2
+ ## Usage
 +
 + # end`,
   Python: `# Prices are in cents.

@@ -79,6 +79,7 @@ test.each([
     '|a|b|\n|-|-|\n|c|',
     'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p)))',
   ],
+  ['**Name:** Anna\n  Berlin', 'p(bold("Name:"), " Anna", hardBreak, "Berlin")'],
   ['| | |\n|-|-|\n|a|b|', 'table(tableRow(tableCell(p("a")), tableCell(p("b"))))'],
 ])('Markdown %j', (markdown, expected) => {
   // Else Tiptap's paste rules would do half of it.

@@ -1,7 +1,9 @@
-/** Code between fences, tasks and lower headings are signs that only Markdown has. */
-const MARKDOWN = /^[ \t]*([`~]{3}|[-*+] \[[ x]\] |#{2,6} )/im
+/** Code between fences, tasks, lower headings, links and bold words: only Markdown has these. */
+const MARKDOWN =
+  /^[ \t]*([`~]{3}|[-*+] \[[ x]\] |#{2,6} )|\]\((https?:|mailto:)|\*\*[^\s*][^*\n]*\*\*(?=\s)/im
 
-const SCRIPT_OR_DIFF = /^#!\/|^diff --git |^@@ -\d/m
+/** The first line of a script or diff, perhaps below the command that showed it. Both may hold Markdown. */
+const SCRIPT_OR_DIFF = /^(\$ .*\n)?(#!\/|diff --git |--- \S.*\n\+\+\+ |@@ -\d)/
 
 /** A line that is indented below another. Markdown does so in lists, and HTML in it. */
 const INDENTED = /^([ \t]*)(?!#+ |[-*+>|<]|\d+[.)] )\S.*\n\1(?: {2}|\t)[ \t]*(?![-*+>|<]|\d+[.)] )\S/m
@@ -15,8 +17,9 @@ const STATEMENT = /^\s*([\w$]+ ){0,3}[\w.$-]+ ?[:+?]?= ?\S|[;{}]$/
  * lists of changed lines, and take the indentation away.
  */
 export function isCode(text: string): boolean {
+  if (SCRIPT_OR_DIFF.test(text)) return true
   if (MARKDOWN.test(text)) return false
-  if (SCRIPT_OR_DIFF.test(text) || INDENTED.test(text)) return true
+  if (INDENTED.test(text)) return true
   const lines = text.split('\n').filter(line => line.trim() && !COMMENT.test(line))
   return lines.filter(line => STATEMENT.test(line)).length * 2 > lines.length
 }
