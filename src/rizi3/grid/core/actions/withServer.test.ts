@@ -163,6 +163,21 @@ async function selectColumn(...names: string[]) {
   }
 }
 
+test('cells that others write stay when somebody converts their column offline and opens the page again', async () => {
+  const { fieldId, rowIds, cells } = await column('1')
+  isOnline = false
+  await convert(fieldId, 'NUMBER')
+  world.kill(world.tabs.find(tab => tab.session === ada)!)
+  await done(ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' }))
+  isOnline = true
+  const tab = world.openTab('ada')
+  await tab.session.openFromCache()
+  tab.session.requestFlush()
+  world.join(tab)
+  await world.calmDown()
+  expect(cells()).toEqual([2])
+})
+
 test('a select column that becomes text and is undone at once keeps its options', async () => {
   const { fieldId, names } = await selectColumn('To do', 'Done')
   await done(ada.actions.addRow({ [fieldId]: 'id of Done' }))

@@ -30,7 +30,6 @@ import { followOtherTabs } from './otherTabs.ts'
 import { createPresetData } from './presetData.ts'
 import { createPromotion } from './promotion.ts'
 import { createQueueReports } from './queueReports.ts'
-import { logPlaceOf } from './readServer.ts'
 import { countEdits, createRecovery } from './recovery.ts'
 import { expiredWrites } from './refusedWrite.ts'
 import { type GridSessionOptions, isUnsent } from './sessionOptions.ts'
@@ -53,14 +52,12 @@ export function createGridSession(options: GridSessionOptions) {
   const { now = Date.now, newOpId = generateObjectId } = options
   let isOver = false
   let isFlushAsked = false
-  /** Whether the server's log can tell what became of a write whose answer is lost. */
-  let isTraceable = false
   /** The server has writes of ours without having said what came of them. */
   let hasUnclear = false
   /** The queue is ready to be sent by this page. */
   let isRevived = false
-  /** The server didn't answer when it was last sent something. */
-  let isCutOff = false
+  /** The table has to be read before anything is sent: when the page opens, and after a lost connection. */
+  let mustRead = true
 
   const isActive = () => !isOver && options.isAuthorized?.() !== false
   const isOnline = () => options.isOnline?.() !== false
@@ -223,7 +220,6 @@ export function createGridSession(options: GridSessionOptions) {
 
   function apply(update: TableUpdate) {
     if (!isActive()) return
-    isTraceable ||= logPlaceOf(update.meta) !== undefined
     tracked.rename(update.serverId, (what, from, to) => {
       if (what === 'row') {
         store.renameRow(from, to)
@@ -315,21 +311,21 @@ export function createGridSession(options: GridSessionOptions) {
   }
 
   async function flush(): Promise<FlushResult> {
-    isCutOff ||= !isOnline()
+    mustRead ||= !isOnline()
     if (!isActive() || !isOnline() || options.isSuspended?.() || isProvisional()) return NOTHING_FLUSHED
     if (!recovery.owns()) {
       isRevived = false
       return NOTHING_FLUSHED
     }
     if (!isRevived) await revive()
-    // After a lost connection the table is read first: what waits may have to be merged with what others did.
-    if (!isTraceable || isCutOff || !(await promotion.ensure())) {
+    // What waits may have to be merged with what others did, and the log tells what became of writes whose answers are lost.
+    if (mustRead || !(await promotion.ensure())) {
       void catchingUp.catchUp()
       return NOTHING_FLUSHED
     }
     const result = await flusher.flush()
     if (!isActive()) return result
-    isCutOff ||= result.units.some(outcome => outcome.kind === 'transient' && outcome.unreachable)
+    mustRead ||= result.units.some(outcome => outcome.kind === 'transient' && outcome.unreachable)
     for (const opId of result.cancelled) endWrite(opId)
     if (result.cancelled.length)
       options.onTrace?.('queue:抵消出队', { 表: tableId, 数: result.cancelled.length })
@@ -350,12 +346,11 @@ export function createGridSession(options: GridSessionOptions) {
     // Without a connection, or a table on the server, there is nothing to try again: news of either come by themselves.
     wakeUp.caughtUp(!isFailure || !isOnline() || isProvisional())
     if (!isFailure) {
-      isTraceable = true
       live.join(serverTableId())
       // The server can be reached: nothing needs to wait any longer for its next attempt.
       if (drafts.hasPending()) void drafts.retry()
-      const ready = isCutOff ? journal.endDelays() : Promise.resolve()
-      isCutOff = false
+      const ready = mustRead ? journal.endDelays() : Promise.resolve()
+      mustRead = false
       ready.then(requestFlush, reportBehind)
     }
   }
@@ -434,7 +429,7 @@ export function createGridSession(options: GridSessionOptions) {
 
     /** Sends everything that waits, also for its next attempt. False while the server lacks something. */
     async sendEverything(): Promise<boolean> {
-      if (isCutOff) await catchingUp.catchUp()
+      if (mustRead) await catchingUp.catchUp()
       await Promise.all([journal.endDelays(), drafts.retry()])
       await flush()
       // The native app sends what it has taken over, and what the host holds is no business of this page.

@@ -21,7 +21,7 @@ const MOST_EVENTS = 20_000
 const SERVER_RESYNC = 'server-resync'
 
 /** From where on the server's log tells of every write that was sent from here. */
-export const logPlaceOf = ({ watermark, formerWatermark }: GridTableMeta) => watermark ?? formerWatermark
+const logPlaceOf = ({ watermark, formerWatermark }: GridTableMeta) => watermark ?? formerWatermark
 
 /** Brings the table to the server's state: by the changes since it was last read, or by reading all rows. */
 export async function readServer(parts: SessionParts, isFull: boolean): Promise<Reading> {
