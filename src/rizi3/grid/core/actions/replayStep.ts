@@ -2,6 +2,7 @@ import type { FieldConfig, GridField } from '../model/field.ts'
 import { fieldOptions, isReadonlyField } from '../model/fieldTypes.ts'
 import type { FieldChanges } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
+import { isEmptyCell } from '../query/matchFilter.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { FieldActions } from './fieldActions.ts'
 import type { ColumnImage, HistoryStep, ReplayDirection, ReplayResult } from './historyStep.ts'
@@ -68,6 +69,7 @@ export async function replayStep(
       const field = store.getField(step.fieldId)
       if (field?.uidt !== step[expectedSide].uidt) return SKIPPED
       const column = columnAfterReplay(field, step[direction], step[expectedSide])
+      if (losesWork(field, column, step[expectedSide])) return SKIPPED
       await fields.writeConversion(field, column, step.convertId, direction === 'before' ? 'UNDO' : 'REDO')
       return APPLIED
     }
@@ -104,6 +106,14 @@ export async function replayStep(
       return record && isSameValue(record[field.fieldId], expected.values[rowId])
     })
     return { ...column, values: { ...column.values, ...Object.fromEntries(asLeft) } }
+  }
+
+  /** Whether a cell that somebody has written since the step would become empty. */
+  function losesWork(field: GridField, { values }: ColumnImage, left: ColumnImage): boolean {
+    return store.snapshot().allRecords.some(({ rowId, [field.fieldId]: now }) => {
+      const isEmptied = !isEmptyCell(now) && isEmptyCell(values[rowId])
+      return isEmptied && !isSameValue(now, left.values[rowId])
+    })
   }
 
   async function replayCells(rowId: string, target: Cells, expected: Cells): Promise<ReplayResult> {

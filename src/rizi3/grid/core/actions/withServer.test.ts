@@ -187,6 +187,17 @@ test('a select column that becomes text and is undone at once keeps its options'
   expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('id of Done')
 })
 
+test('a column keeps its new type when undo would empty a cell that others have written', async () => {
+  const { fieldId } = await selectColumn('To do')
+  const { rowId } = await done(ada.actions.addRow({ [fieldId]: 'id of To do' }))
+  await done(convert(fieldId, 'SINGLE_LINE_TEXT'))
+  await done(ben.actions.updateCell({ rowId, fieldId, value: 'Next week' }))
+  await done(ada.history.undo())
+  expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('Next week')
+  await done(ben.history.undo())
+  expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('To do')
+})
+
 test('two people who rename different options at the same moment both get their names', async () => {
   const { names, rename } = await selectColumn('To do', 'Done')
   await done(Promise.all([rename(ada, 'To do', 'Later'), rename(ben, 'Done', 'Finished')]))
