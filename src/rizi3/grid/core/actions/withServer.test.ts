@@ -187,6 +187,17 @@ test('a select column that becomes text and is undone at once keeps its options'
   expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('id of Done')
 })
 
+test('a row deleted after its select column became text gets its option back when both are undone at once', async () => {
+  const { fieldId } = await selectColumn('To do')
+  const { rowId } = await done(ada.actions.addRow({ [fieldId]: 'id of To do' }))
+  await done(convert(fieldId, 'SINGLE_LINE_TEXT'))
+  await done(ada.actions.deleteRow(rowId))
+  void ada.reconcile('full')
+  await world.calmDown()
+  await done(Promise.all([ada.history.undo(), ada.history.undo()]))
+  expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('id of To do')
+})
+
 test('a column keeps its new type when undo would empty a cell that others have written', async () => {
   const { fieldId } = await selectColumn('To do')
   const { rowId } = await done(ada.actions.addRow({ [fieldId]: 'id of To do' }))

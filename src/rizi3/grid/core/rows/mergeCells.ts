@@ -71,12 +71,15 @@ function cellsOfOthers(
   { rows: rowsBefore, ops: opsBefore }: Pick<TableContents, 'rows' | 'ops'>,
   { rows = new Map(), fields }: Step,
 ): WrittenCell[] {
-  const isOurs = ({ rowId, fieldId }: WrittenCell) =>
+  const isOurs = ({ rowId, fieldId, value }: WrittenCell) =>
     opsBefore.some(
       entry =>
-        isCellWrite(entry) &&
         (entry.status !== 'blocked' || isConfirmed(entry)) &&
-        writtenCells(entry).some(cell => cell.rowId === rowId && cell.fieldId === fieldId),
+        writtenCells(entry).some(cell => {
+          const isSame = cell.rowId === rowId && cell.fieldId === fieldId
+          // In a row that comes back, others may have written while its creation waited.
+          return isSame && (isCellWrite(entry) || isSameCell(cell.value, value))
+        }),
     )
   return [...rows].flatMap(([rowId, row]) => {
     const before = rowsBefore.get(rowId)
