@@ -6,12 +6,14 @@ const tables = new Set<() => boolean>()
 let endListening = () => {}
 
 /**
- * Has something half-written stored before the page may end, until the returned function is called. `save` may be called
- * several times, and gives false when something is left that can't be stored.
+ * Has something half-written stored before the page may end, and when its editor closes: that calls the returned function.
+ * `save` is called several times, and gives false when something is left that can't be stored.
  */
 export function saveBeforeLeaving(save: () => boolean): () => void {
   saves.add(save)
-  return () => void saves.delete(save)
+  return () => {
+    if (saves.delete(save)) save()
+  }
 }
 
 /**

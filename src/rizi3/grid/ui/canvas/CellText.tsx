@@ -104,9 +104,8 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
       },
     })
     return () => {
-      endSaving()
       editor.destroy()
-      save()
+      endSaving()
     }
   }, [])
 

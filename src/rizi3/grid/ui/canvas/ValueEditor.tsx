@@ -38,7 +38,6 @@ export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEdi
     return () => {
       isOpen.current = false
       endSaving()
-      save()
     }
   }, [])
   const isGone = !cell

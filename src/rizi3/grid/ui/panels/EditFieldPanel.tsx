@@ -44,13 +44,7 @@ export function EditFieldPanel(props: FieldEditRequest & { onClose(): void }) {
     onSubmit(changes)
     return true
   }
-  useEffect(() => {
-    const endSaving = saveBeforeLeaving(() => commit.current())
-    return () => {
-      endSaving()
-      commit.current()
-    }
-  }, [])
+  useEffect(() => saveBeforeLeaving(() => commit.current()), [])
 
   const insert = (position: 'left' | 'right') => (
     <Menu

@@ -54,7 +54,6 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
     return () => {
       isOpen.current = false
       endSaving()
-      commit.current()
     }
   }, [])
   useEffect(() => registerEdit?.(() => commit.current()), [registerEdit])

@@ -28,13 +28,7 @@ export function OptionMenu({ anchor, option, onChange, onDelete, onClose }: Opti
     if (newName && !isSettled.current) onChange(newName)
     return true
   }
-  useEffect(() => {
-    const endSaving = saveBeforeLeaving(() => commit.current())
-    return () => {
-      endSaving()
-      commit.current()
-    }
-  }, [])
+  useEffect(() => saveBeforeLeaving(() => commit.current()), [])
 
   return (
     <GridPopover anchor={anchor} label={option.name} className="grid-option-menu" onClose={onClose}>
