@@ -9,9 +9,10 @@ const keyInAddress = () => new URLSearchParams(globalThis.location?.search).get(
 
 /**
  * The signed-in account, under which this device keeps tables: the host names it, or the address of a page that was opened
- * without one. Empty while nobody does.
+ * without one. Where neither does, the user stands for it. Empty before there is one: then nothing outlives the page.
  */
-export const getGridCacheKey = (): string => getHostProps()?.accountId || keyInAddress()
+export const getGridCacheKey = (): string =>
+  getHostProps()?.accountId || keyInAddress() || getHostProps()?.userId || ''
 
 /** Resolves with the account once it is known, or with nothing after a while: then tables live in memory only. */
 export function waitForCacheKey(timeoutMs = PATIENCE_MS): Promise<string | undefined> {
