@@ -22,7 +22,10 @@ export function useOpenMemo(props: HostProps): boolean {
       () => isCurrent && setOpen(true),
       error => {
         if (!isCurrent) return
-        if (error instanceof NotReadyToConnect && error.mayCome) return setWaiting(true)
+        if (error instanceof NotReadyToConnect && error.mayCome) {
+          console.warn('[EditorPage]', error.message)
+          return setWaiting(true)
+        }
         console.error('[EditorPage]', error)
         // While drawing, it reaches the page's ErrorBoundary.
         setOpen(() => {

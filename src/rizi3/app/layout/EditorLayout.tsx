@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
 import { type CSSProperties, lazy, Suspense, useRef } from 'react'
 import { useCompatDialog } from '../../collab/compat/useCompatDialog.tsx'
+import { LOG_IN_AGAIN } from '../../collab/connection/webSocketConnectionManager.ts'
 import type { FramePlace } from '../../editing/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
@@ -100,11 +101,12 @@ function wrapperClasses(props: HostProps | null): string {
 function OnItsWay({ editor }: { editor: Editor }) {
   const translate = useTranslate()
   const isEmpty = useEditorState({ editor, selector: () => editor.isEmpty })
+  const isLoggedOut = useEditorStore(state => state.connectionState.error === LOG_IN_AGAIN)
   if (!isEmpty) return null
   return (
     <div className="memo-on-its-way">
-      <BusyIndicator />
-      <p>{translate('memo.waiting.for.connection')}</p>
+      {!isLoggedOut && <BusyIndicator />}
+      <p>{translate(isLoggedOut ? 'memo.waiting.for.login' : 'memo.waiting.for.connection')}</p>
     </div>
   )
 }

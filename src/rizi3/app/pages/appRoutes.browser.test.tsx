@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import * as Y from 'yjs'
 import { bytesToBase64 } from '../../../common/base64.ts'
+import { LOG_IN_AGAIN } from '../../collab/connection/webSocketConnectionManager.ts'
 import { HostPropsProvider } from '../../shell/config/HostPropsProvider.tsx'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { navigate } from '../../shell/route.ts'
@@ -15,7 +16,7 @@ const initFn = vi.fn(() => new Promise<void>(() => {}))
 beforeEach(() => {
   navigate('/')
   vi.clearAllMocks()
-  useEditorStore.setState({ initFn, resetFn: () => {} })
+  useEditorStore.setState({ initFn, resetFn: () => {}, initEditorContent: async () => {} })
 })
 
 afterEach(() => vi.restoreAllMocks())
@@ -56,6 +57,17 @@ test('a memo that cannot be opened says so and leaves the next one alone', async
   host.send('props:update:memo', { docLocalId: 'second' })
   await expect.poll(() => initFn.mock.calls.length).toBe(2)
   expect(page.getByRole('alert').query()).toBeNull()
+})
+
+test('a memo whose login the server refuses asks for a new one in place of waiting', async () => {
+  const connectionState = { isConnected: false, isConnecting: false, isSynced: null, error: LOG_IN_AGAIN }
+  initFn.mockImplementationOnce(async () => useEditorStore.setState({ loading: true, connectionState }))
+  openTestContainer({ _name: 'memo', docLocalId: 'first' })
+  const page = await openPage()
+  await expect.element(page.getByText('Log in again to see this memo')).toBeVisible()
+  expect(page.getByRole('progressbar').query()).toBeNull()
+  useEditorStore.setState({ connectionState: { ...connectionState, isConnecting: true, error: null } })
+  await expect.element(page.getByRole('progressbar')).toBeVisible()
 })
 
 test('what the host shows right after it asked for a page to show it on arrives', async () => {

@@ -1,6 +1,7 @@
 import {
   HocuspocusProvider,
   HocuspocusProviderWebsocket,
+  type HocuspocusProviderWebsocketConfiguration,
   MessageType,
   WebSocketStatus,
 } from '@hocuspocus/provider'
@@ -51,12 +52,20 @@ export function isOnline(provider: HocuspocusProvider): boolean {
   return provider.configuration.websocketProvider.status === WebSocketStatus.Connected
 }
 
-/**
- * Drops messages while the socket is closed: after reconnecting, the sync protocol compares the state vectors and sends
- * what is missing. The published socket also queues each message and sends it on top, and the server's answers to those
- * make the provider count changes as stored that are still under way.
- */
 class SyncSocket extends HocuspocusProviderWebsocket {
+  constructor(configuration: HocuspocusProviderWebsocketConfiguration) {
+    super(configuration)
+    // `maxAttempts` ends after five minutes, but what was written still has to reach the server.
+    this.on('maxAttemptsFailed', () => {
+      this.reconnectTimeout = setTimeout(() => void this.connect(), this.configuration.maxDelay)
+    })
+  }
+
+  /**
+   * Drops messages while the socket is closed: after reconnecting, the sync protocol compares the state vectors and sends
+   * what is missing. The published socket also queues each message and sends it on top, and the server's answers to those
+   * make the provider count changes as stored that are still under way.
+   */
   override send(message: unknown) {
     if (this.webSocket?.readyState === WebSocket.OPEN) super.send(message)
   }

@@ -204,24 +204,23 @@ test('what is written without a link arrives once it is back, and counts as stor
   expect(events.map(event => 'number' in event && event.number)).toEqual([1, 0])
 })
 
-test('after the last attempt, the network, the person or the page bring the connection back', async () => {
+test('after the last attempt, the page still tries now and then, and at once when the network or the person is back', async () => {
   for (const wakeUp of [
+    () => pass(30),
     () => page.dispatchEvent(new Event('online')),
-    () => write('word'),
     () => document.dispatchEvent(new Event('visibilitychange')),
   ]) {
     await open()
     network.setDown(true)
-    await pass(600)
+    write('word')
+    while (manager.getState().error !== 'Connection failed') await pass(1)
     expect(manager.getState().isConnecting).toBe(false)
-    const attempts = network.addresses.length
     network.setDown(false)
-    await pass(60)
-    expect(network.addresses).toHaveLength(attempts)
-    wakeUp()
+    await wakeUp()
     await network.settle()
     expect(manager.getState()).toMatchObject({ isConnected: true, isSynced: true, error: null })
   }
+  expect(serverText()).toBe('<word></word><word></word><word></word>')
 })
 
 test('a page put away and brought back goes on with the same document', async () => {

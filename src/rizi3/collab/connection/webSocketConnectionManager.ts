@@ -28,7 +28,8 @@ export type ConnectionEvent = { localId: string } & (
 )
 
 const NOTHING: ConnectionState = { isConnected: false, isConnecting: false, isSynced: null, error: null }
-const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
+/** `error` of the state once the host has no token that the server takes. */
+export const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
 
 export const ACCESS_REVOKED = 'memo-access-revoked'
 
@@ -169,17 +170,12 @@ export class WebSocketConnectionManager {
     })
     provider.on('synced', () => this.updateState({ isSynced: true }))
     provider.on('authenticationFailed', () => void this.handleAuthError())
-    let hasGivenUp = false
     provider.on('unsyncedChanges', ({ number }: { number: number }) => {
       this.subscribers.emit({ type: 'unsyncedChanges', localId: this.currentConfig?.name ?? '', number })
-      // Somebody who goes on writing is worth another round of attempts.
-      if (hasGivenUp) this.reconnect()
-      hasGivenUp = false
     })
     provider.on('stateless', ({ payload }: { payload: string }) => this.receiveNotification(payload))
     provider.on('close', ({ event }: { event: { reason?: string } }) => this.handleClose(provider, event))
     provider.configuration.websocketProvider.on('maxAttemptsFailed', ({ error }: { error: unknown }) => {
-      hasGivenUp = true
       this.updateState({ isConnecting: false, error: 'Connection failed' })
       this.reportException('ws-reconnect-failed', error)
       this.errorCallbacks.emit(error)
