@@ -41,6 +41,7 @@ export function openContainerFrame(parent: HTMLElement, options: FrameOptions): 
 
   const { frame, close } = openFrame(parent, options.page, page => {
     options.prepare?.(page)
+    showThemeIn(page)
     const shadowRoot = options.inShadowRoot ? shadowRootIn(page.document) : undefined
     const container: Container = { props, bus: bus.ofPage, rawWindow: window, shadowRoot, request }
     Object.assign(page, { [CONTAINER_GLOBAL]: container })
@@ -55,6 +56,14 @@ export function openContainerFrame(parent: HTMLElement, options: FrameOptions): 
     },
     close,
   }
+}
+
+/** Containers say by a class whether they are dark. */
+function showThemeIn(page: Window) {
+  const dark = page.matchMedia('(prefers-color-scheme: dark)')
+  const show = () => page.document.documentElement.classList.toggle('dark', dark.matches)
+  dark.addEventListener('change', show)
+  show()
 }
 
 /** Every event reaches every subscriber, the emitter's own included; the host hears what the page emits. */

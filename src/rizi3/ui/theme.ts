@@ -1,13 +1,18 @@
 import { createEmitter } from '../../common/createEmitter.ts'
+import { Platform } from '../shell/platform.ts'
 import themeStyles from './theme.css?inline'
 
 const changes = createEmitter()
 let isForPaper = false
 
-/** Whether the page is dark: the document root's class "dark" says so, else the system's setting. */
+/**
+ * Whether the page is dark: the document root's class "dark" says so. Outside of a container, the browser or web view has a
+ * say, too; a container may be light on a dark system.
+ */
 export function isDark(): boolean {
   if (isForPaper) return false
-  return document.documentElement.classList.contains('dark') || darkSystem().matches
+  const hasClass = document.documentElement.classList.contains('dark')
+  return hasClass || (!Platform.isEmbedded() && darkSystem().matches)
 }
 
 /** Has `draw` take the light colors, for pictures that go onto white paper. */
