@@ -2,6 +2,7 @@ import type { Editor, Range } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { foldedSectionAt } from '../../editing/headings/foldState.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { GRID_BLOCK_DELETE_META } from './gridBlocks.ts'
 
 /** The block that begins at a position, together with what a folded heading hides below it. */
 export function getBlockRange(editor: Editor, position: number, extend = true): Range | null {
@@ -29,12 +30,12 @@ export function deleteBlockAt(
   editor: Editor,
   position: number,
   isAllowed: () => boolean = () => true,
-  meta?: string,
 ): boolean {
   const range = getBlockRange(editor, position, false)
   if (!range || !editor.isEditable || !isAllowed()) return false
-  const transaction = deleteBlocks(editor.state.tr, range).scrollIntoView()
-  if (meta) transaction.setMeta(meta, true)
+  const transaction = deleteBlocks(editor.state.tr, range)
+    .scrollIntoView()
+    .setMeta(GRID_BLOCK_DELETE_META, true)
   asOneUndoStep(editor, () => editor.view.dispatch(transaction))
   return true
 }

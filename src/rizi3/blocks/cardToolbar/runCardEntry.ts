@@ -1,16 +1,14 @@
 import type { Editor } from '@tiptap/core'
-import { isCommentAvailable, openBlockComment } from '../../collab/anchors/commentServices.ts'
-import { getCardId } from '../../editing/blockTypes.ts'
+import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
+import type { CardAction } from '../../editing/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { deleteBlockAt } from '../actions/blockRange.ts'
-import { GRID_BLOCK_DELETE_META } from '../actions/gridBlocks.ts'
-import { alignCard } from '../cards/alignCard.ts'
-import { dispatchCardToolbarAction, getCardElementPos, readCardToolbarActions } from '../cards/cardElement.ts'
+import { getCardElementPos, readCardToolbarActions } from '../cards/cardElement.ts'
 import {
   type CardToolbarEntry,
   getCardToolbarEntries,
   isCardToolbarEntryAvailable,
 } from '../cards/cardToolbarEntries.ts'
+import { runCardAction } from '../cards/runCardAction.ts'
 
 /** What a card offers now, as its toolbar shows it. A picture's caption and comments stand last. */
 export function cardEntries(editor: Editor, card: Element): readonly CardToolbarEntry[] {
@@ -26,27 +24,9 @@ export function cardEntries(editor: Editor, card: Element): readonly CardToolbar
   return [...entries.filter(entry => !isLast(entry)), ...entries.filter(isLast)]
 }
 
-/** Does what a button of a card's toolbar says. Answers whether the toolbar has done its work. */
-export function runCardEntry(editor: Editor, card: Element, action: string): boolean {
-  const position = getCardElementPos(editor, card)
-  const node = position === null ? null : editor.state.doc.nodeAt(position)
-  if (position === null || !node || !cardEntries(editor, card).some(entry => entry.action === action))
-    return false
-  const type = node.type.name
-  if (action === 'comment') return openBlockComment(editor, position, type, getCardId(node))
-  if (action === 'trash') {
-    editor.commands.focus()
-    return deleteBlockAt(
-      editor,
-      position,
-      undefined,
-      type === 'gridTable' ? GRID_BLOCK_DELETE_META : undefined,
-    )
-  }
-  if (action.startsWith('align-')) {
-    alignCard(editor, position, action.slice('align-'.length))
-    return false
-  }
-  dispatchCardToolbarAction(card, action)
-  return true
+/** Does what a button of a card's toolbar says, if the card offers it. Answers whether the toolbar has done its work. */
+export function runCardEntry(editor: Editor, element: Element, action: CardAction): boolean {
+  const position = getCardElementPos(editor, element)
+  const isOffered = cardEntries(editor, element).some(entry => entry.action === action)
+  return position !== null && isOffered && runCardAction(editor, { position, element }, action)
 }

@@ -1,20 +1,17 @@
 import type { Editor } from '@tiptap/core'
 import { isRecord } from '../../../common/isRecord.ts'
-import { openBlockComment } from '../../collab/anchors/commentServices.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { Platform } from '../../shell/platform.ts'
-import { deleteBlockAt } from '../actions/blockRange.ts'
 import { buildClipboardHtml } from '../actions/buildClipboardHtml.ts'
 import { copyOrCutBlock } from '../actions/copyOrCutBlock.ts'
-import { GRID_BLOCK_DELETE_META } from '../actions/gridBlocks.ts'
 import { runMessageLinkCardCommand } from '../messageLink/messageLinkCommands.ts'
-import { alignCard } from './alignCard.ts'
 import { describeCardToolbar } from './cardCapabilities.ts'
-import { dispatchCardToolbarAction, findCardById } from './cardElement.ts'
+import { findCardById } from './cardElement.ts'
 import { CARD_COMMAND_ACTIONS } from './cardToolbarEntries.ts'
 import { deselectCard } from './deselectCard.ts'
 import { type CardCommand, parseCardCommand } from './parseCardCommand.ts'
+import { runCardAction } from './runCardAction.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToPage {
@@ -47,31 +44,8 @@ export function runCardCommand(
   const card = findCardById(editor, cardId, cardType)
   const shown = card && describeCardToolbar({ editor, card: card.element })
   if (!card || shown?.cardId !== cardId || shown.cardType !== cardType || !shown.show[command]) return
-  const { position, element } = card
-  switch (command) {
-    case 'comment':
-      openBlockComment(editor, position, cardType, cardId)
-      return
-    case 'copy':
-    case 'cut':
-      return copyForHost(editor, request, position, id)
-    case 'delete':
-      editor.commands.focus()
-      deleteBlockAt(
-        editor,
-        position,
-        undefined,
-        cardType === 'gridTable' ? GRID_BLOCK_DELETE_META : undefined,
-      )
-      return
-    case 'alignLeft':
-    case 'alignCenter':
-    case 'alignRight':
-      alignCard(editor, position, command.slice('align'.length).toLowerCase())
-      return
-    default:
-      dispatchCardToolbarAction(element, CARD_COMMAND_ACTIONS[command])
-  }
+  if (command === 'copy' || command === 'cut') return copyForHost(editor, request, card.position, id)
+  runCardAction(editor, card, CARD_COMMAND_ACTIONS[command])
 }
 
 async function copyForHost(

@@ -55,7 +55,8 @@ export function isCardToolbarEntryAvailable(
 }
 
 /** The host's names of these actions. */
-export const CARD_COMMAND_ACTIONS: Readonly<Record<string, string>> = {
+export const CARD_COMMAND_ACTIONS: Readonly<Record<string, CardAction>> = {
+  comment: 'comment',
   delete: 'trash',
   alignLeft: 'align-left',
   alignCenter: 'align-center',

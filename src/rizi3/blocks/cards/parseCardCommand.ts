@@ -11,7 +11,7 @@ export interface CardCommand {
   clipboard?: unknown
 }
 
-const FOR_ALL = ['close', 'copy', 'cut', 'comment']
+const FOR_ALL = ['close', 'copy', 'cut']
 
 /** Null for anything that is no command, such as the page's own message that opened the menu. */
 export function parseCardCommand(message: unknown): CardCommand | null {

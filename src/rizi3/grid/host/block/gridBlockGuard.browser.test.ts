@@ -3,7 +3,8 @@ import { NodeSelection } from '@tiptap/pm/state'
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../../common/testing/randomRuns.ts'
-import { GRID_BLOCK_DELETE_META, GRID_GUARD_BYPASS_META } from '../../../blocks/actions/gridBlocks.ts'
+import { deleteBlockAt } from '../../../blocks/actions/blockRange.ts'
+import { GRID_GUARD_BYPASS_META } from '../../../blocks/actions/gridBlocks.ts'
 import { updateHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { openTestContainer } from '../../../testing/testContainer.ts'
 import { openSharedMemo } from '../../../testing/testMemo.ts'
@@ -83,8 +84,8 @@ function cutSelection({ view }: Editor) {
 
 const DOINGS: Record<string, (editor: Editor, by: number) => unknown> = {
   delete(editor, by) {
-    if (select(editor, by))
-      editor.view.dispatch(editor.state.tr.deleteSelection().setMeta(GRID_BLOCK_DELETE_META, true))
+    const place = tableAt(editor, by)
+    if (place !== undefined) deleteBlockAt(editor, place)
   },
   cut(editor, by) {
     if (select(editor, by)) cutSelection(editor)
