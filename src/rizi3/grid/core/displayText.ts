@@ -3,6 +3,7 @@ import { attachments } from './model/attachments.ts'
 import { dateText, toEpochMs } from './model/dates.ts'
 import type { GridField } from './model/field.ts'
 import { fieldOptions, isDateType, isMultiValue, specOf } from './model/fieldTypes.ts'
+import { readNumber } from './model/readNumber.ts'
 import type { CellValue } from './model/row.ts'
 import { t } from './runtime.ts'
 
@@ -54,9 +55,7 @@ export function toStoredValue(field: GridField, value: CellValue): CellValue {
   if (value === undefined || value === null || value === '') return null
   switch (specOf(field.uidt).input) {
     case 'number':
-      return typeof value === 'string' && value.trim() && Number.isFinite(Number(value))
-        ? Number(value)
-        : value
+      return typeof value === 'string' ? (readNumber(value) ?? value) : value
     case 'date':
       return toEpochMs(value) ?? value
     case 'checkbox':

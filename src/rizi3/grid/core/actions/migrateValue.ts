@@ -2,6 +2,7 @@ import { valueToText } from '../displayText.ts'
 import { toEpochMs } from '../model/dates.ts'
 import type { DateFormat, GridField } from '../model/field.ts'
 import { fieldOptions, specOf } from '../model/fieldTypes.ts'
+import { readNumber } from '../model/readNumber.ts'
 import type { CellValue } from '../model/row.ts'
 
 const TEXT_TYPES = ['SINGLE_LINE_TEXT', 'LONG_TEXT', 'URL']
@@ -19,7 +20,7 @@ export function migrateValue(before: GridField, after: GridField, value: CellVal
     return after.uidt === 'MULTI_SELECT' ? (options.length ? options : null) : (options[0] ?? null)
   }
   if (specOf(before.uidt).input !== 'text') return null
-  if (after.uidt === 'NUMBER') return numberIn(String(value))
+  if (after.uidt === 'NUMBER') return readNumber(String(value)) ?? null
   return specOf(after.uidt).input === 'date' ? dateIn(String(value), after.colConfig?.dateFormat) : null
 }
 
@@ -32,11 +33,6 @@ function optionsIn(value: CellValue, before: GridField, after: GridField): strin
       known.find(each => each.optionId === optionId) ?? known.find(each => name && each.name === name)
     return option?.optionId ?? []
   })
-}
-
-function numberIn(text: string): number | null {
-  const number = text.trim() ? Number(text) : Number.NaN
-  return Number.isFinite(number) ? number : null
 }
 
 /** A typed date as the UTC midnight of its day. Without a format only the order year, month, day is clear. */

@@ -254,7 +254,7 @@ const options = (...names: string[]) => ({
 })
 
 test.each([
-  ['text to number', field('f'), field('f', 'NUMBER'), ' 42 ', 42],
+  ['text to number', field('f'), field('f', 'NUMBER'), '1,200', 1200],
   ['words to number', field('f'), field('f', 'NUMBER'), '4 2', null],
   ['a long text to number', field('f', 'LONG_TEXT'), field('f', 'NUMBER'), '42', null],
   ['number to text', field('f', 'NUMBER'), field('f'), 42, '42'],

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { readNumber } from './readNumber.ts'
+
+test.each([
+  [' 42 ', 42],
+  ['-1,234,567.5', -1234567.5],
+  ['1 200', 1200],
+  ['１２', 12],
+  ['45 %', 0.45],
+  ['', null],
+  ['1,5', undefined],
+  ['10 11', undefined],
+  ['%', undefined],
+  ['12 kg', undefined],
+  ['Infinity', undefined],
+])('reads %j as %s', (text, number) => {
+  expect(readNumber(text)).toBe(number)
+})
+
+test('a column of percentages takes them without their sign, too', () => {
+  expect([readNumber('45', true), readNumber('45%', true)]).toEqual([0.45, 0.45])
+})
