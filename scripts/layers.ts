@@ -7,8 +7,9 @@ const LAYERS: readonly (readonly string[])[] = [
   ['src/bridge'],
   ['src/rizi3/texts'],
   ['src/rizi3/shell'],
-  ['src/rizi3/ui'],
+  // Below everything that needs a browser: the simulated server runs the engine in plain Node.
   ['src/rizi3/grid/core'],
+  ['src/rizi3/ui'],
   ['src/rizi3/editing'],
   ['src/rizi3/collab', 'src/rizi3/kits'],
   ['src/rizi3/blocks'],
