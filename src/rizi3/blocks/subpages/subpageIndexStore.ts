@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { isRecord } from '../../../common/isRecord.ts'
 import type { ApiEnvelope } from '../../shell/services/requestServer.ts'
 
@@ -28,7 +29,7 @@ const REFUSALS: Readonly<Record<number, SubpageIndexSnapshot['status']>> = {
 /** The subpages of one memo at a time, for all indexes of an editor. */
 export class SubpageIndexStore {
   private snapshot: SubpageIndexSnapshot = { ...NOTHING, status: 'idle' }
-  private readonly listeners = new Set<() => void>()
+  private readonly changes = createEmitter()
   /** Answers of an earlier one count no more. */
   private generation = 0
   private isScheduled = false
@@ -40,15 +41,12 @@ export class SubpageIndexStore {
 
   getSnapshot = () => this.snapshot
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener)
-    return () => void this.listeners.delete(listener)
-  }
+  subscribe = this.changes.subscribe
 
   publish(change: Partial<SubpageIndexSnapshot>) {
     if (this.isDisposed) return
     this.snapshot = { ...this.snapshot, ...change }
-    for (const listener of [...this.listeners]) listener()
+    this.changes.emit()
   }
 
   /** Switches to another memo or user. */
@@ -94,7 +92,6 @@ export class SubpageIndexStore {
 
   dispose() {
     this.isDisposed = true
-    this.listeners.clear()
   }
 }
 
