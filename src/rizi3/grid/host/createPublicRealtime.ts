@@ -1,4 +1,5 @@
 import { io, type Socket } from 'socket.io-client'
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { isRecord } from '../../../common/isRecord.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -23,7 +24,7 @@ const MOST_RETRIES = 15
 const LONGEST_WAIT_MS = 30_000
 
 /** Told of each table that guests may not see any more. */
-export const publicRevocations = new Set<(tableId: string) => void>()
+export const publicRevocations = createEmitter<string>()
 
 /** Follows a table of a public memo for a guest: without a login, and without telling anybody who looks. */
 export function createPublicGridRealtime(
@@ -53,7 +54,7 @@ export function createPublicGridRealtime(
     if (!isActive) return
     close()
     handlers.onRevoked?.({})
-    for (const listener of [...publicRevocations]) listener(tableId)
+    publicRevocations.emit(tableId)
     if (tableId === memoId) tell('memo:access_revoked')
   }
 

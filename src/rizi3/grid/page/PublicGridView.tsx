@@ -17,11 +17,9 @@ export function PublicGridView({ tableId, standalone = false }: { tableId: strin
   useReturnedAccess(unavailable === tableId ? tableId : undefined, () => setUnavailable(undefined))
 
   useLayoutEffect(() => {
-    const onRevoked = (revoked: string) => {
+    return publicRevocations.subscribe(revoked => {
       if (revoked === tableId) setUnavailable(tableId)
-    }
-    publicRevocations.add(onRevoked)
-    return () => void publicRevocations.delete(onRevoked)
+    })
   }, [tableId])
 
   if (!tableId) return null

@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { ViewIntent, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
 import { createSerialQueue } from '../serialQueue.ts'
@@ -26,7 +27,7 @@ export type ViewDrafts = ReturnType<typeof createViewDrafts>
 export function createViewDrafts(options: ViewDraftsOptions) {
   const { session, isActive, requestFlush, onError } = options
   const checks = new Set<() => boolean>()
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
   const admissions = createSerialQueue()
   /** The check that was attached last; it holds when nobody shows the table any more. */
   let lastCheck = () => false
@@ -39,7 +40,7 @@ export function createViewDrafts(options: ViewDraftsOptions) {
   const canWrite = () => isCurrent() && (checks.size ? [...checks].some(check => check()) : lastCheck())
   const context = createDraftContext(options, canWrite, isCurrent, (state, isNews) => {
     snapshot = state
-    if (isNews) for (const listener of [...listeners]) listener()
+    if (isNews && !isDisposed) changes.emit()
   })
   const { workspace, available, refresh, changed } = context
   const runner = createViewRunner(context)
@@ -177,16 +178,12 @@ export function createViewDrafts(options: ViewDraftsOptions) {
     /** The state as it was read last. */
     snapshot: (): ViewWorkState | undefined => snapshot,
     read: async (): Promise<ViewWorkState | undefined> => (available ? refresh() : undefined),
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    subscribe: changes.subscribe,
     hasPending,
     dispose(): void {
       if (isDisposed) return
       isDisposed = true
       unsubscribe()
-      listeners.clear()
       checks.clear()
       inBackground(() => runner.stop())
     },

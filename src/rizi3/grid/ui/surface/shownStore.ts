@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import {
   findRow,
   type GridField,
@@ -14,7 +15,7 @@ export type ShownStore = ReturnType<typeof createShownStore>
  * where the view's filter hides it. Everything on the page reads this one.
  */
 export function createShownStore(store: ViewStore) {
-  const listeners = new Set<() => void>()
+  const changes = createEmitter()
   const texts = new WeakMap<GridRecord, { fields: readonly GridField[]; text: string }>()
   let search = ''
   let added: string | null = null
@@ -34,7 +35,7 @@ export function createShownStore(store: ViewStore) {
 
   function changed() {
     current = null
-    for (const listener of listeners) listener()
+    changes.emit()
   }
 
   /** The added row, if the view hides it. */
@@ -74,11 +75,9 @@ export function createShownStore(store: ViewStore) {
       changed()
     },
     subscribe(listener: () => void): () => void {
-      const end = store.subscribe(listener)
-      listeners.add(listener)
+      const ends = [store.subscribe(listener), changes.subscribe(listener)]
       return () => {
-        end()
-        listeners.delete(listener)
+        for (const end of ends) end()
       }
     },
     getSearch: () => search,
