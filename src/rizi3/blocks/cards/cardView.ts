@@ -104,22 +104,6 @@ function replaceParts(card: HTMLElement, parts: (globalThis.Node | string)[]) {
   staying.after(...parts.slice(kept + 1))
 }
 
-/** Makes an element of a card, with its class, its attributes and what stands in it. Empty children are left out. */
-export function part(
-  tag: string,
-  className: string,
-  children: readonly (globalThis.Node | string | false | null | undefined)[] = [],
-  attributes: Readonly<Record<string, string>> = {},
-): HTMLElement {
-  const element = document.createElement(tag)
-  if (className) element.className = className
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value)
-  element.append(
-    ...(children.filter(child => child instanceof globalThis.Node || Boolean(child)) as string[]),
-  )
-  return element
-}
-
 /** Whether the host has a menu for a card now, with what the card itself can do. */
 export function hasMenuNow({ editor, card, node }: CardContext): boolean {
   return offersCardMenu(editor, {

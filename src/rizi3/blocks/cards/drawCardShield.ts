@@ -1,4 +1,4 @@
-import { part } from './cardView.ts'
+import { part } from '../../ui/part.ts'
 
 /** Lies over a card while the memo is in quick mode: the card neither opens nor gets selected. */
 export function drawCardShield(): HTMLElement {

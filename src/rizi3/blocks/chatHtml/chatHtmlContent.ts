@@ -1,7 +1,7 @@
 import { FileChartColumn, Play } from 'lucide-react'
 import { cleanBody } from '../../../common/cleanHtml.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import { audioCardParts } from '../files/audioCard.ts'
 import { MEDIA_TYPE, requestMediaPreview } from '../files/requestMediaPreview.ts'
 import { toWebUrl } from '../messageLink/messageLinkValues.ts'

@@ -7,7 +7,7 @@ import { followEditable } from '../../editing/focus/followEditable.ts'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import { LANGUAGES } from './languages.ts'
 
 const COPIED_FOR = 2000

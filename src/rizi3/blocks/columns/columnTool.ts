@@ -5,7 +5,7 @@ import { followEditable } from '../../editing/focus/followEditable.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import { columnsIn, MAX_COLUMN_COUNT, setWidths, sharesOf } from './columnSteps.ts'
 
 /** The least share that a resized column keeps, in per cent. */

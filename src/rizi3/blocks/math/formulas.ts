@@ -10,7 +10,8 @@ import { findSigns } from '../../editing/keyboard/inputRules.ts'
 import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { type CardContext, cardView, part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
+import { type CardContext, cardView } from '../cards/cardView.ts'
 import {
   askedFormulas,
   askHost,

@@ -1,7 +1,7 @@
 import { ChevronRight, type LucideIcon, MessagesSquare } from 'lucide-react'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import {
   formatMessageTime,
   type MessageLinkPreview,

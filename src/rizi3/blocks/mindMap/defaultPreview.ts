@@ -1,4 +1,4 @@
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 
 /** The picture of a map that has only its root topic. */
 export function defaultPreview(topic: string): string {

@@ -2,7 +2,7 @@ import { NotebookText } from 'lucide-react'
 import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { isCrossOrgDocument } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
 import { drawContent, insertCard, objectCard } from './objectCard.ts'
 

@@ -6,8 +6,9 @@ import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { iconElement } from '../../ui/iconElement.ts'
+import { part } from '../../ui/part.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
-import { cardView, part } from '../cards/cardView.ts'
+import { cardView } from '../cards/cardView.ts'
 import type { CardPreview } from '../files/requestMediaPreview.ts'
 
 type Values = ProseMirrorNode['attrs']

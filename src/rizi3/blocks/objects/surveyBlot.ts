@@ -3,7 +3,7 @@ import { ClipboardList, Lock } from 'lucide-react'
 import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { i18n, translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import { dataAttributes, OBJECT_TYPE } from '../cards/dataAttributes.ts'
 import { drawContent, insertCard, objectCard } from './objectCard.ts'
 

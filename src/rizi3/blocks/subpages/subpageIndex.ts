@@ -6,7 +6,8 @@ import { followEditable } from '../../editing/focus/followEditable.ts'
 import { openMemo } from '../../editing/links/openMemo.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
-import { cardView, part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
+import { cardView } from '../cards/cardView.ts'
 import {
   getSubpageIndexController,
   isSubpageIndexEnabled,

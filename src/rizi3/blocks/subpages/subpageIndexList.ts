@@ -1,5 +1,5 @@
 import { type TextKey, translate } from '../../shell/i18n.ts'
-import { part } from '../cards/cardView.ts'
+import { part } from '../../ui/part.ts'
 import type { Subpage, SubpageIndexSnapshot } from './subpageIndexStore.ts'
 
 const BULLETS = ['disc', 'circle', 'square']
