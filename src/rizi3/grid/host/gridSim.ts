@@ -1,6 +1,7 @@
 import {
   describeGridSchema,
   dispatchPresence,
+  dumpGridTrace,
   getRuntime,
   gridSessions,
   resetPresence,
@@ -16,6 +17,7 @@ import { describeFieldForHost } from './hostFields.ts'
 
 const HELP = `orvikGridSim 记录宿主与表格之间的每条命令，也能扮演宿主：
   log() / last() / records()                     命令记录
+  trace()                                        表格自己的跟踪记录，排查问题时请附上
   send(event, payload)                           像宿主一样发一条命令
   askSchema() / schema()                         询问 / 直接返回表格能力
   askFields()                                    当前表的列
@@ -41,6 +43,7 @@ const orvikGridSim = {
   },
   last: () => gridCommandRecords().at(-1),
   records: gridCommandRecords,
+  trace: dumpGridTrace,
   send: (event: GridInEvent, payload?: GridPayload) => dispatchInboundGridCommand(event, payload),
 
   askSchema: () => dispatchInboundGridCommand(IN.schema, {}),
