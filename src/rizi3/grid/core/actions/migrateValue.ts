@@ -1,27 +1,27 @@
 import { valueToText } from '../displayText.ts'
 import { toEpochMs } from '../model/dates.ts'
 import type { DateFormat, GridField } from '../model/field.ts'
-import { fieldOptions, specOf } from '../model/fieldTypes.ts'
+import { fieldOptions, isMultiValue, specOf } from '../model/fieldTypes.ts'
 import { readNumber } from '../model/readNumber.ts'
 import type { CellValue } from '../model/row.ts'
 
-const TEXT_TYPES = ['SINGLE_LINE_TEXT', 'LONG_TEXT', 'URL']
+const TEXT_INPUTS: readonly unknown[] = ['text', 'longText', 'url']
 
 /** What a cell holds after its field became another type; null where the value means nothing there. */
 export function migrateValue(before: GridField, after: GridField, value: CellValue): CellValue {
   if (value === undefined || value === null || value === '') return null
   if (before.uidt === after.uidt) return value
-  if (before.uidt === 'ATTACHMENT' || after.uidt === 'ATTACHMENT') return null
-  if (TEXT_TYPES.includes(after.uidt)) return valueToText(value, before) || null
-
-  const isSelect = ({ uidt }: GridField) => uidt === 'SINGLE_SELECT' || uidt === 'MULTI_SELECT'
-  if (isSelect(before) && isSelect(after)) {
+  const from = specOf(before.uidt).input
+  const to = specOf(after.uidt).input
+  if (from === 'attachment') return null
+  if (TEXT_INPUTS.includes(to)) return valueToText(value, before) || null
+  if (from === 'select' && to === 'select') {
     const options = optionsIn(value, before, after)
-    return after.uidt === 'MULTI_SELECT' ? (options.length ? options : null) : (options[0] ?? null)
+    return isMultiValue(after) ? (options.length ? options : null) : (options[0] ?? null)
   }
-  if (specOf(before.uidt).input !== 'text') return null
-  if (after.uidt === 'NUMBER') return readNumber(String(value)) ?? null
-  return specOf(after.uidt).input === 'date' ? dateIn(String(value), after.colConfig?.dateFormat) : null
+  if (from !== 'text') return null
+  if (to === 'number') return readNumber(String(value)) ?? null
+  return to === 'date' ? dateIn(String(value), after.colConfig?.dateFormat) : null
 }
 
 /** The same options in the other field, known by their ids, or by their names where the ids are others. */

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import {
   creatableFieldTypes,
+  describeGridSchema,
+  FIELD_TYPE_SPECS,
   fieldOptions,
   hasSpec,
   isMultiValue,
@@ -31,6 +33,22 @@ test.each([
   ['FORMULA', false, false],
 ])('%s can be sorted: %s, grouped: %s', (uidt, sorts, groups) => {
   expect([specOf(uidt).sort !== null, specOf(uidt).group !== null]).toEqual([sorts, groups])
+})
+
+test('hosts hear what can be done with a type, not how the page shows it', () => {
+  const { fieldTypes } = describeGridSchema()
+  expect(fieldTypes.map(type => type.uidt)).toEqual(FIELD_TYPE_SPECS.map(type => type.uidt))
+  expect(Object.keys(fieldTypes[0]).sort()).toEqual([
+    'config',
+    'creatable',
+    'filter',
+    'group',
+    'input',
+    'labelKey',
+    'readonly',
+    'sort',
+    'uidt',
+  ])
 })
 
 test('a type of a newer server can be read, not edited', () => {

@@ -67,19 +67,9 @@ export function filterValueText(value: unknown, field: GridField): string {
   return valueToText(value, field)
 }
 
-const SORT_WORDS: Readonly<Record<string, string>> = {
-  SINGLE_LINE_TEXT: 'text',
-  LONG_TEXT: 'text',
-  URL: 'text',
-  NUMBER: 'numeric',
-  PERCENT: 'numeric',
-  DATE: 'date',
-  CHECKBOX: 'checkbox',
-}
-
 export function sortLabelsFor(uidt: string): Readonly<Record<Direction, string>> {
-  const label = (direction: Direction) =>
-    t(`memo.database.sorting.${SORT_WORDS[uidt] ?? 'generic'}.${direction}`)
+  const { sortWords = 'generic' } = specOf(uidt)
+  const label = (direction: Direction) => t(`memo.database.sorting.${sortWords}.${direction}`)
   return { asc: label('asc'), desc: label('desc') }
 }
 
