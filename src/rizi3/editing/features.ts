@@ -6,6 +6,7 @@ import type * as Y from 'yjs'
 import type { ToolbarCommand } from '../shell/bus/hostEvents.ts'
 import type { HostProps } from '../shell/config/hostProps.ts'
 import type { TextKey } from '../shell/i18n.ts'
+import type { MarkdownBlock, ReadBlock } from './content/markdownBlock.ts'
 
 /**
  * What one feature (a block, a menu, a panel) adds to the memo editor. Its folder exports one such record from
@@ -18,6 +19,8 @@ export interface Feature {
   blocks?: Readonly<Record<string, BlockType>>
   /** Elements and attributes that the parse rules read, beyond plain HTML: the cleaning of outside HTML keeps them. */
   readHtml?: { elements?: readonly string[]; attributes?: readonly string[] }
+  /** Reads a block as its node's `renderMarkdown` writes it. Nothing for all other Markdown; the first answer counts. */
+  readMarkdown?(block: MarkdownBlock): ReadBlock | null
   actions?: Partial<FeatureActions>
   /** What the host's buttons and menus do, by command id. */
   hostCommands?: Record<string, HostCommand>

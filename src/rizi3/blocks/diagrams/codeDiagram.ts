@@ -5,6 +5,7 @@ import { ReactNodeViewRenderer } from '@tiptap/react'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { completeContent } from '../../editing/content/contentAs.ts'
 import { fencedCode } from '../../editing/content/fencedCode.ts'
+import type { MarkdownBlock, ReadBlock } from '../../editing/content/markdownBlock.ts'
 import { isInCell, keepOutOfCells } from '../../editing/keepOutOfCells.ts'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -106,4 +107,12 @@ function insertCodeDiagram(props: CommandProps, { languageType, src }: NewDiagra
   const isInserted = insertBehindSelection([{ type: 'codeDiagram', attrs }, { type: 'paragraph' }])(props)
   if (isInserted && dispatch && Platform.isIOS()) setTimeout(() => editor.commands.blur())
   return isInserted
+}
+
+/** Reads a diagram: code in one of the languages for them. */
+export function readDiagram({ node, schema }: MarkdownBlock): ReadBlock | null {
+  const { codeDiagram } = schema.nodes
+  const languageType = node.type === 'code' && diagramLanguageOf(node.lang)
+  if (!languageType || !codeDiagram || !node.value.trim()) return null
+  return { node: codeDiagram.create({ src: node.value, languageType, lastEditTime: 0 }) }
 }

@@ -3,7 +3,7 @@ import { lazy } from 'react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { canInsertCodeDiagram } from '../../editing/keepOutOfCells.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { CodeDiagram } from './codeDiagram.ts'
+import { CodeDiagram, readDiagram } from './codeDiagram.ts'
 import diagramStyles from './diagrams.css?inline'
 import { DiagramsAsCode } from './diagramsAsCode.ts'
 
@@ -34,6 +34,7 @@ export const diagrams: Feature = {
   readHtml: {
     attributes: ['data-diagram-src', 'data-diagram-lang', 'data-diagram-last-edit', 'data-desc'],
   },
+  readMarkdown: readDiagram,
   actions: {
     codeDiagram: {
       text: 'memo.diagram.label',

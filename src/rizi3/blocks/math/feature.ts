@@ -4,7 +4,7 @@ import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { FormulaEditor } from './FormulaEditor.tsx'
 import { MathType } from './formulaEditing.ts'
-import { Katex, KatexBlock } from './formulas.ts'
+import { Katex, KatexBlock, readBlockFormula } from './formulas.ts'
 import mathStyles from './math.css?inline'
 
 declare module '../../editing/features.ts' {
@@ -45,6 +45,7 @@ export const formulas: Feature = {
     },
   },
   readHtml: { attributes: ['text', 'data-text', 'openpopover'] },
+  readMarkdown: readBlockFormula,
   actions: {
     formula: {
       text: 'memo.editor.katex.inline.placeholder',

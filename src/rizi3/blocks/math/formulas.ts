@@ -5,6 +5,7 @@ import { mergeWords } from '../../../common/mergeText.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import type { MarkdownBlock, ReadBlock } from '../../editing/content/markdownBlock.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { findSigns } from '../../editing/keyboard/inputRules.ts'
 import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
@@ -103,6 +104,15 @@ export const KatexBlock = formulaNode('katexBlock', 'memo.editor.katex.block.pla
     ]
   },
 })
+
+/** Reads a formula between double dollar signs. If nothing closed them, it would be all that follows. */
+export function readBlockFormula({ node, source, schema }: MarkdownBlock): ReadBlock | null {
+  const { katexBlock, katex, paragraph } = schema.nodes
+  const text = node.type === 'math' && node.value.trim()
+  if (!text || !/\n[ >\t]*\$\$+\s*$/.test(source)) return null
+  if (katexBlock) return { node: katexBlock.create({ text }) }
+  return katex ? { node: paragraph.create(null, katex.create({ text })) } : null
+}
 
 function formulaNode(name: 'katex' | 'katexBlock', placeholder: TextKey) {
   const isBlock = name === 'katexBlock'

@@ -7,7 +7,7 @@ import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { FlowBlot, MailBlot, SopBlot } from './mailFlowSop.ts'
 import { MemoBlot } from './memoBlot.ts'
-import { MemoLinkBlot } from './memoLinkBlot.ts'
+import { MemoLinkBlot, readMemoLink } from './memoLinkBlot.ts'
 import objectStyles from './objects.css?inline'
 import { PLAIN_SURVEY_ATTRIBUTES, SurveyBlot } from './surveyBlot.ts'
 
@@ -70,6 +70,7 @@ export const objectCards: Feature = {
     surveyBlot: { ...reference, label: messageTypeLabel(64), icon: ClipboardList },
   },
   readHtml: { elements: ['surveyblot'], attributes: PLAIN_SURVEY_ATTRIBUTES },
+  readMarkdown: readMemoLink,
   actions: {
     memo: {
       text: 'common.memo.label',

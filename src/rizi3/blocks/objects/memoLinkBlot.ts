@@ -1,4 +1,10 @@
 import { Link, NotebookText } from 'lucide-react'
+import {
+  decodedId,
+  type MarkdownBlock,
+  markdownText,
+  type ReadBlock,
+} from '../../editing/content/markdownBlock.ts'
 import { inBrackets } from '../../editing/content/markdownLink.ts'
 import { openMemo } from '../../editing/links/openMemo.ts'
 import { isCrossOrgDocument } from '../../shell/config/modes.ts'
@@ -34,3 +40,12 @@ export const MemoLinkBlot = objectCard({
 }).extend({
   addProseMirrorPlugins: () => [memoLinkTailSelection()],
 })
+
+/** Reads the card of another memo: a line with a link alone, whose address only the memo knows. */
+export function readMemoLink({ node, schema }: MarkdownBlock): ReadBlock | null {
+  const { memoLinkBlot } = schema.nodes
+  const [link, ...others] = node.type === 'paragraph' ? node.children : []
+  const [, id] = (link?.type === 'link' && /^memo:\/\/([^/?#]+)$/.exec(link.url)) || []
+  if (!id || others.length || !memoLinkBlot) return null
+  return { node: memoLinkBlot.create({ memoId: decodedId(id), title: markdownText(link) }) }
+}

@@ -6,6 +6,7 @@ import { addStyles } from '../../../ui/styleRoot.ts'
 import { GridBlockGuard } from '../../host/block/gridBlockGuard.ts'
 import blockStyles from './GridTableView.css?inline'
 import { GridTableNode } from './gridTable.ts'
+import { convertDatabaseMarker } from './gridTableMarkdown.ts'
 
 declare module '../../../editing/features.ts' {
   interface FeatureActions {
@@ -42,6 +43,7 @@ export const databases: Feature = {
       'data-grid-field-count',
     ],
   },
+  readMarkdown: convertDatabaseMarker,
   actions: {
     gridTable: {
       text: 'memo.database.label',

@@ -1,15 +1,18 @@
 import type { Node, NodeType, Schema } from '@tiptap/pm/model'
 import type { Definition, FootnoteDefinition, List, Nodes, PhrasingContent, Root, Table } from 'mdast'
 import { languageOf } from '../../../blocks/code/languages.ts'
-import { diagramLanguageOf } from '../../../blocks/diagrams/source/diagramLanguages.ts'
-import { DATABASE_MARKER } from '../../../grid/ui/block/gridTableMarkdown.ts'
+import type { ReadBlock } from '../../../editing/content/markdownBlock.ts'
+import { registeredFeatures } from '../../../editing/features.ts'
 import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from '../../../tables/model/limits.ts'
 import { mdastInlineToNodes, textLines } from './mdastInlineToNodes.ts'
 
 /** As many as a table can grow to by hand, for all tables together. A list of many rows is still one. */
 const MOST_CELLS = TABLE_MAX_ROWS * TABLE_MAX_COLUMNS
 
-/** The blocks of a memo for the mdast tree of `text`. What an editor has no block for becomes text there. */
+/**
+ * The blocks of a memo for the mdast tree of `text`: text, lists and tables, and what `readMarkdown` of the features knows.
+ * What an editor has no block for becomes text there.
+ */
 export function mdastToDocument(root: Root, text: string, schema: Schema): Node[] {
   const { nodes } = schema
   const definitions = new Map<string, Definition>()
@@ -23,14 +26,33 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
 
   const inline = (children: PhrasingContent[], isTextOnly = false) =>
     mdastInlineToNodes(children, { schema, definitions, isTextOnly })
-  const blocks = (children: readonly Nodes[]) => children.flatMap(toBlocks)
   const plain = (value: string) => paragraphs(textLines(value, schema), schema)
   const written = ({ position }: Nodes) => text.slice(position!.start.offset, position!.end.offset)
+
+  function blocks(children: readonly Nodes[]): Node[] {
+    const converted: Node[] = []
+    for (let index = 0; index < children.length; index++) {
+      const own = readByFeature(children, index)
+      converted.push(...(own ? [own.node] : toBlocks(children[index])))
+      index += own?.consumed ?? 0
+    }
+    return converted
+  }
+
+  function readByFeature(children: readonly Nodes[], index: number): ReadBlock | null {
+    const node = children[index]
+    const following = children.slice(index + 1, index + 3)
+    for (const { readMarkdown } of registeredFeatures()) {
+      const block = readMarkdown?.({ node, following, source: written(node), schema })
+      if (block) return block
+    }
+    return null
+  }
 
   function toBlocks(node: Nodes): Node[] {
     switch (node.type) {
       case 'paragraph':
-        return memoLink(node.children) ?? paragraphs(inline(node.children), schema)
+        return paragraphs(inline(node.children), schema)
       case 'heading':
         return [(nodes.heading ?? nodes.paragraph).create({ level: node.depth }, inline(node.children, true))]
       case 'blockquote':
@@ -41,8 +63,6 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
         return node.ordered ? orderedLists(node) : list(node)
       case 'thematicBreak':
         return nodes.horizontalRule ? [nodes.horizontalRule.create()] : []
-      case 'math':
-        return displayFormula(node.value.trim(), written(node))
       case 'table':
         return table(node)
       case 'definition':
@@ -56,17 +76,7 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     }
   }
 
-  /** The card of another memo is a line with a link alone, whose address only the memo knows. */
-  function memoLink([link, ...others]: PhrasingContent[]): Node[] | null {
-    const [, id] = (link?.type === 'link' && /^memo:\/\/([^/?#]+)$/.exec(link.url)) || []
-    if (!id || others.length || !nodes.memoLinkBlot) return null
-    return [nodes.memoLinkBlot.create({ memoId: decoded(id), title: textOf(link) })]
-  }
-
   function code(value: string, word: string): Node[] {
-    const languageType = diagramLanguageOf(word)
-    if (languageType && nodes.codeDiagram && value.trim())
-      return [nodes.codeDiagram.create({ src: value, languageType, lastEditTime: 0 })]
     if (!nodes.codeBlock) return plain(value)
     const language = word && languageOf(word)
     return [nodes.codeBlock.create({ language }, value ? schema.text(value) : null)]
@@ -94,13 +104,6 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     })
     if (isTasks) return wrap(nodes.taskList, items)
     return wrap(ordered ? nodes.orderedList : nodes.bulletList, items, { start: start ?? 1 })
-  }
-
-  /** Dollar signs that nothing closes would make a formula of all that follows. */
-  function displayFormula(formula: string, source: string): Node[] {
-    if (!formula || !/\n[ >\t]*\$\$+\s*$/.test(source)) return plain(source)
-    if (nodes.katexBlock) return [nodes.katexBlock.create({ text: formula })]
-    return nodes.katex ? [nodes.paragraph.create(null, nodes.katex.create({ text: formula }))] : plain(source)
   }
 
   function table(node: Table): Node[] {
@@ -134,43 +137,7 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     return [nodes.paragraph.create(null, mark), ...(first ? [first] : []), ...others]
   }
 
-  const { children } = root
-  const converted: Node[] = []
-  for (let index = 0; index < children.length; index++) {
-    const database = convertDatabaseMarker(children, index, schema)
-    converted.push(...(database ? [database.node] : toBlocks(children[index])))
-    index += database?.consumed ?? 0
-  }
-  return converted
-}
-
-/** A database, and how many of the following children only describe it to other programs. */
-export function convertDatabaseMarker(
-  children: readonly Nodes[],
-  index: number,
-  { nodes }: Schema,
-): { node: Node; consumed: number } | null {
-  const marker = children[index]
-  const [, id] = (marker.type === 'html' && DATABASE_MARKER.exec(marker.value.trim())) || []
-  if (!id || !nodes.gridTable) return null
-  const node = nodes.gridTable.create({ tableId: decoded(id) })
-  const [next, afterNext] = children.slice(index + 1, index + 3)
-  if (next?.type === 'paragraph' && textOf(next).startsWith('📊'))
-    return { node, consumed: afterNext?.type === 'table' ? 2 : 1 }
-  return { node, consumed: next?.type === 'blockquote' && textOf(next).includes(' · ') ? 1 : 0 }
-}
-
-function decoded(id: string): string {
-  try {
-    return decodeURIComponent(id)
-  } catch {
-    return id
-  }
-}
-
-function textOf(node: Nodes): string {
-  if ('value' in node) return node.value
-  return 'children' in node ? node.children.map(textOf).join('') : ''
+  return blocks(root.children)
 }
 
 function visit(node: Nodes, look: (node: Nodes) => void) {
