@@ -42,10 +42,11 @@ import { asOneUndoStep } from './yjs/asOneUndoStep.ts'
 
 const HEADING_ICONS = [Heading1, Heading2, Heading3, Heading4]
 
-const heading = (level: 1 | 2 | 3 | 4, text: TextKey): MemoAction => ({
+const heading = (level: 1 | 2 | 3 | 4, text: TextKey, keywords: string): MemoAction => ({
   text,
   icon: HEADING_ICONS[level - 1],
   run: chain => chain.command(liftOutOfLists).toggleHeading({ level }),
+  slash: { hint: '#'.repeat(level), keywords },
 })
 
 const mark = (name: string, text: TextKey, icon: LucideIcon): MemoAction => ({
@@ -60,10 +61,16 @@ const alignment = (side: 'left' | 'center' | 'right', icon: LucideIcon): MemoAct
   run: chain => chain.setTextAlign(side),
 })
 
-const list = (type: ListType, text: TextKey, icon: LucideIcon): MemoAction => ({
+const list = (
+  type: ListType,
+  text: TextKey,
+  icon: LucideIcon,
+  slash: NonNullable<MemoAction['slash']>,
+): MemoAction => ({
   text,
   icon,
   run: chain => chain.command(inEachRunOfLines(type, toggleList(type))),
+  slash,
 })
 
 /** Turns the selected lines into a block and back. Between two blocks there are none: a new block comes there. */
@@ -86,14 +93,24 @@ export const MEMO_ACTIONS = {
     text: 'group.view.show.text',
     icon: Type,
     run: chain => chain.command(liftOutOfLists).command(turnIntoText),
+    slash: { keywords: 'text paragraph 文本 段落' },
   },
-  heading1: heading(1, 'common.title.label'),
-  heading2: heading(2, 'experiment.note.heading.label'),
-  heading3: heading(3, 'experiment.note.subheading.label'),
-  heading4: heading(4, 'memo.editor.heading4.label'),
-  taskList: list('taskList', 'editor.task.list.label', ListTodo),
-  bulletList: list('bulletList', 'editor.bullet.list.label', List),
-  orderedList: list('orderedList', 'editor.numbered.list.label', ListOrdered),
+  heading1: heading(1, 'common.title.label', 'h1 heading title 标题 一级'),
+  heading2: heading(2, 'experiment.note.heading.label', 'h2 heading 标题 二级'),
+  heading3: heading(3, 'experiment.note.subheading.label', 'h3 heading subheading 标题 三级'),
+  heading4: heading(4, 'memo.editor.heading4.label', 'h4 heading 标题 四级'),
+  taskList: list('taskList', 'editor.task.list.label', ListTodo, {
+    hint: '[]',
+    keywords: 'task todo checkbox 任务 待办 列表',
+  }),
+  bulletList: list('bulletList', 'editor.bullet.list.label', List, {
+    hint: '-',
+    keywords: 'bullet unordered list 无序 项目 列表',
+  }),
+  orderedList: list('orderedList', 'editor.numbered.list.label', ListOrdered, {
+    hint: '1.',
+    keywords: 'ordered numbered list 有序 编号 列表',
+  }),
   blockquote: {
     text: 'editor.quotation.label',
     icon: TextQuote,
@@ -104,6 +121,7 @@ export const MEMO_ACTIONS = {
           inEachRun('blockquote', toggleQuote, block => block.type.name !== 'columns'),
         ),
       ),
+    slash: { keywords: 'blockquote quote 引用 引号' },
   },
   codeBlock: {
     text: 'editor.code.block.label',
@@ -116,11 +134,13 @@ export const MEMO_ACTIONS = {
           inEachRunOfLines('codeBlock', toggleCodeBlock(extent === 'block')),
         ),
       ),
+    slash: { keywords: 'code codeblock 代码 代码块' },
   },
   divider: {
     text: 'editor.divider.label',
     icon: Minus,
     run: chain => chain.command(leaveSelection).setHorizontalRule().command(writeOnBelow),
+    slash: { keywords: 'divider horizontal rule 分割 分隔线' },
   },
   alignLeft: alignment('left', TextAlignStart),
   alignCenter: alignment('center', TextAlignCenter),
@@ -165,6 +185,11 @@ export function findAction(name: string): MemoAction | undefined {
   if (Object.hasOwn(MEMO_ACTIONS, name)) return MEMO_ACTIONS[name as keyof typeof MEMO_ACTIONS]
   const feature = registeredFeatures().find(({ actions }) => actions && Object.hasOwn(actions, name))
   return feature?.actions?.[name as keyof FeatureActions] as MemoAction | undefined
+}
+
+/** The names of all actions that there are. */
+export function actionNames(): string[] {
+  return [MEMO_ACTIONS, ...registeredFeatures().map(({ actions = {} }) => actions)].flatMap(Object.keys)
 }
 
 export function canRunAction<Name extends ActionName>(

@@ -97,6 +97,14 @@ export interface MemoAction<Value = string> {
   request?(editor: Editor): void
   /** Also for users who may only read, such as copying. */
   forReaders?: boolean
+  /** Offers it in the slash menu and in the menu of a block. */
+  slash?: {
+    /** What finds it beside its name, parted by spaces. */
+    keywords: string
+    /** What makes the same block when it is typed at the start of a line. */
+    hint?: string
+    value?: Value
+  }
 }
 
 export type HostCommand = (editor: Editor, payload: ToolbarCommand['payload']) => void

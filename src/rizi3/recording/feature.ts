@@ -33,6 +33,7 @@ export const recording: Feature = {
       icon: AudioLines,
       isAllowed: canInsertAIMeeting,
       run: chain => chain.createAIMeetingNote(),
+      slash: { keywords: 'meeting note 会议 纪要 会议纪要' },
     },
   },
   pages: [

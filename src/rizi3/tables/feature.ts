@@ -55,6 +55,7 @@ export const tables: Feature = {
       isAllowed: ({ schema, state }, { $to } = state.selection) => 'table' in schema.nodes && !isInCell($to),
       run: (chain, size) =>
         chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true, ...size }),
+      slash: { value: { withHeaderRow: false }, keywords: 'table 表格' },
     },
     mergeCells: mergeCellsAction,
     splitCell: splitCellAction,

@@ -31,6 +31,7 @@ export const columns: Feature = {
       icon: Columns2,
       isAllowed: canInsertMultiColumn,
       run: (chain, count) => chain.insertColumns(count),
+      slash: { keywords: 'column columns 分栏 分列' },
     },
   },
   hostCommands: {

@@ -41,6 +41,7 @@ export const diagrams: Feature = {
       icon: Workflow,
       isAllowed: canInsertCodeDiagram,
       run: chain => chain.insertCodeDiagram(),
+      slash: { keywords: 'diagram mermaid plantuml uml flowchart 图表 流程图 时序图' },
     },
   },
   hostCommands: {

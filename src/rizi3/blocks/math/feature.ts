@@ -52,11 +52,13 @@ export const formulas: Feature = {
       icon: Radical,
       isAllowed: ({ state }, { $to } = state.selection) => !$to.parent.type.spec.code,
       request: editor => void editor.chain().focus().createKatex({}, true).run(),
+      slash: { keywords: 'math formula equation latex inline 公式 行内 数学' },
     },
     blockFormula: {
       text: 'memo.editor.katex.block.placeholder',
       icon: SquareRadical,
       request: editor => void editor.chain().focus().createBlockKatex({}, true).run(),
+      slash: { keywords: 'math formula equation latex block display 公式 块级 数学' },
     },
   },
   hostCommands: { 'editor.insert.math': takeFormula },

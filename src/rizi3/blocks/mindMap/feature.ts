@@ -38,7 +38,12 @@ export const mindMaps: Feature = {
     ],
   },
   actions: {
-    mindMap: { text: 'memo.mindmap.label', icon: Network, run: chain => chain.insertMindMap() },
+    mindMap: {
+      text: 'memo.mindmap.label',
+      icon: Network,
+      run: chain => chain.insertMindMap(),
+      slash: { keywords: 'mindmap mind map tree 思维导图 脑图' },
+    },
   },
   hostCommands: {
     'editor.block.mindmap'(editor) {

@@ -78,6 +78,7 @@ export const objectCards: Feature = {
       isAllowed: () => !isCrossOrgDocument(),
       // The host lets the user choose a memo, and answers with the command below.
       request: () => hostBus.emit('editor.memoLink.select', { excludeMemoId: getCurrentMemoId() }),
+      slash: { keywords: 'memo link 备忘录 笔记 引用' },
     },
   },
   hostCommands: {

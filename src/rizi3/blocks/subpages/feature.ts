@@ -39,6 +39,7 @@ export const subpageIndex: Feature = {
       icon: ListTree,
       isAllowed: isSubpageIndexEnabled,
       run: chain => chain.insertSubpageIndex(),
+      slash: { keywords: 'subpage index 子文档 目录' },
     },
   },
   hostCommands: {

@@ -55,6 +55,7 @@ export const uploads: Feature = {
       icon: Paperclip,
       // It comes back from the host as a request to begin an upload.
       request: () => hostBus.emit('HostRequestUpload', { accept: '', limit: 6, maxSize: MAX_UPLOAD_SIZE }),
+      slash: { keywords: 'file upload 文件 上传' },
     },
   },
   companions: {

@@ -50,6 +50,7 @@ export const databases: Feature = {
       icon: Database,
       isAllowed: canInsertGridTable,
       run: chain => chain.insertGridTable(),
+      slash: { keywords: 'database grid base 多维表格 数据库 数据表' },
     },
   },
   hostCommands: {
