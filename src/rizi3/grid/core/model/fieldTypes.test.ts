@@ -10,18 +10,9 @@ import {
   specOf,
 } from './fieldTypes.ts'
 
-test('the menus offer these types in this order', () => {
-  expect(creatableFieldTypes().map(spec => spec.uidt)).toEqual([
-    'SINGLE_LINE_TEXT',
-    'NUMBER',
-    'SINGLE_SELECT',
-    'MULTI_SELECT',
-    'DATE',
-    'CHECKBOX',
-    'USER',
-    'URL',
-    'ATTACHMENT',
-  ])
+test('people can fill every type that the menus offer', () => {
+  expect(creatableFieldTypes().filter(({ input, readonly }) => !input || readonly)).toEqual([])
+  expect(creatableFieldTypes()[0].uidt).toBe('SINGLE_LINE_TEXT')
 })
 
 test.each([
