@@ -1,13 +1,12 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { SETTINGS } from '../settings.ts'
 import { holdLock } from '../storage/namedLocks.ts'
 
-type Listener<Value> = (value: Value | null) => void
-
 /** A value that all tabs of this origin share for as long as one of them is open. */
 class SharedStateChannel<Value> {
   private value: Value | null = null
-  private readonly listeners = new Set<Listener<Value>>()
+  private readonly changes = createEmitter<Value | null>()
   private readonly channel?: BroadcastChannel
 
   constructor(key: string) {
@@ -23,10 +22,7 @@ class SharedStateChannel<Value> {
 
   peek = () => this.value
 
-  subscribe(listener: Listener<Value>): () => void {
-    this.listeners.add(listener)
-    return () => void this.listeners.delete(listener)
-  }
+  subscribe = this.changes.subscribe
 
   publish(value: Value | null) {
     this.channel?.postMessage({ value })
@@ -35,7 +31,7 @@ class SharedStateChannel<Value> {
 
   private take(value: Value | null) {
     this.value = value
-    for (const listener of [...this.listeners]) listener(value)
+    this.changes.emit(value)
   }
 }
 

@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import { emitDiagnostic } from '../diagnostics.ts'
 import { SETTINGS } from '../settings.ts'
@@ -31,7 +32,7 @@ interface SessionOptions {
 /** The live transcript of a meeting that the host records. */
 export class TranscriptSession {
   view: SessionView = { messages: [], state: 'connecting' }
-  private readonly listeners = new Set<() => void>()
+  private readonly changes = createEmitter()
   private readonly connection: TranscriptConnection
   private readonly language: LanguageSync
   private readonly watchdog: ReturnType<typeof createTranscriptWatchdog>
@@ -104,10 +105,7 @@ export class TranscriptSession {
     this.endListening = onTranscriptMessage(message => this.receive(message))
   }
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener)
-    return () => void this.listeners.delete(listener)
-  }
+  subscribe = this.changes.subscribe
 
   /** Connects, if that hasn't happened yet. */
   open() {
@@ -191,6 +189,6 @@ export class TranscriptSession {
 
   private show(change: Partial<SessionView>) {
     this.view = { ...this.view, ...change }
-    for (const listener of [...this.listeners]) listener()
+    this.changes.emit()
   }
 }
