@@ -148,3 +148,19 @@ test('two people save one caption at once: the words that Yjs drops come back', 
   mei.commands.undo()
   expect(mei.state.doc.firstChild!.attrs.desc).toBe('The old mill')
 })
+
+test('somebody saves a caption twice while a colleague who has changed it is offline', async () => {
+  const picture = { src: 'data:,', desc: 'The mill' }
+  const { anna, mei, synchronise } = openWithCard('<p></p>', 0, 'image', picture)
+  for (const words of [' in May', ', painted']) {
+    editCaption(mei)
+    await userEvent.keyboard(`${words}{Escape}`)
+    await expect.poll(() => mei.state.doc.firstChild!.attrs.desc).toContain(words)
+  }
+  anna.commands.command(({ tr }) => Boolean(tr.setNodeAttribute(0, 'desc', 'The old mill')))
+  synchronise()
+  await null
+  synchronise()
+  for (const memo of [anna, mei])
+    expect(memo.state.doc.firstChild!.attrs.desc).toBe('The old mill in May, painted')
+})

@@ -5,11 +5,10 @@ import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { focusBehindBlock } from '../../editing/focus/focusBehindBlock.ts'
 import { followEditable } from '../../editing/focus/followEditable.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
-import { followOwnValue, type OwnValue } from '../../editing/yjs/ownValue.ts'
+import { followVersions, type KnownVersions } from '../../editing/yjs/knownVersions.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
-import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { dispatchCardToolbarAction, findCardById, onCardToolbarAction } from '../cards/cardElement.ts'
@@ -68,9 +67,9 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
   let stored = ''
   let field: HTMLTextAreaElement | undefined
   let committed = ''
-  /** The caption before what was written here and isn't at the server yet. */
-  let seen: string | undefined
-  let own: OwnValue | undefined
+  /** The last caption that was written here, and all that its block has had since the first. */
+  let own: string | undefined
+  let versions: KnownVersions<string> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let goesOn = false
   /** Also when the page has lost the field by now, and the focus with it. */
@@ -91,16 +90,20 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
     const block = findOwnBlock()
     if (!block || !('desc' in block.node.attrs)) return
     const theirs: string = block.node.attrs.desc ?? ''
-    if (useEditorStore.getState().provider?.hasUnsyncedChanges === false) seen = undefined
-    seen ??= committed
     const merged = mergeWords(committed, text, theirs)
     committed = merged
     if (merged !== text) write(merged)
-    if (merged === theirs) return
+    own = merged === theirs ? undefined : merged
+    if (own === undefined) return
+    versions ??= followVersions(
+      getEditorSharedDoc(editor),
+      element => element.getAttribute('id') === id,
+      'desc',
+    )
+    versions.note(theirs)
     const transaction = editor.state.tr.setNodeAttribute(block.position, 'desc', merged || null)
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
-    own ??= followOwnValue(getEditorSharedDoc(editor), element => element.getAttribute('id') === id, 'desc')
-    own.note()
+    versions.note(merged)
   }
 
   function write(text: string) {
@@ -231,8 +234,9 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       if (stored) open()
       takeOver()
       // Of two captions that were written at once, Yjs drops one: that one is still to be merged.
-      if (seen !== undefined && stored !== committed && own?.isDropped()) {
-        committed = seen
+      const common = own !== undefined && stored !== committed ? versions?.common() : undefined
+      if (common !== undefined && common !== own) {
+        committed = common
         queueMicrotask(commit)
       }
       refresh()
