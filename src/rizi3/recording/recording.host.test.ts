@@ -12,10 +12,10 @@ let profile: string
 let context: BrowserContext
 
 /** A browser with a microphone that beeps. Its storage outlives it. */
-async function openBrowser() {
+async function openBrowser(folder = profile): Promise<BrowserContext> {
   const options = launchOptions()
   const flags = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
-  context = await chromium.launchPersistentContext(profile, {
+  const context = await chromium.launchPersistentContext(folder, {
     ...options,
     args: [...options.args!, ...flags],
   })
@@ -31,11 +31,12 @@ async function openBrowser() {
       return stream
     }
   })
+  return context
 }
 
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'recording-'))
-  await openBrowser()
+  context = await openBrowser()
 })
 afterEach(async () => {
   await context.close().catch(() => {})
@@ -56,8 +57,8 @@ async function writeMemo(): Promise<string> {
   return memo
 }
 
-async function openMemo(memo: string, person = 'anna'): Promise<Meeting> {
-  const page = await context.newPage()
+async function openMemo(memo: string, person = 'anna', device = context): Promise<Meeting> {
+  const page = await device.newPage()
   await page.goto(`${inject('hostUrl')}devhost/#memo/${memo}/web/${person}`)
   const frame = page.locator('iframe').contentFrame()
   const [card, other] = [0, 1].map(index => frame.locator('.meeting-card').nth(index))
@@ -96,6 +97,13 @@ const uploads = async (memo: string) =>
 const steer = (memo: string, action: string, content = {}) =>
   fetch(`${inject('hostUrl')}meetings/${memo}/${action}`, { method: 'POST', body: JSON.stringify(content) })
 
+/** Breaks the connection of the memo itself. */
+const steerLink = (memo: string, linkDown: boolean) =>
+  fetch(`${inject('hostUrl')}collaboration/${memo}/conditions`, {
+    method: 'POST',
+    body: JSON.stringify({ linkDown }),
+  })
+
 /** What every accident must end in: the sound has arrived once, and the memo is free for the next recording. */
 async function expectUploadedOnce(memo: string, { card, other }: Meeting, files = 1) {
   await expect.poll(() => uploads(memo), { timeout: 30_000 }).toHaveLength(files)
@@ -122,13 +130,33 @@ test('when the recorder leaves the page, the others see at once that nobody reco
 describe('a meeting is never lost', () => {
   test('when the browser is killed', async () => {
     const memo = await writeMemo()
+test('of two people who start the meeting at once, one goes on, and the card has the sound of both', async () => {
+  const memo = await writeMemo()
+  const other = await openBrowser(join(profile, 'other'))
+  const people = [await openMemo(memo), await openMemo(memo, 'mei', other)]
+  await steerLink(memo, true)
+  for (const person of people) await record(person)
+  await steerLink(memo, false)
+  const stops = people.map(({ card }) => card.getByRole('button', { name: 'Stop' }))
+  const recorders = async () => (await Promise.all(stops.map(stop => stop.count()))).join()
+  await expect.poll(recorders).toMatch(/^(1,0|0,1)$/)
+  for (const { card } of people) expect(await card.getAttribute('data-phase')).toBe('recording')
+  await stops[(await recorders()).startsWith('1') ? 0 : 1].click()
+  for (const { card } of people) {
+    await expect.poll(() => card.getAttribute('data-phase')).toBe('finished')
+    await card.getByRole('tab', { name: 'Play' }).click()
+    await card.getByText('Recording 2').waitFor()
+  }
+  await other.close()
+})
+
     const meeting = await openMemo(memo)
     await record(meeting)
     const closed = new Promise(resolve => context.on('close', resolve))
     const session = await context.newCDPSession(meeting.page)
     void session.send('Browser.crash').catch(() => {})
     await closed
-    await openBrowser()
+    context = await openBrowser()
     await expectUploadedOnce(memo, await openMemo(memo))
   })
 

@@ -41,6 +41,24 @@ export function claimCard(document: Y.Doc, cardId: string): () => void {
   }
 }
 
+/**
+ * Calls back when another client records the card and this one has to give way, until the returned function is called. A
+ * client that hasn't begun yet gives way, and of two that record, the one with the higher client id.
+ */
+export function followRivals(document: Y.Doc, cardId: string, giveWay: () => void): () => void {
+  const awareness = awarenessOf(document)
+  const { clientID } = awareness
+  const isRecording = (client: number) =>
+    claimOf(awareness.getStates().get(client) ?? null)?.recordingCardId === cardId
+  // The state of a lost client may be added anew with each connection, but it is never updated.
+  const look = ({ updated }: { updated: number[] }) => {
+    const rivals = updated.filter(client => client !== clientID && isRecording(client))
+    if (rivals.some(client => !isRecording(clientID) || client < clientID)) giveWay()
+  }
+  awareness.on('change', look)
+  return () => awareness.off('change', look)
+}
+
 /** When each card of a memo was last seen with a recorder. */
 interface ClaimHistory {
   liveness: ReturnType<typeof createHeartbeatLiveness>

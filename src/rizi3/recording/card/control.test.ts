@@ -10,8 +10,13 @@ import { cardPhase } from './cardState.ts'
 import { MeetingCardControl } from './control.ts'
 
 vi.mock('../storage/workerChannel.ts', () => ({ callOpfsWorker: vi.fn(async () => undefined) }))
-vi.mock('./serverRequests.ts', () => ({ requestSummaryRetry: async () => ({ code: 0 }) }))
-vi.mock('../storage/rememberedCards.ts', () => ({ rememberedCards: { remember: async () => {} } }))
+vi.mock('./serverRequests.ts', () => ({
+  requestSummaryRetry: async () => ({ code: 0 }),
+  annotateVoiceprint() {},
+}))
+vi.mock('../storage/rememberedCards.ts', () => ({
+  rememberedCards: { remember: async () => {}, forget: async () => {} },
+}))
 
 let control: MeetingCardControl | undefined
 let recorder: TestRecorder

@@ -7,7 +7,7 @@ import { mayEditNow } from '../../shell/editRight.ts'
 import { i18n } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
-import { claimCard } from '../block/liveness.ts'
+import { claimCard, followRivals } from '../block/liveness.ts'
 import { SharedStateClaim } from '../coordination/sharedState.ts'
 import { tabRecordingLock } from '../coordination/tabRecordingLock.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
@@ -53,7 +53,7 @@ export interface RecordingView {
 
 const RECORDING_SLOT = 'meeting-recording'
 /** After these the meeting can be gone on with: it has no end yet. */
-const INTERRUPTIONS: readonly StopReason[] = ['pagehide', 'quit', 'card_closed']
+const INTERRUPTIONS: readonly StopReason[] = ['pagehide', 'quit', 'card_closed', 'recorded_elsewhere']
 
 /** The cards that are shown on this page, by their id. */
 export const openCards = new Map<string, MeetingCardControl>()
@@ -299,14 +299,25 @@ export class MeetingCardControl {
     return false
   }
 
-  /** Tells everybody that this client records the card, and this device to look after it when it comes back. */
+  /** Keeps other cards and tabs from recording, and tells this device to look after the card when it comes back. */
   private claimRecording() {
     const { cardId, document } = this.block
     this.otherTabs.claim('meeting-notes')
     const { docLocalId } = getHostProps() ?? {}
     if (docLocalId) void rememberedCards.remember(docLocalId, cardId)
-    this.endClaims = document ? [claimCard(document, cardId)] : []
+    this.endClaims = document ? [followRivals(document, cardId, () => this.giveWay())] : []
     this.ended.followRisk()
+  }
+
+  /** Two people have started the card at once, and the other one records. What was recorded here joins that meeting. */
+  private giveWay() {
+    // From now on, only the other device may say that the card has stopped.
+    void rememberedCards.forget(getHostProps()?.docLocalId ?? '', this.block.cardId)
+    if (isUnderWay(this.view.status)) {
+      this.show({ status: RecordingStatus.STOPPED })
+      this.tellHost(RecordingStatus.STOPPED)
+    }
+    void this.end('recorded_elsewhere')
   }
 
   /** Lets others record. */
@@ -431,6 +442,9 @@ export class MeetingCardControl {
     const { status, duration } = this.recording ?? {}
     // A start that fails changes nothing.
     if (!status || status === this.view.status || status === RecordingStatus.ERROR) return
+    const { cardId, document } = this.block
+    if (document && isUnderWay(status) && !isUnderWay(this.view.status))
+      this.endClaims.push(claimCard(document, cardId))
     this.show({ status })
     if (this.hasLeftOrganisation || this.block.attributes().recordingStatus === status) return
     this.tellHost(status, this.pendingNotice)

@@ -29,6 +29,8 @@ export type StopReason =
   | 'pagehide'
   | 'quit'
   | 'card_closed'
+  /** Somebody else records the same card. */
+  | 'recorded_elsewhere'
   | 'start_failed'
   /** The recording must not stay on the device. */
   | 'organisation_left'
@@ -207,9 +209,11 @@ export class PageRecording {
     this.isOver = true
     this.endListening()
     this.watchdog.stop()
-    this.isTranscriptComplete = isKept && this.connection.finish()
+    // Whoever goes on with the meeting has its transcript, and asks for the summary.
+    const goesOnElsewhere = reason === 'recorded_elsewhere'
+    this.isTranscriptComplete = isKept && (this.connection.finish() || goesOnElsewhere)
     this.connection.dispose()
-    endMeetingSocket(this.isTranscriptComplete)
+    endMeetingSocket(this.isTranscriptComplete && !goesOnElsewhere)
     this.languageSync.dispose()
     if (!isKept) {
       this.isAtRisk = false

@@ -126,11 +126,11 @@ async function recordingsOfPage(cardId: string, meetingStart: number): Promise<M
 }
 
 function waitingFiles(
-  { dir, files, meta }: StoredRecording,
+  { dir, files, endedAt, meta }: StoredRecording,
   cardId: string,
   meetingStart: number,
 ): MeetingAudioFile[] {
-  const isOfMeeting = cardIdOfRecordingDir(dir) === cardId && Number(dir.split('__').at(-1)) >= meetingStart
+  const isOfMeeting = cardIdOfRecordingDir(dir) === cardId && endedAt >= meetingStart
   if (!isOfMeeting || meta?.state === 'recording' || meta?.state === 'uploaded') return []
   return files.map(({ name }) => ({ url: `local:${dir}/${name}`, local: { dir, name } }))
 }

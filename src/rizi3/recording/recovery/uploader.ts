@@ -67,7 +67,7 @@ export function startRecoveryUploader(editor: Editor): () => void {
     const block = cardBlockIn(editor, meta.cardId)
     const { recordStartTime } = block.attributes()
     // A new meeting has begun on the card since.
-    const isOutdated = recordStartTime !== null && Number(dir.split('__').at(-1)) < recordStartTime
+    const isOutdated = recordStartTime !== null && recording.endedAt < recordStartTime
     const purpose = meta.state === 'archive-pending' || isOutdated ? 'archive' : undefined
     const report = (type: RecoveryReport['type'], fields: Partial<RecoveryReport> = {}) =>
       postRecoveryMessage({

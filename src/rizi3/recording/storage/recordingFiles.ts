@@ -33,6 +33,8 @@ export interface RecordingSessionMeta extends RecoveryIdentity {
 export interface StoredRecording {
   dir: string
   files: { name: string; size: number }[]
+  /** When its last sound was written. */
+  endedAt: number
   /** Missing in recordings of older builds that were uploaded, or never could be: they are only played. */
   meta: RecordingSessionMeta | null
   owner: RecordingOwner | null

@@ -130,13 +130,15 @@ async function identify(directory: FileSystemDirectoryHandle) {
 async function describe(dir: string): Promise<StoredRecording> {
   const directory = await directoryOf(dir)
   const files: StoredRecording['files'] = []
+  let endedAt = 0
   for await (const name of (directory as IterableDirectory).keys()) {
     if (!SEGMENT_FILE.test(name)) continue
-    const { size } = await (await directory.getFileHandle(name)).getFile()
+    const { size, lastModified } = await (await directory.getFileHandle(name)).getFile()
     if (size) files.push({ name, size })
+    endedAt = Math.max(endedAt, lastModified)
   }
   files.sort((one, other) => byNumber(one.name, other.name))
-  return { dir, files, ...(await identify(directory)) }
+  return { dir, files, endedAt, ...(await identify(directory)) }
 }
 
 /** One after the other: a file can be open only once. */
