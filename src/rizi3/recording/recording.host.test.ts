@@ -171,6 +171,30 @@ test('of two people who start the meeting at once, one goes on, and the card has
   test('when the microphone is unplugged: the user goes on with another one', async () => {
     const memo = await writeMemo()
     const meeting = await openMemo(memo)
+  test('when its tab crashes: another one takes over', async () => {
+    const memo = await writeMemo()
+    const other = await openMemo(memo)
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    const session = await context.newCDPSession(meeting.page)
+    void session.send('Page.crash').catch(() => {})
+    await expect.poll(() => uploads(memo)).toHaveLength(1)
+    await expect.poll(() => other.card.getAttribute('data-phase')).toBe('broken')
+  })
+
+  test('when the user stops offline and leaves the page: the meeting has ended', async () => {
+    const memo = await writeMemo()
+    const meeting = await openMemo(memo)
+    await record(meeting)
+    await steerLink(memo, true)
+    await meeting.card.getByRole('button', { name: 'Stop' }).click()
+    await expect.poll(() => meeting.card.getAttribute('data-phase')).toBe('finished')
+    await meeting.page.close()
+    await steerLink(memo, false)
+    const again = await openMemo(memo)
+    await expect.poll(() => again.card.getAttribute('data-phase')).toBe('finished')
+  })
+
     await record(meeting)
     await meeting.page.frames()[1].evaluate(() => {
       const { microphone } = window as unknown as { microphone: MediaStreamTrack }

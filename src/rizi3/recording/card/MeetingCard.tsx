@@ -94,8 +94,8 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const sentences = useCardSentences(editor, cardId, attributes.transcriptContent)
   const isInterrupted = useIsInterrupted(editor, cardId, attributes.recordingStatus)
   const phase = cardPhase(attributes, recording, isInterrupted)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the language is what it looks at
-  useEffect(() => control?.followLanguage(), [control, attributes.lang])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what it looks at
+  useEffect(() => control?.followBlock(), [control, attributes.lang, attributes.recordingStatus])
   const isEditable = useEditorStore(mayEditNow) && !isStatic
   const canRecord = isEditable && control !== null && isAiAvailable() && isFeatureEnabled('enableAiMeeting')
   const info = useMeetingInfo(editor, cardId)

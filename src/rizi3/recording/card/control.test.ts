@@ -102,6 +102,17 @@ test('a meeting is written down as it is said, with its last words, and leaves o
   expect(finalState()).toBe('archive-pending')
 })
 
+test('a card that others have taken for broken off while its recorder was offline says again that it records', async () => {
+  const { card, block } = open()
+  await card.handleStart()
+  block.write({ recordingStatus: 'STOPPED', recordEndTime: 2 })
+  card.followBlock()
+  expect(block.attributes()).toMatchObject({ recordingStatus: 'RECORDING', recordEndTime: null })
+  await card.handleStop()
+  card.followBlock()
+  expect(block.attributes().recordingStatus).toBe('STOPPED')
+})
+
 test('what the live transcript misses has the summary written from the sound', async () => {
   const { card } = open()
   await card.handleStart()

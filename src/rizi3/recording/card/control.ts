@@ -155,12 +155,16 @@ export class MeetingCardControl {
 
   setLanguage(lang: string) {
     this.block.write({ lang })
-    this.followLanguage()
+    this.followBlock()
   }
 
-  /** Call it when the language in the block has changed: everybody in the memo may choose it. */
-  followLanguage() {
-    if (this.recording instanceof PageRecording) this.recording.setLanguage(this.language)
+  /** Call it when others may have changed the language or the status in the block. */
+  followBlock() {
+    const { recording } = this
+    if (recording instanceof PageRecording) recording.setLanguage(this.language)
+    // They have taken this client for gone while it was offline.
+    if (recording && isUnderWay(recording.status) && !isUnderWay(this.block.attributes().recordingStatus))
+      this.block.write({ recordingStatus: recording.status, recordEndTime: null })
   }
 
   /** Starts a recording. Answers whether it runs. */
@@ -303,10 +307,14 @@ export class MeetingCardControl {
   private claimRecording() {
     const { cardId, document } = this.block
     this.otherTabs.claim('meeting-notes')
-    const { docLocalId } = getHostProps() ?? {}
-    if (docLocalId) void rememberedCards.remember(docLocalId, cardId)
+    this.remember()
     this.endClaims = document ? [followRivals(document, cardId, () => this.giveWay())] : []
     this.ended.followRisk()
+  }
+
+  private remember(endedAt?: number) {
+    const { docLocalId } = getHostProps() ?? {}
+    if (docLocalId) void rememberedCards.remember({ docLocalId, cardId: this.block.cardId, endedAt })
   }
 
   /** Two people have started the card at once, and the other one records. What was recorded here joins that meeting. */
@@ -375,8 +383,12 @@ export class MeetingCardControl {
     const { recording } = this
     if (!recording) return void (await this.idle)
     const isRunning = isUnderWay(recording.status)
-    if (isRunning && !INTERRUPTIONS.includes(reason))
-      this.block.write({ recordEndTime: Date.now(), summaryContent: '', summaryContentJSON: null })
+    if (isRunning && !INTERRUPTIONS.includes(reason)) {
+      const recordEndTime = Date.now()
+      this.block.write({ recordEndTime, summaryContent: '', summaryContentJSON: null })
+      // Without a connection, the page may be gone before the server hears of it.
+      this.remember(recordEndTime)
+    }
     this.writeLastWords()
     const stored = recording.end(reason)
     this.recording = null

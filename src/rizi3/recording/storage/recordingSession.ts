@@ -32,7 +32,9 @@ export class LocalRecordingSession implements RecordingStore {
       if (release) this.releaseLock = release
     })
     const meta = { ...this.meta }
-    void this.write(() => callOpfsWorker('saveMeta', { dir, meta }), '保存录音身份失败')
+    const isNoted = this.write(() => callOpfsWorker('saveMeta', { dir, meta }), '保存录音身份失败')
+    // Other tabs wait for the lock from now on, and upload what is there if this page goes without an end.
+    void isNoted.then(() => announceRecording(dir))
     console.log('[recording-storage] 新建本地会话', dir)
   }
 

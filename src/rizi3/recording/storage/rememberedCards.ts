@@ -1,13 +1,15 @@
 import { type DBSchema, type IDBPDatabase, type IDBPObjectStore, openDB } from 'idb'
 import { createEmitter } from '../../../common/createEmitter.ts'
 
-interface Remembered {
+export interface RememberedCard {
   docLocalId: string
   cardId: string
+  /** When the user stopped the recording. */
+  endedAt?: number
 }
 
 interface Schema extends DBSchema {
-  cards: { key: [string, string]; value: Remembered }
+  cards: { key: [string, string]; value: RememberedCard }
 }
 
 type Cards = IDBPObjectStore<Schema, ['cards'], 'cards', 'readwrite'>
@@ -44,8 +46,8 @@ async function request<Result>(ask: (cards: Cards) => Promise<Result>): Promise<
  * browser is killed; the latest writes to local storage are lost then.
  */
 export const rememberedCards = {
-  async remember(docLocalId: string, cardId: string) {
-    await request(cards => cards.put({ docLocalId, cardId }))
+  async remember(card: RememberedCard) {
+    await request(cards => cards.put(card))
     additions.emit()
   },
   /** Calls back whenever a card is added, until the returned function is called. */
@@ -53,8 +55,8 @@ export const rememberedCards = {
   async forget(docLocalId: string, cardId: string) {
     await request(cards => cards.delete([docLocalId, cardId]))
   },
-  async list(docLocalId: string): Promise<string[]> {
+  async list(docLocalId: string): Promise<RememberedCard[]> {
     const all = await request(cards => cards.getAll())
-    return (all ?? []).filter(card => card.docLocalId === docLocalId).map(({ cardId }) => cardId)
+    return (all ?? []).filter(card => card.docLocalId === docLocalId)
   },
 }
