@@ -113,6 +113,16 @@ test('a card that others have taken for broken off while its recorder was offlin
   expect(block.attributes().recordingStatus).toBe('STOPPED')
 })
 
+test('whoever records hears that the card was deleted', async () => {
+  const { card, block } = open()
+  const emit = vi.spyOn(hostBus, 'emit')
+  await card.handleStart()
+  block.isDeleted = () => true
+  card.dispose()
+  const toasts = emit.mock.calls.filter(([event]) => event === 'editor.show.toast')
+  expect(toasts).toMatchObject([[expect.anything(), { title: expect.stringContaining('deleted') }]])
+})
+
 test('what the live transcript misses has the summary written from the sound', async () => {
   const { card } = open()
   await card.handleStart()

@@ -4,8 +4,9 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { isAiAvailable } from '../../shell/config/features.ts'
 import { getHostProps, subscribeHostProps } from '../../shell/config/hostConfiguration.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
-import { i18n } from '../../shell/i18n.ts'
+import { i18n, translate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
+import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { reportTelemetry } from '../../shell/services/telemetry.ts'
 import { claimCard, followRivals } from '../block/liveness.ts'
 import { SharedStateClaim } from '../coordination/sharedState.ts'
@@ -133,8 +134,11 @@ export class MeetingCardControl {
   dispose() {
     const { cardId } = this.block
     if (openCards.get(cardId) === this) openCards.delete(cardId)
+    const isDeleted = this.block.isDeleted()
+    // Whoever records may be reading elsewhere in the memo.
+    if (isDeleted && this.isRecording) showHostToast(translate('memo.meeting.card.deleted'), ToastType.ERROR)
     // The host goes on without this page, unless the card itself is gone.
-    if (!this.isDelegated || this.block.isDeleted()) void this.end('card_closed')
+    if (!this.isDelegated || isDeleted) void this.end('card_closed')
     this.starting = null
     for (const end of this.ends.splice(0)) end()
     this.releaseClaims()
