@@ -110,7 +110,10 @@ async function expectUploadedOnce(memo: string, { card, other }: Meeting, files 
   for (const { bytes } of await uploads(memo)) expect(bytes).toBeGreaterThan(2000)
   await expect.poll(() => card.getAttribute('data-phase'), { timeout: 30_000 }).toMatch(/broken|finished/)
   await other.getByRole('button', { name: 'More actions' }).click()
-  await other.page().locator('iframe').contentFrame().getByText('Record a new meeting').click()
+  const frame = other.page().locator('iframe').contentFrame()
+  await frame.getByText('Record a new meeting').click()
+  expect(await other.getAttribute('data-phase')).toBe('finished')
+  await frame.getByRole('dialog').getByRole('button', { name: 'Start' }).click()
   await expect.poll(() => other.getAttribute('data-phase')).toBe('recording')
   expect(await uploads(memo)).toHaveLength(files)
 }
@@ -127,9 +130,6 @@ test('when the recorder leaves the page, the others see at once that nobody reco
   await expect.poll(phase, { timeout: 20_000 }).toBe('broken')
 })
 
-describe('a meeting is never lost', () => {
-  test('when the browser is killed', async () => {
-    const memo = await writeMemo()
 test('of two people who start the meeting at once, one goes on, and the card has the sound of both', async () => {
   const memo = await writeMemo()
   const other = await openBrowser(join(profile, 'other'))
@@ -150,6 +150,9 @@ test('of two people who start the meeting at once, one goes on, and the card has
   await other.close()
 })
 
+describe('a meeting is never lost', () => {
+  test('when the browser is killed', async () => {
+    const memo = await writeMemo()
     const meeting = await openMemo(memo)
     await record(meeting)
     const closed = new Promise(resolve => context.on('close', resolve))
@@ -168,9 +171,6 @@ test('of two people who start the meeting at once, one goes on, and the card has
     await expectUploadedOnce(memo, await openMemo(memo))
   })
 
-  test('when the microphone is unplugged: the user goes on with another one', async () => {
-    const memo = await writeMemo()
-    const meeting = await openMemo(memo)
   test('when its tab crashes: another one takes over', async () => {
     const memo = await writeMemo()
     const other = await openMemo(memo)
@@ -195,6 +195,9 @@ test('of two people who start the meeting at once, one goes on, and the card has
     await expect.poll(() => again.card.getAttribute('data-phase')).toBe('finished')
   })
 
+  test('when the microphone is unplugged: the user goes on with another one', async () => {
+    const memo = await writeMemo()
+    const meeting = await openMemo(memo)
     await record(meeting)
     await meeting.page.frames()[1].evaluate(() => {
       const { microphone } = window as unknown as { microphone: MediaStreamTrack }

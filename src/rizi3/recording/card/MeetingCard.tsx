@@ -38,6 +38,7 @@ import { copyRichText } from './copyRichText.ts'
 import { LanguagePicker } from './LanguagePicker.tsx'
 import cardStyles from './MeetingCard.css?inline'
 import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
+import { RecordAgainDialog } from './RecordAgainDialog.tsx'
 import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
@@ -137,6 +138,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
     [attributes.speakerMatchList, sentences],
   )
   const [isMatching, setMatching] = useState(false)
+  const [isReplacing, setReplacing] = useState(false)
   const { personMap } = usePersonDirectory(false)
 
   const copy = () => {
@@ -181,6 +183,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
               control={control}
               phase={phase}
               onMatch={speakers.length ? () => setMatching(true) : undefined}
+              onRecordAgain={() => setReplacing(true)}
             />
           )
         }
@@ -300,6 +303,15 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
           }}
         />
       )}
+      {isReplacing && control && (
+        <RecordAgainDialog
+          onClose={() => setReplacing(false)}
+          onConfirm={() => {
+            setReplacing(false)
+            void control.handleStart()
+          }}
+        />
+      )}
       {(phase === 'new' || isUnderWay) && canRecord && (
         <ConsentMarquee text={translate('memo.meeting.consent')} />
       )}
@@ -313,9 +325,10 @@ interface CardMenuProps {
   control: Control
   phase: CardPhase
   onMatch?(): void
+  onRecordAgain(): void
 }
 
-function CardMenu({ control, phase, onMatch }: CardMenuProps) {
+function CardMenu({ control, phase, onMatch, onRecordAgain }: CardMenuProps) {
   const translate = useTranslate()
   const { summary } = control
   return (
@@ -336,9 +349,9 @@ function CardMenu({ control, phase, onMatch }: CardMenuProps) {
             <Icon icon={Sparkles} />
             {translate('memo.meeting.write.summary.again')}
           </MenuEntry>
-          {/* Whoever records an interrupted card may only be offline. */}
-          {phase !== 'interrupted' && (
-            <MenuEntry disabled={summary.isWritingFromFile} onClick={() => void control.handleStart()}>
+          {/* One that broke off is gone on with. */}
+          {phase === 'finished' && (
+            <MenuEntry disabled={summary.isWritingFromFile} onClick={onRecordAgain}>
               <Icon icon={RotateCcw} />
               {translate('memo.meeting.record.again')}
             </MenuEntry>
