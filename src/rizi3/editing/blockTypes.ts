@@ -56,8 +56,8 @@ export function isCommentableBlockType(type: string): boolean {
 }
 
 /** Whether a block can't be copied, deleted or commented on now: a meeting card while it records. */
-export function isBlockActionLocked(type: string, { recordingStatus }: Attributes): boolean {
-  return type === 'aiMeetingNote' && /^(recording|paused)$/i.test(String(recordingStatus))
+export function isBlockActionLocked(type: string, attributes: Attributes): boolean {
+  return blockType(type)?.isLocked?.(attributes) === true
 }
 
 /** The key under which hosts, comments and commands know a block. The meeting card has one of its own. */

@@ -55,6 +55,8 @@ export interface BlockType {
   icon?: LucideIcon
   /** What its toolbar and the host's menu can ever offer. Without any, a card offers what the block menu does. */
   cardActions?: readonly CardAction[]
+  /** Whether a block with these attributes can't be copied, deleted or commented on now. */
+  isLocked?: (attributes: Readonly<Record<string, unknown>>) => boolean
   /** The least width in px that it needs in a table cell. */
   minCellWidth?: number
   /** Whether it has tools of its own, in place of the toolbar for selected text. */

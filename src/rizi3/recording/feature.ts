@@ -1,9 +1,12 @@
 import { AudioLines } from 'lucide-react'
 import { lazy } from 'react'
 import type { Feature, MemoAction } from '../editing/features.ts'
+import { useEditorStore } from '../shell/editorStore.ts'
 import { ensureInitComponents } from './block/hostCards.ts'
+import { isCardInterrupted } from './block/liveness.ts'
 import { canInsertAIMeeting } from './block/meetingCards.ts'
 import { MeetingNote } from './block/meetingNote.ts'
+import { isUnderWay } from './status.ts'
 
 declare module '../editing/features.ts' {
   interface FeatureActions {
@@ -24,6 +27,8 @@ export const recording: Feature = {
       isCommentable: true,
       insertedBy: 'meeting',
       cardActions: [],
+      isLocked: ({ cardId, recordingStatus }) =>
+        isUnderWay(recordingStatus) && !isCardInterrupted(useEditorStore.getState().yDoc, String(cardId)),
     },
   },
   readHtml: { attributes: ['data-meeting', 'data-card-id'] },

@@ -19,6 +19,8 @@ export const SETTINGS = {
   heartbeat: { interval: 3000, stale: 15_000 },
   /** A card whose recorder hasn't been heard for this long counts as interrupted. */
   interruptedAfter: 60_000,
+  /** Longer than a meeting lasts. Who has been away since then won't go on with it. */
+  recorderGoneAfter: 8 * 3_600_000,
   /** The share of a recording that its live transcript may miss and still stand for all of it. */
   mostLost: 0.02,
   /** Audio that may wait for the network or for the answer to a language switch, in bytes: 15 seconds. */

@@ -17,7 +17,7 @@ test.each([
   ['subpageIndex', {}, ALL, 'comment delete'],
   ['messageLinkBlot', {}, ALL, 'copy cut delete comment'],
   ['messageLinkBlot', {}, READER, ''],
-  ['aiMeetingNote', { recordingStatus: 'recording' }, ALL, 'copyAnchor'],
+  ['aiMeetingNote', { recordingStatus: 'RECORDING' }, ALL, 'copyAnchor'],
   ['imageUpload', {}, ALL, ''],
   ['hologram', {}, ALL, ''],
 ])('%s %j can be handled as its kind allows', (type, attributes, context, expected) => {

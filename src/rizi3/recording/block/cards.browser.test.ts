@@ -5,8 +5,10 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { afterEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
+import { isBlockActionLocked } from '../../editing/blockTypes.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { cardBlockIn } from '../card/cardBlock.ts'
 import { SETTINGS } from '../settings.ts'
@@ -113,10 +115,14 @@ test('a card stands in the way of others while its recorder is heard of, and for
   }
   expect(isOtherCardRecording(editor, 'a')).toBe(false)
   expect(canInsertAIMeeting(editor)).toBe(false)
+  useEditorStore.setState({ yDoc: copies[0] })
+  const isLocked = () => isBlockActionLocked('aiMeetingNote', { cardId: 'a', recordingStatus: 'PAUSED' })
+  expect(isLocked()).toBe(true)
   vi.advanceTimersByTime(SETTINGS.interruptedAfter - 1000)
   expect(isOtherCardRecording(editor, 'b')).toBe(true)
   vi.advanceTimersByTime(SETTINGS.heartbeat.stale + 2000)
   expect(canInsertAIMeeting(editor)).toBe(true)
+  expect(isLocked()).toBe(false)
 })
 
 test('a cell holds no cards', () => {

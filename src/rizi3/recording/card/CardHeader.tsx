@@ -7,6 +7,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { Menu } from '../../ui/menu/Menu.tsx'
 import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { SETTINGS } from '../settings.ts'
 import { isUnderWay } from '../status.ts'
 import type { CardPhase } from './cardState.ts'
 import type { MeetingCardControl } from './control.ts'
@@ -32,6 +33,10 @@ export function CardHeader(props: CardHeaderProps) {
   const translate = useTranslate()
   const own = control && isUnderWay(control.recording?.status) ? control : null
   const isLive = phase === 'recording' || phase === 'paused'
+  const isRecorderGone =
+    phase === 'interrupted' &&
+    canRecord &&
+    Date.now() - (attributes.recordStartTime ?? 0) > SETTINGS.recorderGoneAfter
   return (
     <header className="meeting-header">
       {isLive ? (
@@ -82,12 +87,12 @@ export function CardHeader(props: CardHeaderProps) {
             {translate('memo.meeting.continue')}
           </Button>
         )}
-        {own && (
+        {(own || isRecorderGone) && (
           <IconButton
             icon={Square}
             label={translate('memo.meeting.stop')}
             className="meeting-round is-stop"
-            onClick={() => void own.handleStop()}
+            onClick={() => void (own ? own.handleStop() : control?.endForAbsent())}
           />
         )}
       </div>

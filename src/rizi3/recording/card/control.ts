@@ -381,6 +381,11 @@ export class MeetingCardControl {
     await this.end(reason)
   }
 
+  /** Says in place of a recorder who never came back that the card isn't being recorded: anybody can go on with it then. */
+  endForAbsent() {
+    this.block.write({ recordingStatus: RecordingStatus.STOPPED })
+  }
+
   /** Ends the recording for whatever reason, or cancels its start. Settles when its sound is stored. */
   private async end(reason: StopReason): Promise<void> {
     this.starting = null
