@@ -3,6 +3,7 @@ import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { asRecorder, openTestBrowser, TestRecorder, TestSocket, testCard } from '../../testing/testMeeting.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { assignTranscriptSpeaker } from '../speakers/assignSpeakers.ts'
 import { callOpfsWorker } from '../storage/workerChannel.ts'
 import { readSentences } from '../transcript/cardTranscript.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
@@ -100,6 +101,22 @@ test('a meeting is written down as it is said, with its last words, and leaves o
   expect(block.attributes().recordingStatus).toBe('STOPPED')
   expect(block.attributes().recordEndTime).not.toBeNull()
   expect(finalState()).toBe('archive-pending')
+})
+
+test('a voice that is named during the meeting keeps its name, and one sentence that was corrected names nobody else', async () => {
+  const { card, block } = open()
+  await card.handleStart()
+  const say = (text: string, speaker: string) => TestSocket.current.say({ ...sentence(text), speaker })
+  const sentences = () => readSentences(block.document, 'card', null)
+  say('one', 'Speaker 1')
+  say('two', 'Speaker 2')
+  const name = (at: number, id: string, onlyThis: boolean) =>
+    assignTranscriptSpeaker(block, card.transcript(), sentences()[at], { id, label: id }, onlyThis)
+  name(0, 'Anna', false)
+  name(1, 'Mei', true)
+  say('three', 'Speaker 1')
+  say('four', 'Speaker 2')
+  expect(sentences().map(({ userName }) => userName)).toEqual(['Anna', 'Mei', 'Anna', undefined])
 })
 
 test('a card that others have taken for broken off while its recorder was offline says again that it records', async () => {

@@ -13,9 +13,10 @@ import { SharedStateClaim } from '../coordination/sharedState.ts'
 import { tabRecordingLock } from '../coordination/tabRecordingLock.ts'
 import { emitRecordingDiagnostic } from '../diagnostics.ts'
 import { SETTINGS } from '../settings.ts'
+import { withKnownSpeaker } from '../speakers/speakers.ts'
 import { isUnderWay, MicLossKind, RecordingNoticeKind, RecordingStatus } from '../status.ts'
 import { rememberedCards } from '../storage/rememberedCards.ts'
-import { getTranscriptArray, TranscriptWriter } from '../transcript/cardTranscript.ts'
+import { getTranscriptArray, readSentences, TranscriptWriter } from '../transcript/cardTranscript.ts'
 import { defaultTranscriptLanguage } from '../transcript/languages.ts'
 import { isInterim, type TranscriptMessage, TranscriptMessageCode } from '../transcript/messages.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
@@ -446,7 +447,9 @@ export class MeetingCardControl {
     this.show({ notice })
   }
 
-  private handleTranscript(message: TranscriptMessage) {
+  private handleTranscript(heard: TranscriptMessage) {
+    const { cardId, document } = this.block
+    const message = withKnownSpeaker(heard, readSentences(document, cardId, null))
     if (isInterim(message)) return this.show({ interim: [message] })
     this.show({ interim: [] })
     if (message.text?.trim()) this.writer.append(message)

@@ -113,6 +113,17 @@ export function withSpeaker(message: TranscriptMessage, { userId, userName }: Pe
   return { ...message, speakerId: userId, userId, userName }
 }
 
+/** A new sentence with the name that somebody has given its voice during the meeting: the service doesn't know of that. */
+export function withKnownSpeaker(
+  message: TranscriptMessage,
+  sentences: readonly TranscriptMessage[],
+): TranscriptMessage {
+  const voice = speakerKeyOf(message)
+  if (message.userId || voice === UNIDENTIFIED_SPEAKER) return message
+  const last = sentences.findLast(each => voiceOf(each) === voice)
+  return last?.userId ? withSpeaker(message, last) : message
+}
+
 /** Replaces shared sentences, which can only be written anew. */
 export function replaceSentences(
   array: Y.Array<TranscriptMessage>,
