@@ -140,6 +140,15 @@ test('whoever records hears that the card was deleted', async () => {
   expect(toasts).toMatchObject([[expect.anything(), { title: expect.stringContaining('deleted') }]])
 })
 
+test('when the sound of a finished meeting can not be uploaded, the card says so until it is', async () => {
+  const { card } = open({ recordStartTime: 1, recordEndTime: 2, summaryContent: 'Done' })
+  const report = { dir: 'card__1', purpose: 'archive' } as const
+  card.summary.handleRecoveryStatus({ ...report, type: 'failed', retryable: true })
+  expect(card.summary.view.error).toContain('still on this device')
+  card.summary.handleRecoveryStatus({ ...report, type: 'completed' })
+  expect(card.summary.view.error).toBeNull()
+})
+
 test('what the live transcript misses has the summary written from the sound', async () => {
   const { card } = open()
   await card.handleStart()

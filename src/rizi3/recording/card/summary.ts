@@ -237,7 +237,13 @@ export class CardSummary {
     const { type, dir, purpose, retryable, summarySubmitted, summaryBusinessSucceeded } = report
     if (this.card.hasLeftOrganisation() || type === 'queued') return
     if (type === 'completed') this.card.soundIsSafe(each => each.dir === dir)
-    if (purpose === 'archive' || this.card.isRecording()) return
+    if (this.card.isRecording()) return
+    if (purpose === 'archive') {
+      // The summary doesn't need this sound, but nobody else has it.
+      if (type === 'failed') this.fail(translate('memo.meeting.recording.process.failed'))
+      else if (this.view.error) this.show(NOTHING)
+      return
+    }
     if (type === 'uploading') return this.show({ ...NOTHING, request: 'sync' })
     if (type === 'completed' && summaryBusinessSucceeded !== false) return this.awaitSummary()
     const { cardId } = this.block
