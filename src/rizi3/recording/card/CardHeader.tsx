@@ -101,23 +101,24 @@ export function CardHeader(props: CardHeaderProps) {
 }
 
 interface RunningTimeProps extends Pick<CardHeaderProps, 'phase' | 'attributes'> {
-  /** Null when somebody else records. */
+  /** Null when somebody else records: only the recorder knows how long the pauses were. */
   recording: MeetingCardControl['recording']
 }
 
 function RunningTime({ phase, attributes, recording }: RunningTimeProps) {
   const translate = useTranslate()
   const isPaused = phase === 'paused'
-  const seconds = useEverySecond(() => {
-    if (recording) return recording.duration
-    return Math.floor((Date.now() - (attributes.recordStartTime ?? Date.now())) / 1000)
-  }, !isPaused)
+  const seconds = useEverySecond(() => recording?.duration ?? 0, recording !== null && !isPaused)
   const state = translate(isPaused ? 'memo.meeting.state.paused' : 'memo.meeting.state.recording')
   const analyser = recording?.analyser ?? null
   return (
     <div className="meeting-running">
       <span className={`meeting-dot ${isPaused ? 'is-paused' : ''}`} role="img" aria-label={state} />
-      {(recording || !isPaused) && <time role="timer">{formatDuration(seconds)}</time>}
+      {recording ? (
+        <time role="timer">{formatDuration(seconds)}</time>
+      ) : (
+        <time>{formatTimeRange(attributes.recordStartTime, null, i18n.language)}</time>
+      )}
       {analyser ? (
         <LiveWaveform analyser={analyser} isPaused={isPaused} />
       ) : (
