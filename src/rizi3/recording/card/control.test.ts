@@ -104,7 +104,9 @@ test('a meeting is written down as it is said, with its last words, and leaves o
 })
 
 test('a voice that is named during the meeting keeps its name, and one sentence that was corrected names nobody else', async () => {
-  const { card, block } = open()
+  // Another recording has voices of its own.
+  const earlier = { ...sentence('zero'), speaker: 'Speaker 1', userId: 'Bo', userName: 'Bo' }
+  const { card, block } = open({ recordStartTime: 1, transcriptContent: JSON.stringify([earlier]) })
   await card.handleStart()
   const say = (text: string, speaker: string) => TestSocket.current.say({ ...sentence(text), speaker })
   const sentences = () => readSentences(block.document, 'card', null)
@@ -112,11 +114,12 @@ test('a voice that is named during the meeting keeps its name, and one sentence 
   say('two', 'Speaker 2')
   const name = (at: number, id: string, onlyThis: boolean) =>
     assignTranscriptSpeaker(block, card.transcript(), sentences()[at], { id, label: id }, onlyThis)
-  name(0, 'Anna', false)
-  name(1, 'Mei', true)
+  expect(sentences().map(({ userName }) => userName)).toEqual(['Bo', undefined, undefined])
+  name(1, 'Anna', false)
+  name(2, 'Mei', true)
   say('three', 'Speaker 1')
   say('four', 'Speaker 2')
-  expect(sentences().map(({ userName }) => userName)).toEqual(['Anna', 'Mei', 'Anna', undefined])
+  expect(sentences().map(({ userName }) => userName)).toEqual(['Anna', 'Anna', 'Mei', 'Anna', undefined])
 })
 
 test('a card that others have taken for broken off while its recorder was offline says again that it records', async () => {

@@ -16,7 +16,7 @@ import { SETTINGS } from '../settings.ts'
 import { withKnownSpeaker } from '../speakers/speakers.ts'
 import { isUnderWay, MicLossKind, RecordingNoticeKind, RecordingStatus } from '../status.ts'
 import { rememberedCards } from '../storage/rememberedCards.ts'
-import { getTranscriptArray, readSentences, TranscriptWriter } from '../transcript/cardTranscript.ts'
+import { getTranscriptArray, TranscriptWriter } from '../transcript/cardTranscript.ts'
 import { defaultTranscriptLanguage } from '../transcript/languages.ts'
 import { isInterim, type TranscriptMessage, TranscriptMessageCode } from '../transcript/messages.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
@@ -448,8 +448,7 @@ export class MeetingCardControl {
   }
 
   private handleTranscript(heard: TranscriptMessage) {
-    const { cardId, document } = this.block
-    const message = withKnownSpeaker(heard, readSentences(document, cardId, null))
+    const message = withKnownSpeaker(heard, this.writer.sentences)
     if (isInterim(message)) return this.show({ interim: [message] })
     this.show({ interim: [] })
     if (message.text?.trim()) this.writer.append(message)

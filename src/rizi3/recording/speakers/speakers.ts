@@ -113,7 +113,10 @@ export function withSpeaker(message: TranscriptMessage, { userId, userName }: Pe
   return { ...message, speakerId: userId, userId, userName }
 }
 
-/** A new sentence with the name that somebody has given its voice during the meeting: the service doesn't know of that. */
+/**
+ * A new sentence with the name that somebody has given its voice since the recording began: the service doesn't know of
+ * that, and numbers the voices of each recording anew.
+ */
 export function withKnownSpeaker(
   message: TranscriptMessage,
   sentences: readonly TranscriptMessage[],

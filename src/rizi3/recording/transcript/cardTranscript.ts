@@ -97,6 +97,8 @@ export function observeSentences(document: Y.Doc, cardId: string, changed: () =>
 export class TranscriptWriter {
   private array: Sentences | null = null
   private written: TranscriptMessage[] = []
+  /** How many sentences the meeting had before this recording. */
+  private earlier = 0
 
   constructor(private readonly current: () => Sentences | null) {}
 
@@ -105,6 +107,12 @@ export class TranscriptWriter {
     this.written = []
     this.array = this.current()
     if (!keepsOld && this.array?.length) this.array.delete(0, this.array.length)
+    this.earlier = this.array?.length ?? 0
+  }
+
+  /** The sentences of this recording as they are now: people may have named who speaks. */
+  get sentences(): TranscriptMessage[] {
+    return validSentences(this.array?.toArray().slice(this.earlier) ?? [])
   }
 
   append(sentence: TranscriptMessage) {
