@@ -18,7 +18,7 @@ const TextKit = StarterKit.extend({
       if (part instanceof Mark) return withSignsBehindBreaks(part)
       if (part.name === 'heading') return withRightLevel(part as Node)
       if (part.name === 'codeBlock') return withLongFence(part as Node)
-      return part.name === 'orderedList' ? withoutPasteReader(part as Node) : part
+      return part.name === 'orderedList' ? withOwnType(part as Node) : part
     })
   },
 })
@@ -41,8 +41,17 @@ const withLongFence = (codeBlock: Node) =>
       fencedCode(content.map(({ text }) => text ?? '').join(''), attrs?.language ?? ''),
   })
 
-/** Tiptap's reader of pasted lists takes "A. Smith" for one, and splits code. Lists are read with all other Markdown. */
-const withoutPasteReader = (list: Node) => list.extend({ addProseMirrorPlugins: () => [] })
+const withOwnType = (list: Node) =>
+  list.extend({
+    // Tiptap's reader of pasted lists takes "A. Smith" for one, and splits code. Lists are read with all other Markdown.
+    addProseMirrorPlugins: () => [],
+    // Tiptap leaves out the type "1". Inside of another list, that one would count with letters.
+    renderHTML: ({ HTMLAttributes: { start, ...attributes } }) => [
+      'ol',
+      start === 1 ? attributes : { ...attributes, start },
+      0,
+    ],
+  })
 
 /** What every editor of this page can hold: lines, headings, quotes, dividers, lists and tasks. */
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
