@@ -1,6 +1,6 @@
 import { Editor, type EditorOptions } from '@tiptap/core'
 import { createContentComponent } from '@tiptap/react'
-import { plainText } from '../../editing/content/leafText.ts'
+import { copiedText } from '../../editing/content/leafText.ts'
 import { guardNodeViews } from '../../editing/view/guardNodeViews.ts'
 
 /** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root. */
@@ -18,7 +18,7 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
     },
     editorProps: {
       ...options.editorProps,
-      clipboardTextSerializer: ({ content }) => plainText(content),
+      clipboardTextSerializer: ({ content }) => copiedText(content),
     },
     // Also for reading only: else a click leaves the focus, and with it all keys, to the page around.
     coreExtensionOptions: { tabindex: { value: '0' } },

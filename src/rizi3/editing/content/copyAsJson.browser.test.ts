@@ -26,6 +26,13 @@ test('a copy carries the blocks as JSON, HTML that fits back in, and text line b
   memo.commands.selectAll()
   expect(copy().clipboardData!.getData('text/plain')).toBe('a\nb\nc\nd')
 
+  // Spreadsheets and code editors read columns from tabs.
+  memo.commands.setContent(
+    '<table><tr><td>a<br>b</td><td><p>c</p><p>d</p></td></tr><tr><td></td><td>e</td></tr></table><p>f</p>',
+  )
+  memo.commands.selectAll()
+  expect(copy().clipboardData!.getData('text/plain')).toBe('a b\tc d\n\te\nf')
+
   memo.commands.setContent('<p>one two</p><p>three</p>')
   memo.commands.setTextSelection(1)
   memo.view.pasteHTML(clipboardData!.getData('text/html'))

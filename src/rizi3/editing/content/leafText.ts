@@ -9,3 +9,18 @@ export function leafText(leaf: Node): string {
 export function plainText(content: Fragment): string {
   return content.textBetween(0, content.size, '\n', leafText)
 }
+
+/** The text of copied blocks. Cells of a row stand in one line: other programs read columns from the tabs between them. */
+export function copiedText(content: Fragment): string {
+  return content.firstChild?.isInline ? plainText(content) : content.content.flatMap(linesOf).join('\n')
+}
+
+function linesOf(node: Node): string[] {
+  if (node.type.spec.tableRole === 'row' && node.childCount > 1) {
+    const cells = node.children.map(({ children }) => children.flatMap(linesOf).join(' '))
+    return [cells.map(text => text.replaceAll('\n', ' ')).join('\t')]
+  }
+  if (node.isTextblock) return [plainText(node.content)]
+  if (node.isLeaf) return leafText(node) ? [leafText(node)] : []
+  return node.children.flatMap(linesOf)
+}
