@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { openMemo } from '../../testing/testMemo.ts'
+import { orderedListMarkerText } from '../export/listMarkers.ts'
 import { parsePastedColor } from './html/normalizePastedColor.ts'
 import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
@@ -33,6 +34,22 @@ test.each([
     'lists of Word are lists',
     `<p>a</p>${wordItem('one', 1, '1.')}${wordItem('sub', 2, 'o')}${wordItem('two', 1, '2.')}<p>b</p>${wordItem('new', 1, '·')}`,
     'p("a") orderedList(listItem(p("one"), bulletList(listItem(p("sub")))), listItem(p("two"))) p("b") bulletList(listItem(p("new")))',
+  ],
+  [
+    'items of a list that begin with a picture or a heading',
+    `<ul><li><a href="https://a.com"><img src="data:,"></a><br>one</li><li><img src="data:,"> <h3>two</h3><p>more</p></li>
+    <li><div><h4>three</h4></div></li><li>four <img src="data:,"></li></ul>`,
+    'bulletList(listItem(p("one"), image), listItem(p("two"), image, p("more")), listItem(p("three")), listItem(p("four"), image))',
+  ],
+  [
+    'emoji of mails and chats are text',
+    '<p>a<img src="https://a.com/1.png" alt="👍🏽"><img src="https://a.com/2.png" alt=":tada:">b <img src="data:," alt="1"></p>',
+    'p("a👍🏽:tada:b") image',
+  ],
+  [
+    'the caption of a table stands above it',
+    '<table><caption>Costs</caption><tr><td>1</td></tr></table>',
+    'p("Costs") table(tableRow(tableCell(p("1"))))',
   ],
   [
     'notes get their headings and code back',
@@ -93,6 +110,52 @@ test.each([
   const text = new DOMParser().parseFromString(html.replace('<br>', '\n'), 'text/html').body.textContent
   pasteInto(memo, { 'text/html': html, 'text/plain': text })
   expect(outline()).toBe(expected)
+})
+
+/** The lines of a memo with the markers that its lists show. */
+function shownLines(): string[] {
+  return [...memo.view.dom.querySelectorAll('h1, p')].map(line => {
+    const item = line.previousElementSibling ? null : line.closest('li')
+    const list = item?.parentElement
+    if (!list) return line.textContent
+    const { listStyleType } = getComputedStyle(list)
+    if (!(list instanceof HTMLOListElement)) return `• ${line.textContent}`
+    const number = list.start + [...list.children].indexOf(item)
+    return `${orderedListMarkerText(number, listStyleType)} ${line.textContent}`
+  })
+}
+
+test.each([
+  [['1 3.', '1 4.'], '3. 4.'],
+  [['1 1.', '0 text', '1 2.'], '1. text 2.'],
+  [['1 (a)', '1 (b)'], 'a. b.'],
+  [['1 h)', '1 i)'], 'h. i.'],
+  [['1 IV.', '2 i.', '2 ii.'], 'IV. i. ii.'],
+  [['1 （1）', '2 ①', '2 ②'], '1. 1. 2.'],
+  [['1 九、', '1 十、', '1 十一、'], '9. 10. 11.'],
+  [['1 ·', '1 1.', '1 2.', '1 1.', '1 o', '1 §'], '• 1. 2. 1. • •'],
+  [['1 1.', '2 1.1', '2 1.2', '3 a)', '1 2.'], '1. 1.1 1.2 a. 2.'],
+  [['1 § 1', '2 (1)', '2 (2)', '1 § 2'], '§ 1 1. 2. § 2'],
+  [['1 第一条', '1 第二条'], '第一条 第二条'],
+])('lists of Word with the markers %j', (items, expected) => {
+  const lines = items.map(item => {
+    const [, level, marker] = /^(\d) (.*)/.exec(item)!
+    return level === '0' ? `<p>${marker}</p>` : wordItem('', Number(level), marker)
+  })
+  pasteInto(memo, { 'text/html': lines.join('') })
+  expect(
+    shownLines()
+      .map(line => line.trim())
+      .join(' '),
+  ).toBe(expected)
+})
+
+test('columns of a spreadsheet are as wide as those of other tables', () => {
+  const columns = '<colgroup><col width=31><col width=40></colgroup>'
+  pasteInto(memo, { 'text/html': `<table>${columns}<tr><td>Description</td><td>2</td></tr></table>` })
+  const [one, two] = [...memo.view.dom.querySelectorAll('td')].map(cell => cell.getAttribute('colwidth'))
+  expect(Number(one)).toBeGreaterThan(100)
+  expect(two).toBe(one)
 })
 
 test.each([

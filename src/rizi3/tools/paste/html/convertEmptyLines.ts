@@ -15,10 +15,10 @@ export function convertEmptyLines(body: HTMLElement) {
   }
 }
 
-const isBlock = (node: Node | null) => node !== null && BLOCK.test(node.nodeName)
+export const isBlock = (node: Node | null) => node !== null && BLOCK.test(node.nodeName)
 
 /** The next node on a side that is more than blanks and line breaks. */
-function besides(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
+export function besides(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
   let next = node[side]
   while (next && (next.nodeName === 'BR' || (next instanceof Text && !next.data.trim()))) next = next[side]
   return next

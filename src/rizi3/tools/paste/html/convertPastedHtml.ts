@@ -2,6 +2,7 @@ import { fullAddressTarget } from '../../../editing/links/openLink.ts'
 import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
 import { convertChecklists } from './convertChecklists.ts'
 import { convertEmptyLines } from './convertEmptyLines.ts'
+import { convertListItems } from './convertListItems.ts'
 import { convertRaisedDigits } from './convertRaisedDigits.ts'
 import { convertTexInHtml } from './convertTexInHtml.ts'
 import { convertWordLists } from './convertWordLists.ts'
@@ -13,17 +14,28 @@ export function convertPastedHtml(html: string): string {
   if (html.includes('data-pm-slice')) return html
   // An inert document: it runs nothing and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  convertEmoji(body)
   removeLocalPictures(body)
   unlinkFiles(body)
   convertAppleRichHtml(html, body)
   convertWordLists(body)
   convertChecklists(body)
   convertEmptyLines(body)
+  convertListItems(body)
   convertLines(body)
+  convertTables(body)
   convertRaisedDigits(body)
   convertTexInHtml(body)
   normalizePastedColor(body)
   return body.innerHTML
+}
+
+/** An emoji, which mails and chats draw as a picture. Some write its name between colons. */
+const EMOJI = /^(?![\d#*]+$)[\p{Extended_Pictographic}\p{Emoji_Component}]+$|^:[\w+-]+:$/u
+
+function convertEmoji(body: HTMLElement) {
+  for (const picture of body.querySelectorAll('img'))
+    if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt)
 }
 
 /** Without a scheme or "www.", a link leads to a file beside the page that was copied. */
@@ -39,6 +51,20 @@ function convertLines(body: HTMLElement) {
     const line = body.ownerDocument.createElement('div')
     line.append(...element.childNodes)
     element.replaceWith(line)
+  }
+}
+
+/**
+ * A table has no caption, and its columns get the width of a memo's: those of a spreadsheet, which Tiptap would take, are
+ * made for smaller letters.
+ */
+function convertTables(body: HTMLElement) {
+  for (const columns of body.querySelectorAll('colgroup')) columns.remove()
+  for (const caption of body.querySelectorAll('table > caption')) {
+    const line = body.ownerDocument.createElement('p')
+    line.append(...caption.childNodes)
+    caption.parentElement!.before(line)
+    caption.remove()
   }
 }
 

@@ -98,8 +98,9 @@ export function mdastToDocument(root: Root, text: string, schema: Schema): Node[
     const isTasks = nodes.taskList && children.some(({ checked }) => typeof checked === 'boolean')
     const items = children.flatMap(item => {
       const content = blocks(item.children)
-      // An item begins with a line of text. Before a heading there would be an empty one.
+      // An item begins with a line of text. Before a heading or a picture there would be an empty one.
       if (content[0]?.type === nodes.heading) content[0] = nodes.paragraph.create(null, content[0].content)
+      if (content[0]?.type === nodes.image && content[1]?.isTextblock) content.splice(1, 0, content.shift()!)
       return wrap(isTasks ? nodes.taskItem : nodes.listItem, content, { checked: item.checked === true })
     })
     if (isTasks) return wrap(nodes.taskList, items)
