@@ -61,7 +61,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
   function pasteSlice(slice: Slice): boolean {
     const source = tablesIn(slice.content)
     if (!source.length) return false
-    if (controller.isBusy() || key.getState(editor.state) || !isEnabled || !editor.isEditable) return true
+    if (key.getState(editor.state) || !isEnabled || !editor.isEditable) return true
     const sourceId = source[0].attrs.tableId
     const documentId = getHostProps()?.documentId
     const refusal =
@@ -78,13 +78,14 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
   }
 
   async function pasteCopy(slice: Slice, source: Node, memoId: string): Promise<void> {
-    const end = controller.begin()
-    if (!end) return
-    const rangeNow = keepRange(editor, editor.state.selection)
+    const { from, to } = editor.state.selection
+    // The selection may be what is being cut: only the place before that stays.
+    const rangeNow = keepRange(editor, { from, to: controller.isBusy() ? from : to })
     const setPending = (pending: PendingPaste | null) => {
       if (!editor.isDestroyed) editor.view.dispatch(editor.state.tr.setMeta(key, pending))
     }
     setPending(rangeNow)
+    const end = await controller.beginLater()
     try {
       await sendUnsentEdits([source.attrs.tableId])
       const copy = readCopy(await copyTable(source.attrs.tableId, memoId), source)

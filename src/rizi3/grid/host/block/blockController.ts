@@ -33,7 +33,8 @@ export type GridBlockController = ReturnType<typeof createGridBlockController>
  * first, and the document follows, also in undo and redo. One such action runs at a time.
  */
 export function createGridBlockController(editor: Editor, lifecycle: () => DatabaseLifecycle | undefined) {
-  let isBusy = false
+  /** The action that runs. */
+  let running: Promise<void> | undefined
   let isHistoryPending = false
   let isApplying = false
 
@@ -46,11 +47,21 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
 
   /** Reserves the editor's tables; nothing while another action runs. */
   function begin(): (() => void) | undefined {
-    if (isBusy) return undefined
-    isBusy = true
+    if (running) return undefined
+    let end = () => {}
+    running = new Promise(resolve => {
+      end = resolve
+    })
     return () => {
-      isBusy = false
+      running = undefined
+      end()
     }
+  }
+
+  /** As `begin`, once no other action runs. */
+  async function beginLater(): Promise<() => void> {
+    while (running) await running
+    return begin()!
   }
 
   function applying<Result>(apply: () => Result): Result {
@@ -212,9 +223,10 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
 
   return {
     begin,
+    beginLater,
     remove,
     cut,
-    isBusy: () => isBusy,
+    isBusy: () => running !== undefined,
     /** While the server is asked, no edit may come between an undo and what it takes back. */
     isHistoryPending: () => isHistoryPending && !isApplying,
     isApplying: () => isApplying,
@@ -227,7 +239,7 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
       const manager = undoManager()
       if (!manager) return (direction === 'undo' ? plainUndo : plainRedo)(state, dispatch)
       tr.setMeta('preventDispatch', true)
-      if (!stacksOf(manager, direction)[0].length || isBusy) return false
+      if (!stacksOf(manager, direction)[0].length || running) return false
       if (dispatch) travel(manager, direction)
       return true
     },

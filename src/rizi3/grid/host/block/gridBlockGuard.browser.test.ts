@@ -147,6 +147,23 @@ test('a copy whose place is gone by the time the server has made it is taken bac
   ada.destroy()
 })
 
+test.each([
+  ['where it was', undefined, ['copy1', 't2']],
+  ['elsewhere', 2, ['copy1', 't2']],
+  ['below the other one', -2, ['t2', 'copy1']],
+])('a database is pasted %s as soon as the server has cut it', async (_name, place, expected) => {
+  const server = serveTables('t1', 't2')
+  const [ada] = openSharedMemo(1, MEMO).editors
+  DOINGS.cut(ada, 0)
+  if (place) ada.commands.setTextSelection(place > 0 ? place : ada.state.doc.content.size + place)
+  ada.view.pasteHTML('<div data-type="gridTable" data-grid-table-id="t1" data-grid-local-id="l1"></div>')
+  expect(ada.view.dom.querySelector('[data-grid-copy-loading]')).not.toBeNull()
+  while (await server.answer(ada));
+  expect(tableIdsIn(ada.state.doc)).toEqual(expected)
+  expect(ada.view.dom.querySelector('[data-grid-copy-loading]')).toBeNull()
+  ada.destroy()
+})
+
 test('where the server refuses to cut one of two databases, both stay', async () => {
   const server = serveTables('t1', 't2')
   const { editors } = openSharedMemo(1, MEMO)
