@@ -1,9 +1,9 @@
 import type { Extensions } from '@tiptap/core'
-import { CharacterCount } from '@tiptap/extensions'
 import { featureExtensions } from '../editing/features.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
+import { CharLimit } from './charLimit.ts'
 import { SubmitShortcut } from './submitShortcut.ts'
 import { textBlocks } from './textParts.ts'
 
@@ -28,8 +28,7 @@ export function CommentExtensionKit(options: CommentKitOptions = {}): Extensions
   const { placeholder = () => 'Add a comment…', undoRedo = true } = options
   const { charLimit = 5000 } = options
   return [
-    // A longer comment of old stays whole: it can only become shorter.
-    CharacterCount.configure({ limit: charLimit, autoTrim: false }),
+    CharLimit.configure({ limit: charLimit }),
     ...textBlocks(undoRedo ? {} : { undoRedo }),
     DocumentLink.configure({ context: 'COMMENT' }),
     SelectOnlyCode,

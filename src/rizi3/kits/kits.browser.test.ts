@@ -110,3 +110,14 @@ test('Mod-Enter sends a comment the way its owner said last', async () => {
   await send()
   expect(second).toHaveBeenCalledTimes(1)
 })
+
+test('a comment takes whole texts up to its limit, and says so when one is left out', async () => {
+  const comment = open(CommentExtensionKit({ charLimit: 10 }), '<p>12345</p>')
+  comment.view.pasteText('678901')
+  expect(comment.getText()).toBe('12345')
+  await expect.poll(() => document.querySelector('.richkit-toast')?.textContent).toMatch(/ 10 characters/)
+  comment.view.pasteText('67890')
+  await userEvent.keyboard('1')
+  expect(comment.getText()).toBe('1234567890')
+  expect(document.querySelectorAll('.richkit-toast')).toHaveLength(1)
+})

@@ -19,6 +19,8 @@ export function showToast(text: string, type: 'success' | 'error' | 'info' = 'in
   const isNew = !region
   const place = toastRegion()
   const show = () => {
+    // A refused key may be held down.
+    if ([...place.children].some(({ textContent }) => textContent === text)) return
     place.append(toast)
     setTimeout(() => toast.remove(), type === 'error' || text.length > 40 ? LONG : SHORT)
   }
