@@ -7,6 +7,7 @@ import { createEmitter } from '../../../common/createEmitter.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { createBlockId } from '../../editing/blockIds.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { insertWithBlock } from '../../editing/yjs/insertWithBlock.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { translate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -144,17 +145,17 @@ function placeUpload(editor: Editor, nodeId: string, upload: FileUpload) {
   const { state, schema } = editor
   const placeholder = findPlaceholder(state.doc, nodeId)
   const last = findBlock(state.doc, lastBlocks.get(nodeId) ?? '')
-  const position = placeholder ?? (last && last.position + last.node.nodeSize)
-  if (!arrived.length || position === null) return
+  const source = placeholder ?? last?.position
+  if (!arrived.length || source === undefined) return
 
   const blocks = arrived.map(({ uploaded }) => {
     const { type, attrs } = mediaNode(uploaded!)
     return schema.nodes[type!].create({ ...attrs, id: createBlockId() })
   })
   lastBlocks.set(nodeId, blocks.at(-1)!.attrs.id)
-  asOneUndoStep(editor, () => editor.view.dispatch(state.tr.insert(position, blocks)))
+  insertWithBlock(editor, source, state.tr.insert(placeholder ?? source + last!.node.nodeSize, blocks))
   for (const { id } of arrived) upload.removeFileItem(id)
-  // What failed stays in sight. The placeholder is no step of its own: undo would bring it back empty.
+  // What failed stays in sight.
   if (!upload.getItems().length) removePlaceholder(editor, nodeId)
 }
 
@@ -163,7 +164,7 @@ export function replacePlaceholder(editor: Editor, nodeId: string, block: Node) 
   const position = editor.isDestroyed || !editor.isEditable ? null : findPlaceholder(editor.state.doc, nodeId)
   if (position === null) return
   uploads.get(nodeId)?.clearAllFiles()
-  asOneUndoStep(editor, () => editor.view.dispatch(editor.state.tr.insert(position, block)))
+  insertWithBlock(editor, position, editor.state.tr.insert(position, block))
   removePlaceholder(editor, nodeId)
 }
 

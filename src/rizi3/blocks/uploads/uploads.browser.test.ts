@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { applyAwarenessUpdate, encodeAwarenessUpdate, removeAwarenessStates } from 'y-protocols/awareness'
 import { MemoContent } from '../../app/layout/MemoContent.tsx'
+import { startUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -82,26 +83,59 @@ test('whoever chooses no file finds the memo as it was, with what a colleague ha
   end()
 })
 
-test('files take the place of their placeholder when all have ended, and undo leaves no empty one', async () => {
-  const { editors } = openSharedMemo(1, '<p>above</p>')
-  const [memo] = editors
+test('files take the place of their placeholder when all have ended, and go and come back with it', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>above</p>')
+  const [memo, colleague] = editors
   memo.commands.insertContentAt(7, [
     { type: 'imageUpload', attrs: { nodeId: 'two-files' } },
     { type: 'paragraph' },
   ])
+  startUndoStep(memo.state)
+  memo.commands.insertContentAt(1, 'typed ')
+  startUndoStep(memo.state)
+  memo.commands.insertContentAt(1, 'undone ')
+  memo.commands.undo()
   report('two-files', 'a.png')
   report('two-files', 'b.png', 'success')
   await Promise.resolve()
   expect(blocks(memo)).toContain('imageUpload')
   report('two-files', 'a.png', 'success')
   await expect.poll(() => blocks(memo)).toEqual(['paragraph', 'image', 'image', 'paragraph'])
-  memo.commands.insertContentAt(1, 'typed ')
   report('two-files', 'late.png', 'success')
-  await expect.poll(() => blocks(memo)).toEqual(['paragraph', 'image', 'image', 'image', 'paragraph'])
+  const all = ['paragraph', 'image', 'image', 'image', 'paragraph']
+  await expect.poll(() => blocks(memo)).toEqual(all)
+  memo.commands.redo()
+  expect(memo.getText()).toContain('undone typed above')
+
   memo.commands.undo()
   memo.commands.undo()
+  expect(blocks(memo)).toEqual(all)
+  expect(memo.getText()).not.toContain('typed')
   memo.commands.undo()
-  expect(blocks(memo)).toEqual(['paragraph', 'paragraph'])
+  synchronise()
+  expect(blocks(colleague)).toEqual(['paragraph'])
+  memo.commands.redo()
+  memo.commands.redo()
+  synchronise()
+  expect(blocks(colleague)).toEqual(all)
+  expect(colleague.getText()).toContain('typed above')
+})
+
+test('files that arrive while their placeholder is undone come back with it', async () => {
+  const { editors } = openSharedMemo(1, '<p>above</p>')
+  const [memo] = editors
+  memo.commands.insertContentAt(7, [
+    { type: 'imageUpload', attrs: { nodeId: 'undone' } },
+    { type: 'paragraph' },
+  ])
+  memo.commands.undo()
+  report('undone', 'a.png', 'success')
+  await Promise.resolve()
+  expect(blocks(memo)).toEqual(['paragraph'])
+  memo.commands.redo()
+  await expect.poll(() => blocks(memo)).toEqual(['paragraph', 'image', 'paragraph'])
+  memo.commands.undo()
+  expect(blocks(memo)).toEqual(['paragraph'])
 })
 
 test('an upload waits while its placeholder is out of reach, and a failure stays in sight', async () => {
