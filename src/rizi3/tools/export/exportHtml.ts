@@ -8,6 +8,9 @@ import { flattenMessageLinkCards } from './flattenMessageLinkCards.ts'
 
 type HtmlExportResult = { ok: true; html: string; failedImageCount: number } | { ok: false; error: unknown }
 
+/** What is no higher than this goes to the next page as a whole, in CSS pixels. */
+const MOST_KEPT_TOGETHER = 400
+
 /** What the printer leaves free on both sides, together. */
 const PAPER_MARGINS = 96
 
@@ -21,6 +24,7 @@ export async function exportEditorHtml(options: MemoExportOptions = {}): Promise
     const layout = { width, paddingLeft: 0, paddingRight: 0, gridHeight }
     const { root, failedImageCount } = await openExportPage(options, layout)
     flattenMessageLinkCards(root)
+    keepTogether(root)
     const styles = `${await collectDocumentStylesheets()}\n${exportStyles}`
     const html = documentText(root.innerHTML, styles, width, options)
     return { ok: true, html, failedImageCount }
@@ -30,6 +34,12 @@ export async function exportEditorHtml(options: MemoExportOptions = {}): Promise
     closeExportPage()
     release()
   }
+}
+
+/** Leaves rows of tables and cards in one piece. */
+function keepTogether(root: Element) {
+  for (const part of root.querySelectorAll<HTMLElement>('tr, [class*="node-"]:not(.node-codeBlock)'))
+    if (part.offsetHeight <= MOST_KEPT_TOGETHER) part.dataset.noPageBreak = 'true'
 }
 
 function documentText(content: string, styles: string, width: number, options: MemoExportOptions): string {
@@ -54,6 +64,7 @@ body { display: flex; justify-content: center; align-items: flex-start; min-heig
 @media print {
 * { print-color-adjust: exact; -webkit-print-color-adjust: exact; }
 [data-export-footer], [data-no-page-break="true"], img, table { break-inside: avoid; }
+.meeting-card, pre { -webkit-box-decoration-break: clone; box-decoration-break: clone; }
 h1, h2, h3, h4, h5, h6 { break-after: avoid; }
 p { orphans: 3; widows: 3; }
 pre { break-inside: auto; }

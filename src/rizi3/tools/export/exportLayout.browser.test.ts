@@ -63,6 +63,20 @@ test('lists get their markers as text, but not where they have their own', () =>
   expect(bulletListMarkerText('square')).toBe('▪')
 })
 
+test('long numbers of a list stand beside its text', () => {
+  const page = show('<ol start="9998"><li>a</li><li>b</li><li>c</li></ol>')
+  materializeListMarkers(page)
+  for (const item of page.querySelectorAll('li')) {
+    const [marker, text] = [...item.childNodes].map(node => {
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      return range.getBoundingClientRect()
+    })
+    expect(marker.left).toBeGreaterThanOrEqual(page.getBoundingClientRect().left)
+    expect(marker.right).toBeLessThan(text.left - 2)
+  }
+})
+
 test('cards of messages become links, and only to the web', () => {
   const card = (href: string, more = '') =>
     `<div class="message-link-block"><div class="message-link-card" data-message-link-href="${href}"><button class="message-link-source" data-message-link-href="${href}">from</button>${more}<button class="message-link-details">more</button></div></div>`

@@ -57,6 +57,30 @@ test('the HTML holds the whole memo and nothing of the screen', async () => {
   expect(editor.view.dom.querySelector('.richkit-folded')).not.toBeNull()
 })
 
+test('on paper, rows and cards stay in one piece, and formulas fit', async () => {
+  const formula = Array.from({ length: 40 }, (_, at) => `x_{${at}}`).join(' + ')
+  const tall = '<p>a</p>'.repeat(40)
+  open(
+    `<table><tr><td>a</td></tr><tr><td>${tall}</td></tr></table><div data-type="surveyBlot"></div><div data-type="katexBlock" text="${formula}"></div>`,
+  )
+  const result = await exportEditorHtml()
+  if (!result.ok) throw result.error
+  const frame = document.createElement('iframe')
+  Object.assign(frame, { srcdoc: result.html, width: 800 })
+  const isLoaded = new Promise(loaded => frame.addEventListener('load', loaded))
+  document.body.append(frame)
+  await isLoaded
+  const page = frame.contentDocument!
+  await page.fonts.ready
+  const isWhole = [...page.querySelectorAll<HTMLElement>('tr, .node-surveyBlot')].map(
+    ({ dataset }) => dataset.noPageBreak === 'true',
+  )
+  expect(isWhole).toEqual([true, false, true])
+  const { scrollWidth, clientWidth } = page.querySelector('div.formula')!
+  expect(scrollWidth).toBe(clientWidth)
+  expect(page.querySelector('.katex')!.getBoundingClientRect().width).toBeGreaterThan(400)
+})
+
 test('requests that come together become one picture, with what the last one asks for', async () => {
   open('<p>a</p>')
   const requests = [{ fileName: 'first' }, { title: 'Plan' }, { fileName: 'a/b.png', containerWidth: 300 }]

@@ -89,6 +89,8 @@ export async function openExportPage(options: MemoExportOptions, layout: PageLay
     release()
   }
   segmentWideTables(content, availableWidth)
+  await document.fonts.ready
+  fitFormulas(content)
   if (showFooter) {
     const footer = document.createElement('div')
     footer.innerHTML = createExportFooter(qrCodeAddress(), wordmarkAddress(), footerMarginTop)
@@ -116,6 +118,14 @@ function createTitle({ title = '', ...options }: MemoExportOptions): HTMLElement
   element.textContent = title
   element.style.cssText = `margin:${titleMarginTop}px 0 ${titleMarginBottom}px;color:#020617;font:500 30px/1.35 var(--ui-font);text-align:center;overflow-wrap:anywhere`
   return element
+}
+
+/** Formulas that are wider than the page get smaller letters: nobody can scroll them there. */
+export function fitFormulas(content: Element): void {
+  for (const formula of content.querySelectorAll<HTMLElement>('div.formula')) {
+    const share = formula.clientWidth / formula.scrollWidth
+    if (share < 1) formula.style.fontSize = `${Math.floor(share * 100)}%`
+  }
 }
 
 /** Says in the place of each picture that failed to load that it is missing. Returns how many did. */

@@ -50,10 +50,17 @@ function letters(number: number): string {
 export function materializeListMarkers(element: Element): void {
   for (const list of element.querySelectorAll<HTMLOListElement | HTMLUListElement>('ol, ul')) {
     if (list.matches('[data-type="taskList"], .subpage-index *')) continue
-    const { paddingInlineStart: padding, listStyleType } = getComputedStyle(list)
-    const isNumbered = list.tagName === 'OL'
-    const first = isNumbered ? (list as HTMLOListElement).start : 0
+    const { paddingInlineStart, listStyleType } = getComputedStyle(list)
+    const first = list instanceof HTMLOListElement ? list.start : null
     const items = [...list.children].filter(each => each.tagName === 'LI') as HTMLElement[]
+    const markers = items.map((_item, at) =>
+      first === null
+        ? bulletListMarkerText(listStyleType || 'disc')
+        : orderedListMarkerText(first + at, listStyleType || 'decimal'),
+    )
+    // Long numbers need more room than the list leaves for them.
+    const longest = markers.reduce((most, { length }) => Math.max(most, length), 0)
+    const padding = `max(${paddingInlineStart}, ${longest}ch + 0.5em)`
     Object.assign(list.style, { paddingInlineStart: '0', listStyle: 'none' })
     for (const [at, item] of items.entries()) {
       if (item.dataset.exportMarkerFixed) continue
@@ -65,9 +72,7 @@ export function materializeListMarkers(element: Element): void {
       })
       const marker = document.createElement('span')
       marker.dataset.exportMarker = '1'
-      marker.textContent = isNumbered
-        ? orderedListMarkerText(first + at, listStyleType || 'decimal')
-        : bulletListMarkerText(listStyleType || 'disc')
+      marker.textContent = markers[at]
       marker.style.cssText = `position:absolute;inset-block-start:0;inset-inline-start:0;width:${padding};box-sizing:border-box;padding-inline-end:0.4em;text-align:end;color:currentColor;line-height:inherit;white-space:nowrap;user-select:none;pointer-events:none`
       item.prepend(marker)
     }
