@@ -1,4 +1,4 @@
-import { strFromU8, unzipSync } from 'fflate'
+import { unzipSync } from 'fflate'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openMemo } from '../../testing/testMemo.ts'
 import { exportEditorHtml } from './exportHtml.ts'
@@ -104,7 +104,9 @@ test('a memo that is too long for one picture becomes an archive of several', as
   expect(result).toMatchObject({ ok: true, fileName: 'Long.zip', partCount: 5 })
   const archive = unzipSync(new Uint8Array(await (await saved[0].file).arrayBuffer()))
   expect(Object.keys(archive)).toEqual([1, 2, 3, 4, 5].map(part => `Long-0${part}.png`))
-  for (const picture of Object.values(archive)) expect(strFromU8(picture.slice(1, 4))).toBe('PNG')
+  const pictures = Object.values(archive).map(picture => createImageBitmap(new Blob([picture])))
+  const heights = (await Promise.all(pictures)).map(({ height }) => height)
+  expect(Math.max(...heights) - Math.min(...heights)).toBeLessThan(20)
 })
 
 test('an export without a memo fails, and the next one works', async () => {

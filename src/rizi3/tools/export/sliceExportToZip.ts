@@ -19,8 +19,9 @@ export async function sliceExportToZip(
   const height = Math.ceil(size.height / scale)
   const mostPixels = Math.min(EXPORT_SLICE_MAX_HEIGHT, Math.floor(EXPORT_SLICE_MAX_AREA / size.width))
   if (mostPixels < scale) throw new Error(`PNG 宽度 ${size.width}px 超出分图容量，请缩小导出宽度或改用 PDF`)
-  const sliceHeight = Math.max(1, Math.floor(mostPixels / scale))
-  const partCount = Math.ceil(height / sliceHeight)
+  const partCount = Math.ceil(height / Math.floor(mostPixels / scale))
+  // All of a height: else the last one may show nothing but the lower margin.
+  const sliceHeight = Math.ceil(height / partCount)
   const baseName = fileName.replace(/\.png$/i, '')
 
   const chunks: Uint8Array<ArrayBuffer>[] = []
