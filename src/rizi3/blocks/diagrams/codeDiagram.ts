@@ -53,7 +53,12 @@ export const CodeDiagram = Node.create({
     }),
 
   parseHTML: () => [{ tag: 'div[data-type="codeDiagram"]' }],
-  renderHTML: ({ HTMLAttributes }) => ['div', { 'data-type': 'codeDiagram', ...HTMLAttributes }],
+  // Other programs paste its source.
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'div',
+    { 'data-type': 'codeDiagram', ...HTMLAttributes },
+    ['pre', String(node.attrs.src ?? '')],
+  ],
   renderText: ({ node }) => diagramLabel(node),
 
   renderMarkdown({ attrs = {} }) {

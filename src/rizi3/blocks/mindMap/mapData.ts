@@ -51,4 +51,10 @@ export function mapMarkdown(topic: Topic, depth = 0): string {
   return [`${'  '.repeat(depth)}- ${line}`, ...children].join('\n')
 }
 
+/** A topic and those below it as an item of an HTML list, in the form of ProseMirror's DOMOutputSpec. */
+export function topicItem(topic: Topic): unknown[] {
+  const children = childrenOf(topic).map(topicItem)
+  return ['li', lineOf(topic.topic), ...(children.length ? [['ul', ...children]] : [])]
+}
+
 const lineOf = (text: unknown) => (typeof text === 'string' ? text.replace(/\s*[\r\n]+\s*/g, ' ').trim() : '')

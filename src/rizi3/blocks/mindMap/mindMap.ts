@@ -18,7 +18,7 @@ import { type CardContext, cardView, drawMoreButton, hasMenuNow } from '../cards
 import { dataAttributes } from '../cards/dataAttributes.ts'
 import { drawCardShield } from '../cards/drawCardShield.ts'
 import { defaultPreview } from './defaultPreview.ts'
-import { countRows, countTopics, defaultMap, mapMarkdown, rootOf } from './mapData.ts'
+import { countRows, countTopics, defaultMap, mapMarkdown, rootOf, topicItem } from './mapData.ts'
 import { useMindMapEditor } from './mindMapEditing.ts'
 
 declare module '@tiptap/core' {
@@ -59,7 +59,12 @@ export const MindMap = Node.create({
   }),
 
   parseHTML: () => [{ tag: 'div[data-type="mindMap"]' }],
-  renderHTML: ({ HTMLAttributes }) => ['div', { 'data-type': 'mindMap', ...HTMLAttributes }],
+  renderHTML({ node, HTMLAttributes }) {
+    const root = rootOf(node.attrs.data)
+    // Other programs paste its topics.
+    const topics = root ? [['ul', topicItem(root)]] : []
+    return ['div', { 'data-type': 'mindMap', ...HTMLAttributes }, ...topics] as never
+  },
   renderMarkdown({ attrs = {} }) {
     const root = rootOf(attrs.data)
     return root ? appendMarkdownDescription(`<!-- mindmap -->\n${mapMarkdown(root)}`, attrs.desc) : ''

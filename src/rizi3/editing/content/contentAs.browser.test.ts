@@ -40,3 +40,36 @@ test.each([
   memo.commands.setContent({ type: 'doc', content: [block, { type: 'paragraph' }] })
   expect(contentAs(memo, 'markdown').trim()).toEqual(expected)
 })
+
+const MEETING = { summaryContent: '# Plan\n\n- one\n- **two**', notesContentText: 'Lift' }
+
+test.each([
+  ['the source of a diagram', 'codeDiagram', { src: 'a --> b' }, '<pre>a --&gt; b</pre>'],
+  [
+    'the topics of a mind map',
+    'mindMap',
+    { data: { nodeData: { topic: 'a', children: [{ topic: 'b' }, { topic: 'c' }] } } },
+    '<ul><li>a<ul><li>b</li><li>c</li></ul></li></ul>',
+  ],
+  [
+    'the lines of a meeting',
+    'aiMeetingNote',
+    MEETING,
+    '<p>Meeting notes</p><p># Plan</p><p>- one</p><p>- **two**</p><p>Lift</p>',
+  ],
+])('other programs paste %s', (_name, type, attrs, expected) => {
+  const memo = openMemo()
+  memo.commands.setContent({ type: 'doc', content: [{ type, attrs }, { type: 'paragraph' }] })
+  const html = new DOMParser().parseFromString(contentAs(memo, 'html'), 'text/html')
+  expect(html.querySelector('[data-type]')!.innerHTML).toBe(expected)
+})
+
+test('other programs paste the summary of a meeting as the card shows it', async () => {
+  await import('../../recording/card/summaryDocument.ts')
+  const memo = openMemo()
+  memo.commands.setContent({ type: 'doc', content: [{ type: 'aiMeetingNote', attrs: MEETING }] })
+  const html = new DOMParser().parseFromString(contentAs(memo, 'html'), 'text/html')
+  expect(html.querySelector('h1')!.textContent).toBe('Plan')
+  expect([...html.querySelectorAll('li')].map(({ textContent }) => textContent)).toEqual(['one', 'two'])
+  expect(html.querySelector('strong')!.textContent).toBe('two')
+})

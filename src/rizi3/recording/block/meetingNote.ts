@@ -20,6 +20,7 @@ import { repairDuplicateCardIds } from './cardIds.ts'
 import { MeetingCardView, StaticMeetingCardView } from './MeetingCardView.tsx'
 import { canInsertAIMeeting, isInsideCellOrColumn } from './meetingCards.ts'
 import { createMeetingNoteNodeView } from './sharedCardNodeView.ts'
+import { textsForCopies } from './textsForCopies.ts'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -65,7 +66,6 @@ export const MeetingNote = TiptapNode.create<MeetingNoteOptions>({
   },
 
   renderHTML({ node, HTMLAttributes }) {
-    const { summaryContent, notesContentText } = node.attrs as MeetingCardAttributes
     const set = Object.entries(node.attrs).filter(([, value]) => value !== null)
     const attributes = {
       'data-type': MEETING_CARD,
@@ -73,8 +73,13 @@ export const MeetingNote = TiptapNode.create<MeetingNoteOptions>({
       'data-meeting': JSON.stringify(Object.fromEntries(set)),
     }
     // Other programs paste the texts.
-    const texts = [translate('memo.meeting.note'), summaryContent, notesContentText].filter(Boolean)
-    return ['div', mergeAttributes(HTMLAttributes, attributes), ...texts.map(text => ['p', text!])] as never
+    const texts = textsForCopies(node.attrs as MeetingCardAttributes)
+    return [
+      'div',
+      mergeAttributes(HTMLAttributes, attributes),
+      ['p', translate('memo.meeting.note')],
+      ...texts,
+    ]
   },
 
   renderMarkdown({ attrs }) {

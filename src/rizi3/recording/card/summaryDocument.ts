@@ -1,8 +1,9 @@
 import { getSchema, type JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
-import type { Schema } from '@tiptap/pm/model'
+import { DOMSerializer, type Schema } from '@tiptap/pm/model'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
+import { drawTextsForCopiesWith } from '../block/textsForCopies.ts'
 
 let manager: MarkdownManager | undefined
 
@@ -67,3 +68,14 @@ export function summaryDocument({
     return paragraphs([summaryContent])
   }
 }
+
+drawTextsForCopiesWith(attributes =>
+  [summaryDocument(attributes), attributes.notesContent].flatMap(text => {
+    const { content } = readableDocument(text)
+    if (!content) return []
+    const { content: blocks } = schema!.nodeFromJSON(content)
+    const place = document.createElement('div')
+    DOMSerializer.fromSchema(schema!).serializeFragment(blocks, {}, place)
+    return [place]
+  }),
+)
