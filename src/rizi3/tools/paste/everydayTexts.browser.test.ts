@@ -118,6 +118,10 @@ class Item:
     def total(self):
         # round up
         return self.price * VAT`,
+  'indented notes with addresses': `Deploy:
+    see https://a.example/how_to/?a=1&b=2, then
+    https://b.example/*/c (https://c.example) or https://d.example。
+    Ask anna@example.com.`,
   settings: '# Database\nDB_HOST=localhost\n\n# Mail\nSMTP_PORT=587',
   'a table in a terminal': 'Mode   Name\n----   ----\n-a---  app_1.log',
   'a mail': 'Hi Anna,\n\nthank you.\nIt works.\n\n\nTom\n-- \nfiles_v2/a_b.pdf',
@@ -135,6 +139,52 @@ test.each(Object.entries(PLAIN_TEXTS))('%s keeps its signs and empty lines', asy
     pasteInto(copy, { 'text/plain': markdown })
     expect.soft(linesOf(copy), markdown).toEqual(text.split('\n'))
   }
+})
+
+const wordLine = (level: number, marker: string, text: string) =>
+  `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='mso-list:Ignore'>${marker}<span>&nbsp;&nbsp; </span></span><![endif]>${text}<o:p></o:p></p>`
+
+/** What programs put on the clipboard, and what a memo shows of it. */
+const CLIPBOARDS: Record<string, [html: string, shown: string]> = {
+  "Word's contract": [
+    `<h1 style='mso-list:l1 level1 lfo2'><span style='mso-list:Ignore'>§ 3<span>&nbsp; </span></span>Vergütung</h1>
+    ${wordLine(1, '(1)', 'Der AN [Bau] erhält <b>12.500,00&nbsp;€</b> zzgl. 19&nbsp;% USt.*')}
+    ${wordLine(2, 'a)', '30&nbsp;% bei Beginn, 10<sup>2</sup> m<sup>2</sup>')}${wordLine(2, 'b)', 'Rest_betrag')}
+    <p class=MsoNormal>Danach gilt:</p>${wordLine(1, '(2)', 'Fristen s. Ziff. 4.2')}${wordLine(2, '2.1', 'Abnahme')}`,
+    `# § 3 Vergütung
+1. Der AN [Bau] erhält **12.500,00 €** zzgl. 19 % USt.*
+1. 30 % bei Beginn, 10² m²
+2. Rest_betrag
+Danach gilt:
+2. Fristen s. Ziff. 4.2
+2.1 Abnahme`,
+  ],
+  'a Chinese contract of Word': [
+    `${wordLine(1, '三、', '付款：￥12,500.00元')}${wordLine(2, '（1）', '签约后5~7日内支付30%')}${wordLine(2, '（2）', '余款*')}`,
+    '3. 付款：￥12,500.00元\n1. 签约后5~7日内支付30%\n2. 余款*',
+  ],
+  'cells of a spreadsheet': [
+    `<table><col width=31><caption>Budget</caption><tr><td>Item | No.</td><td>Cost</td></tr>
+    <tr><td>C:\\new_file</td><td>-1.250,50&nbsp;€</td></tr><tr><td></td><td>=A1*B1*2</td></tr></table>`,
+    'Budget\nItem | No.\nCost\nC:\\new_file\n-1.250,50 €\n=A1*B1*2',
+  ],
+  'a mail': [
+    `<div>Hi Anna <img src="https://mail.example/1.png" alt="👋">,</div><div><br></div><div>see <a href="https://a.example/b_c">the plan</a>.</div>
+    <ol start="3"><li><h4>Third</h4><div>text</div></li><li>5 * 6 = 30</li></ol>`,
+    'Hi Anna 👋,\nsee the plan.\n3. Third\ntext\n4. 5 * 6 = 30',
+  ],
+}
+
+test.each(Object.entries(CLIPBOARDS))('%s arrives word by word, also as Markdown', async (_name, forms) => {
+  const [html, expected] = forms
+  const shown = (memo: Editor) => shownIn(memo).replaceAll('\u00a0', ' ').replace(/\n+/g, '\n')
+  const memo = openMemo()
+  pasteInto(memo, { 'text/html': html, 'text/plain': 'text' })
+  expect.soft(shown(memo)).toBe(expected)
+  const markdown = await copyAsMarkdown(memo)
+  const copy = openMemo()
+  pasteInto(copy, { 'text/plain': markdown })
+  expect.soft(shown(copy), markdown).toBe(expected)
 })
 
 /** The text of each paragraph, and the type of any other block. */

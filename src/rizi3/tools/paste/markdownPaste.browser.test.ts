@@ -69,6 +69,7 @@ test.each([
   ['[a] **b** [a](#a)\n\n[a]: https://a.com', 'p(link("a"), " ", bold("b"), " [a](#a)")'],
   ['<u>a</u> Set<U>', 'p(underline("a"), " Set<U>")'],
   ['**P**ortable **D**oc, x**2', 'p(bold("P"), "ortable ", bold("D"), "oc, x**2")'],
+  ['__Call__ __init__, **not** __main__.', 'p(bold("Call"), " __init__, ", bold("not"), " __main__.")'],
   ['5$-10$ **now** $HOME/$USER, $n$th', 'p("5$-10$ ", bold("now"), " $HOME/$USER, ", katex, "th")'],
   ['~~~\na\n~~~\nb', 'p codeBlock("a") p("b")'],
   [

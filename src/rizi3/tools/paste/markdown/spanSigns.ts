@@ -32,6 +32,11 @@ const CLOSES = /[\s*_~=)\]}"'<|.,;:!?-]|[^\0-\x7f\p{L}\p{N}]/u
 const OPENS_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}])/u
 const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=)/u
 
+/** Names with a meaning in Python stand in any text: `Call __init__ first.` */
+const NAMES =
+  'all call class del dict doc enter eq exit file getitem hash init iter len main name new next repr setitem slots str version'
+const NAME = new RegExp(`^__(${NAMES.replaceAll(' ', '|')})__$`)
+
 /** The first letters of a word between two pairs of signs, as in `**P**ortable`. */
 const INITIALS = /(^|[^\p{L}\p{N}])([*~=])\2[\p{L}\p{N}]+$/u
 
@@ -40,6 +45,12 @@ const DATE = /^(\d{4}\.|\d\d?\. +\d\d?\.)(\s|$)/
 
 /** What a terminal draws below the head of a table: `---- ------`. */
 const COLUMN_LINES = /^(.)\1+[ \t]+\1/
+
+function isNameAround(text: string, start: number, end: number): boolean {
+  const [before] = /\w*$/.exec(text.slice(Math.max(0, start - 20), start))!
+  const [after] = /^\w*/.exec(text.slice(end, end + 20))!
+  return NAME.test(before + text.slice(start, end) + after)
+}
 
 /** Whether the signs from `start` to `end` may begin marked text, and whether they may end it. */
 function spanRole(text: string, start: number, end: number): { opens: boolean; closes: boolean } {
@@ -50,7 +61,8 @@ function spanRole(text: string, start: number, end: number): { opens: boolean; c
   const isUnderscore = text[start] === '_'
   const amidWord = isSingle || isUnderscore ? WORD : SPACED
   const isInPath = text.startsWith('/*', end) || (before === '/' && !WORD.test(after))
-  if (isInPath) return { opens: false, closes: false }
+  const isOfName = isUnderscore && !isSingle && isNameAround(text, start, end)
+  if (isInPath || isOfName) return { opens: false, closes: false }
   if (amidWord.test(before) && amidWord.test(after))
     return { opens: false, closes: !isSingle && INITIALS.test(text.slice(Math.max(0, start - 20), start)) }
   const opens = /\S/.test(after) && !(SIGN.test(after) && SPACED.test(before))
