@@ -32,11 +32,14 @@ test('one undo takes back a word of an input method, however long it took', asyn
   expect(memo.getText()).toBe('one')
 })
 
-test('one undo takes back a paste, and not the words typed just before', async () => {
+test('one undo takes back a paste, and not the words typed just before or after', async () => {
   const [memo] = openSharedMemo(1, '<p></p>').editors
   memo.view.focus()
   await userEvent.keyboard('one ')
   memo.view.pasteText('two')
+  await userEvent.keyboard(' three')
+  expect(memo.getText()).toBe('one two three')
+  memo.commands.undo()
   expect(memo.getText()).toBe('one two')
   memo.commands.undo()
   expect(memo.getText()).toBe('one ')

@@ -13,6 +13,7 @@ export const UndoSteps = Extension.create({
 
   addProseMirrorPlugins() {
     let lastComposition: number | undefined
+    let isBehindPaste = false
     return [
       new Plugin({
         // Runs before y-tiptap writes the change into the Y.Doc, which happens in the view update.
@@ -22,9 +23,13 @@ export const UndoSteps = Extension.create({
             if (comesFromSharedDocument(transaction)) continue
             const composition: number | undefined = transaction.getMeta('composition')
             const history = yUndoPluginKey.getState(state)?.undoManager
-            if (transaction.getMeta('uiEvent')) startUndoStep(state)
+            const isPaste = Boolean(transaction.getMeta('uiEvent'))
+            // Repairs of what was pasted belong to it. They don't scroll, as typing does.
+            const isTypedBehind = isBehindPaste && transaction.scrolledIntoView
+            if (isPaste || isTypedBehind) startUndoStep(state)
             else if (history?.lastChange && composition && composition === lastComposition)
               history.lastChange = Date.now()
+            isBehindPaste = isPaste || (isBehindPaste && !isTypedBehind)
             lastComposition = composition
           }
           return null
