@@ -23,7 +23,12 @@ export const CustomBlot = Node.create({
 
   addAttributes: () => dataAttributes({ html: ['data-html', ''] }),
   parseHTML: () => [{ tag: 'div[data-type="customBlot"]' }],
-  renderHTML: ({ HTMLAttributes }) => ['div', { 'data-type': 'customBlot', ...HTMLAttributes }],
+  // Other programs paste its text.
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'div',
+    { 'data-type': 'customBlot', ...HTMLAttributes },
+    textOf(node.attrs.html),
+  ],
   renderMarkdown: ({ attrs = {} }) => textOf(attrs.html),
   renderText: ({ node }) => nodeTypePlainLabel(classifyCustomBlotHtml(node.attrs)) || textOf(node.attrs.html),
 

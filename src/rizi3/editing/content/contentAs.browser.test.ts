@@ -51,6 +51,7 @@ test.each([
     { data: { nodeData: { topic: 'a', children: [{ topic: 'b' }, { topic: 'c' }] } } },
     '<ul><li>a<ul><li>b</li><li>c</li></ul></li></ul>',
   ],
+  ['a message of an older app', 'customBlot', { html: '<div>Mei: <b>Hi</b></div>' }, 'Mei: Hi'],
   [
     'the lines of a meeting',
     'aiMeetingNote',

@@ -28,10 +28,10 @@ test('a copy carries the blocks as JSON, HTML that fits back in, and text line b
 
   // Spreadsheets and code editors read columns from tabs.
   memo.commands.setContent(
-    '<table><tr><td>a<br>b</td><td><p>c</p><p>d</p></td></tr><tr><td></td><td>e</td></tr></table><p>f</p>',
+    '<table><tr><td>a<br>b</td><td><p>c</p><p>d</p></td><td>e</td></tr><tr><td colspan="2"></td><td>f</td></tr></table><p>g</p>',
   )
   memo.commands.selectAll()
-  expect(copy().clipboardData!.getData('text/plain')).toBe('a b\tc d\n\te\nf')
+  expect(copy().clipboardData!.getData('text/plain')).toBe('a b\tc d\te\n\t\tf\ng')
 
   memo.commands.setContent('<p>one two</p><p>three</p>')
   memo.commands.setTextSelection(1)

@@ -17,8 +17,11 @@ export function copiedText(content: Fragment): string {
 
 function linesOf(node: Node): string[] {
   if (node.type.spec.tableRole === 'row' && node.childCount > 1) {
-    const cells = node.children.map(({ children }) => children.flatMap(linesOf).join(' '))
-    return [cells.map(text => text.replaceAll('\n', ' ')).join('\t')]
+    const cells = node.children.map(({ children, attrs }) => {
+      const text = children.flatMap(linesOf).join(' ').replaceAll('\n', ' ')
+      return text + '\t'.repeat(attrs.colspan - 1)
+    })
+    return [cells.join('\t')]
   }
   if (node.isTextblock) return [plainText(node.content)]
   if (node.isLeaf) return leafText(node) ? [leafText(node)] : []
