@@ -1,3 +1,4 @@
+import type { GridErrorReport } from '../runtime.ts'
 import type { GridStore } from '../store/gridStore.ts'
 import type { StepRecorder } from './historyRecorder.ts'
 import type { WritePath } from './writePath.ts'
@@ -12,9 +13,10 @@ export interface ActionContext {
   recorder: Pick<StepRecorder, 'record'>
   /** Resolves with the server's id of a new row or field; with null for other writes, and when a write is refused. */
   awaitSettled(opId: string): Promise<string | null>
+  onError?(report: GridErrorReport): void
   onLimitExceeded?(exceeded: { kind: 'rows' | 'fields'; limit: number; current: number }): void
   onUnknownField?(fieldId: string): void
-  /** Gets the writes by which undo and redo remove rows and columns. */
-  undoRemovals?: Set<string>
+  /** False while the table here may lack what others write. */
+  isConnected?(): boolean
   onTrace?(event: string, fields?: Readonly<Record<string, unknown>>): void
 }

@@ -5,6 +5,7 @@ import { hasSpec, initialFieldConfig, isReadonlyField, specOf } from '../model/f
 import { generateObjectId } from '../model/ids.ts'
 import type { FieldChanges, RequestOf } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
+import { t } from '../runtime.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { ColumnImage } from './historyStep.ts'
 import { type InsertRequest, resolveInsertIndex } from './insertIndex.ts'
@@ -64,6 +65,12 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
     op: RequestOf<'field/convert'>['body']['op'],
     onShown?: OnShown,
   ): Promise<string> {
+    // It replaces every cell of the column, also those that others write until it is sent.
+    if (context.isConnected?.() === false) {
+      const message = t('common.operation.failed.label')
+      context.onError?.({ kind: 'saveFailed', step: 'field/convert', message })
+      throw new Error('Columns cannot be converted offline')
+    }
     const opId = newOpId()
     const { fieldId } = field
     const { colConfig: _old, ...others } = field
@@ -209,6 +216,13 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
 
     updateField,
     convertFieldType,
+
+    /** Why the type of a column can't change now. */
+    typeChangeBlocked(field: GridField): 'readonly' | 'truncated' | 'offline' | undefined {
+      if (isReadonlyField(field)) return 'readonly'
+      if (store.snapshot().truncated) return 'truncated'
+      return context.isConnected?.() === false ? 'offline' : undefined
+    },
 
     async deleteField(field: GridField, index: number): Promise<void> {
       if (field.isPrimary) {

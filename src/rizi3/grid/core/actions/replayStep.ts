@@ -21,12 +21,11 @@ const SKIPPED: ReplayResult = { applied: 0, skipped: 1 }
 export async function replayStep(
   step: HistoryStep,
   direction: ReplayDirection,
-  { store, undoRemovals, onTrace }: ActionContext,
+  { store, onTrace }: ActionContext,
   rows: RowActions,
   fields: FieldActions,
 ): Promise<ReplayResult> {
   const expectedSide = direction === 'before' ? 'after' : 'before'
-  const noteRemoval = (opId: string) => void undoRemovals?.add(opId)
   switch (step.kind) {
     case 'cells':
       return replayCells(step.rowId, step[direction], step[expectedSide])
@@ -39,7 +38,7 @@ export async function replayStep(
       if (left && columns.some(field => isWritten(field, record?.[field.fieldId], left.data[field.fieldId])))
         return SKIPPED
       if (target) await rows.restoreRow(target)
-      else await rows.removeRow(step.rowId, noteRemoval)
+      else await rows.removeRow(step.rowId)
       return APPLIED
     }
     case 'field': {
@@ -49,7 +48,7 @@ export async function replayStep(
       if (field && allRecords.some(row => isWritten(field, row[field.fieldId], step.values?.[row.rowId])))
         return SKIPPED
       if (step[direction] === 'present') await fields.restoreField(step.field, step.index, step.values)
-      else await fields.writeDeletion(step.field, noteRemoval)
+      else await fields.writeDeletion(step.field)
       return APPLIED
     }
     case 'field-meta': {

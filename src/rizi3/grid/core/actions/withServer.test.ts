@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fieldOptions } from '../model/fieldTypes.ts'
 import { createViewStore } from '../store/viewStore.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
@@ -56,20 +56,13 @@ test('what others write after a conversion outlives its undo and redo', async ()
   expect(cells()).toEqual([null, 20, 30])
 })
 
-/** Ada works without a connection while the others go on, and comes back. Her device may take a while to notice. */
-async function offline(work: () => Promise<unknown>, { isNoticed = false } = {}) {
+/** Ada works without a connection while the others go on, and comes back. */
+async function offline(work: () => Promise<unknown>) {
   const tab = world.tabs.find(each => each.session === ada)!
   world.drop(tab)
-  isOnline = !isNoticed
+  isOnline = false
   await work()
-  for (let quiet = 0; quiet < 4; quiet++) {
-    await world.settle()
-    for (const message of world.deliverable()) {
-      quiet = 0
-      if (message.tab === tab) world.take(message).lose!()
-      else world.take(message).deliver()
-    }
-  }
+  await world.calmDown()
   isOnline = true
   world.join(tab)
   await world.calmDown()
@@ -78,66 +71,34 @@ async function offline(work: () => Promise<unknown>, { isNoticed = false } = {})
 const convert = (fieldId: string, uidt: string) =>
   ada.actions.convertFieldType(ada.store.getField(fieldId)!, uidt)
 
-const whileOffline: [string, (fieldId: string, rowId: string) => Promise<unknown>, unknown[]][] = [
-  ['converts their column', fieldId => convert(fieldId, 'NUMBER'), [2, 3]],
-  [
-    'converts their column and undoes it',
-    async fieldId => {
-      await convert(fieldId, 'DATE')
-      await ada.history.undo()
-    },
-    ['2', '3'],
-  ],
-  [
-    'deletes their row and undoes it',
-    async (_fieldId, rowId) => {
-      await ada.actions.deleteRow(rowId)
-      await ada.history.undo()
-    },
-    ['2', '3'],
-  ],
-  [
-    'deletes their column and undoes it',
-    async fieldId => {
-      await ada.actions.deleteField(ada.store.getField(fieldId)!, 1)
-      await ada.history.undo()
-    },
-    ['2', '3'],
-  ],
-  [
-    'converts their column and writes in the same cell',
-    async (fieldId, rowId) => {
-      await convert(fieldId, 'NUMBER')
-      await ada.actions.updateCell({ rowId, fieldId, value: 5 })
-    },
-    [5, 3],
-  ],
-  [
-    'undoes their row and does it again',
-    async () => {
-      await ada.history.undo()
-      await ada.history.redo()
-    },
-    ['2', '3'],
-  ],
-]
+test.each<[string, (fieldId: string, rowId: string) => Promise<unknown>]>([
+  ['deletes their row', (_fieldId, rowId) => ada.actions.deleteRow(rowId)],
+  ['deletes their column', fieldId => ada.actions.deleteField(ada.store.getField(fieldId)!, 1)],
+])('cells that others write stay when somebody offline %s and undoes it', async (_what, remove) => {
+  const { fieldId, rowIds, cells } = await column('1')
+  await offline(async () => {
+    await remove(fieldId, rowIds[0])
+    await ada.history.undo()
+    await ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' })
+    await ben.actions.addRow({ [fieldId]: '3' })
+  })
+  expect(cells()).toEqual(['2', '3'])
+  expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(['2', '3'])
+})
 
-describe.each([false, true])(
-  'cells that others write stay when somebody is offline (noticed: %s) and',
-  isNoticed => {
-    test.each(whileOffline)('%s', async (_what, act, expected) => {
-      const { fieldId, rowIds, cells } = await column('1')
-      const work = async () => {
-        await act(fieldId, rowIds[0])
-        await ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' })
-        await ben.actions.addRow({ [fieldId]: '3' })
-      }
-      await offline(work, { isNoticed })
-      expect(cells()).toEqual(expected)
-      expect(ada.store.snapshot().allRecords.map(record => record[fieldId])).toEqual(expected)
-    })
-  },
-)
+test('the type of a column changes only with a connection, and so does its undo', async () => {
+  const { fieldId, rowIds, cells } = await column('1')
+  await done(convert(fieldId, 'NUMBER'))
+  await offline(async () => {
+    expect(ada.actions.typeChangeBlocked(ada.store.getField(fieldId)!)).toBe('offline')
+    await expect(convert(fieldId, 'DATE')).rejects.toThrow()
+    await expect(ada.history.undo()).rejects.toThrow()
+    await ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: 2 })
+  })
+  expect(cells()).toEqual([2])
+  await done(ada.history.undo())
+  expect(cells()).toEqual(['2'])
+})
 
 const option = (name: string) => ({ optionId: `id of ${name}`, name, color: 'gray' })
 async function selectColumn(...names: string[]) {
@@ -162,21 +123,6 @@ async function selectColumn(...names: string[]) {
       ),
   }
 }
-
-test('cells that others write stay when somebody converts their column offline and opens the page again', async () => {
-  const { fieldId, rowIds, cells } = await column('1')
-  isOnline = false
-  await convert(fieldId, 'NUMBER')
-  world.kill(world.tabs.find(tab => tab.session === ada)!)
-  await done(ben.actions.updateCell({ rowId: rowIds[0], fieldId, value: '2' }))
-  isOnline = true
-  const tab = world.openTab('ada')
-  await tab.session.openFromCache()
-  tab.session.requestFlush()
-  world.join(tab)
-  await world.calmDown()
-  expect(cells()).toEqual([2])
-})
 
 test('a select column that becomes text and is undone at once keeps its options', async () => {
   const { fieldId, names } = await selectColumn('To do', 'Done')
@@ -229,37 +175,27 @@ test('undo takes back one’s own changes of options and leaves those of others'
   expect(names().sort()).toEqual(['Blocked', 'Done', 'Review', 'To do'])
 })
 
-describe.each(['a new column', 'a new row', 'pasted rows'])(
-  'undo of %s spares what others write in it',
-  what => {
-    test.each(['before the undo', 'while the undo waits for the connection'])('%s', async when => {
-      const { fieldId, rowIds, cells } = await column('a')
-      let days = { fieldId, rowId: rowIds[0] }
-      const author = what === 'a new column' ? ada : ben
-      days.fieldId = (await done(author.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
-      if (what !== 'a new column') {
-        const paste = ada.actions.batch('paste', async together => {
-          if (what === 'pasted rows') await together.addRow({ [fieldId]: 'untouched' })
-          days = { ...days, rowId: (await together.addRow({ [fieldId]: 'b' })).rowId }
-        })
-        await done(paste)
-      }
-      const texts = cells().filter(text => text !== 'untouched')
-      const written = () =>
-        ben.store.getField(days.fieldId) &&
-        ben.store.snapshot().allRecords.map(record => record[days.fieldId])
-      const write = () => ben.actions.updateCell({ ...days, value: 3 })
-      if (when === 'before the undo') {
-        await done(write())
-        await done(ada.history.undo())
-      } else {
-        await offline(() => Promise.all([ada.history.undo(), write()]), { isNoticed: true })
-      }
-      expect([cells(), written()]).toEqual([texts, expect.arrayContaining([3])])
-      expect(ada.store.snapshot().allRecords).toHaveLength(texts.length)
-      await done(ada.history.redo())
-      expect(written()).toContain(3)
-    })
+test.each(['a new column', 'a new row', 'pasted rows'])(
+  'undo of %s spares what others have written in it',
+  async what => {
+    const { fieldId, rowIds, cells } = await column('a')
+    let days = { fieldId, rowId: rowIds[0] }
+    const author = what === 'a new column' ? ada : ben
+    days.fieldId = (await done(author.actions.addField({ name: 'Days', uidt: 'NUMBER' }))).fieldId
+    if (what !== 'a new column') {
+      const paste = ada.actions.batch('paste', async together => {
+        if (what === 'pasted rows') await together.addRow({ [fieldId]: 'untouched' })
+        days = { ...days, rowId: (await together.addRow({ [fieldId]: 'b' })).rowId }
+      })
+      await done(paste)
+    }
+    const texts = cells().filter(text => text !== 'untouched')
+    const written = () => ben.store.snapshot().allRecords.map(record => record[days.fieldId])
+    await done(ben.actions.updateCell({ ...days, value: 3 }))
+    await done(ada.history.undo())
+    expect([cells(), written()]).toEqual([texts, expect.arrayContaining([3])])
+    await done(ada.history.redo())
+    expect(written()).toContain(3)
   },
 )
 

@@ -81,6 +81,7 @@ function singleActions(options: WriteActionOptions, path: WritePath) {
     moveRow: rows.moveRow,
     addField: fields.addField,
     updateField: fields.updateField,
+    typeChangeBlocked: fields.typeChangeBlocked,
     convertFieldType: fields.convertFieldType,
     deleteField: fields.deleteField,
     restoreField: fields.restoreField,

@@ -159,6 +159,12 @@ function settingsKey({ request }: EntryOf<'view/config'>): string {
 function compactRow(entries: readonly JournalEntry[], newOpId: () => string): Compacted {
   const end = entries.findIndex(entry => isKind(entry, 'row/delete')) + 1
   if (end) {
+    const [deletion, next] = entries.slice(end - 1)
+    if (next && isKind(next, 'row/create') && !deletion.attempts) {
+      // Nobody has missed the row, and others may have written in it: it must not be made anew as it was.
+      const rest = compactRow([...entries.slice(0, end - 1), ...entries.slice(end + 1)], newOpId)
+      return { ...rest, cancelled: [deletion.opId, next.opId, ...rest.cancelled] }
+    }
     const rest = compactRow(entries.slice(end), newOpId)
     const deleted = compactDeletion(entries.slice(0, end))
     return { units: [...deleted.units, ...rest.units], cancelled: [...deleted.cancelled, ...rest.cancelled] }

@@ -302,6 +302,7 @@ test('whatever fails on the way, the server ends with what people did, each thin
       let tab = open()
       const other = open()
       const expected = new Map<string, Record<string, unknown>>()
+      const removed = new Map<string, Record<string, unknown>>()
       const unfinished: Promise<unknown>[] = []
       let count = 0
       const append = async (change: NewWrite) => {
@@ -317,13 +318,19 @@ test('whatever fails on the way, the server ends with what people did, each thin
         time += 500
         tab.clock.now = other.clock.now = time
         if (each.do === 'edit') {
-          if (!expected.has(each.row) && (await append(created(`new${opId}`, each.row))))
-            expected.set(each.row, {})
+          // A deleted row comes back as it was.
+          const data = { ...removed.get(each.row) }
+          if (!expected.has(each.row) && (await append(created(`new${opId}`, each.row, { ...data }))))
+            expected.set(each.row, data)
           if (expected.has(each.row) && (await append(cells(opId, each.row, { [each.field]: count })))) {
             expected.get(each.row)![each.field] = count
           }
         } else if (each.do === 'delete') {
-          if (expected.has(each.row) && (await append(deleted(opId, each.row)))) expected.delete(each.row)
+          const before = expected.get(each.row)
+          if (before && (await append(deleted(opId, each.row)))) {
+            removed.set(each.row, before)
+            expected.delete(each.row)
+          }
         } else if (each.do === 'flush') await tab.flusher.flush().catch(() => {})
         else if (each.do === 'flushLater') unfinished.push(tab.flusher.flush().catch(() => {}))
         else if (each.do === 'otherTab') unfinished.push(other.flusher.flush().catch(() => {}))

@@ -5,7 +5,7 @@ import { currentId, renameTableIn } from '../journal/renames.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import { normalizeOp } from '../model/realtimeOp.ts'
-import type { GridRequest, RequestOf, RowChange } from '../model/request.ts'
+import type { GridRequest, RequestOf } from '../model/request.ts'
 import type { GridRow } from '../model/row.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { emptyMeta, makeRoom } from '../storage/makeRoom.ts'
@@ -13,13 +13,12 @@ import type { GridPersistence, TableChange, TableContents } from '../storage/per
 import { acknowledgedRows } from './acknowledge.ts'
 import { answeredColumn } from './answeredColumn.ts'
 import { lacksSortKeys, mergeSnapshot, settleConfirmed } from './calibration.ts'
-import { type CellMergeOptions, mergeCells } from './mergeCells.ts'
 import { createOptionsMerge, type OptionsToWrite } from './mergeOptions.ts'
 import { entriesOf, renameMade, settleByEvents } from './ownWrites.ts'
 import { OUTDATED, RowCoordinatorError } from './rowCoordinatorError.ts'
 import { applyRowEvents } from './rowEvents.ts'
 
-interface RowCoordinatorOptions extends CellMergeOptions {
+interface RowCoordinatorOptions {
   persistence: GridPersistence
   tableId: string
   /** The account that the cache has to belong to. */
@@ -61,8 +60,6 @@ export interface TableUpdate {
   /** Events showed that the server has writes of ours: those behind them may be sent now. */
   hasSettled: boolean
   optionsToWrite: readonly OptionsToWrite[]
-  /** Cells of others that a request of ours is about to replace. */
-  cellsToWrite: readonly RowChange[]
   /**
    * How often other tabs settled writes whose effect these rows lack until the server's log is read. Only where a full device
    * leaves every tab with rows of its own.
@@ -183,9 +180,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             ...changes,
             ...(lostPlaces && { needsCalibration: true, calibrationReason: 'missing-sort-key' }),
           })
-          const merged = mergeOptions(contents, change.ops ?? contents.ops, meta.fields)
-          const after = { rows: change.rows, ops: merged.ops, fields: meta.fields }
-          const { ops, toWrite: cellsToWrite } = mergeCells(contents, after, options)
+          const { ops, toWrite } = mergeOptions(contents, change.ops ?? contents.ops, meta.fields)
           const lastSeq = lastPlace(contents.ops, readCounter(contents.commands))
           const { rows } = contents
           const serverId: TableUpdate['serverId'] = (what, id) => currentId(contents, what, id)
@@ -197,8 +192,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
             serverId,
             hasCellUpdates,
             hasSettled,
-            optionsToWrite: merged.toWrite,
-            cellsToWrite,
+            optionsToWrite: toWrite,
             opsBefore: contents.ops,
           }
           return rememberGone(

@@ -11,7 +11,7 @@ import { createOpJournal, type StoredCommand } from '../journal/opJournal.ts'
 import type { GridField, GridOption } from '../model/field.ts'
 import { generateObjectId } from '../model/ids.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
-import type { RequestOf, RowChange } from '../model/request.ts'
+import type { RequestOf } from '../model/request.ts'
 import type { GridTableMeta } from '../model/table.ts'
 import { createInbox } from '../realtime/inbox.ts'
 import type { ReconcileResult } from '../reconcile/reconcile.ts'
@@ -62,6 +62,7 @@ export function createGridSession(options: GridSessionOptions) {
   const isActive = () => !isOver && options.isAuthorized?.() !== false
   const isOnline = () => options.isOnline?.() !== false
   const isProvisional = () => wireTableId !== undefined && !wireTableId()
+  const isConnected = () => isProvisional() || (isOnline() && !mustRead)
 
   /** Whether the table can be changed now: not while the host has stopped it, or takes its writes over. */
   const canWrite = () => !isOver && !options.isSuspended?.() && !recovery.isFrozen()
@@ -70,7 +71,6 @@ export function createGridSession(options: GridSessionOptions) {
   const store = createGridStore(tableId, { textOf: options.textOf, onError: options.onError })
   const tracked = createTrackedWrites()
   const recorder = createHistoryRecorder()
-  const undoRemovals = new Set<string>()
   const journal = createOpJournal({
     persistence,
     tableId,
@@ -87,8 +87,6 @@ export function createGridSession(options: GridSessionOptions) {
     identity: options.consistencyScope,
     serverTableId: wireTableId ?? (() => tableId),
     isActive,
-    migrateValue: options.migrateValue,
-    undoRemovals,
     onUpdate: apply,
     now,
     newOpId,
@@ -119,6 +117,7 @@ export function createGridSession(options: GridSessionOptions) {
     newOpId,
     requestFlush,
     canWrite,
+    isConnected,
     track: tracked.track,
     stored(entry) {
       tracked.stored(entry)
@@ -129,7 +128,6 @@ export function createGridSession(options: GridSessionOptions) {
       recorder.forget(opId)
     },
     awaitSettled: tracked.awaitSettled,
-    undoRemovals,
     manageView: (...command) => manageView(...command),
   })
   const history = createGridHistory({ recorder, unrecorded: actions.unrecorded })
@@ -241,7 +239,6 @@ export function createGridSession(options: GridSessionOptions) {
     if (options.recoverySource && unseen.length) requestFlush()
     if (refused.length) lost.tellRefused(refused).catch(reportBehind)
     for (const { fieldId, options: list } of update.optionsToWrite) writeOptions(fieldId, list)
-    if (update.cellsToWrite.length) repeatCells(update.cellsToWrite).catch(reportBehind)
     wakeUp.plan(drafts.hasPending() ? update.ops : update.ops.filter(entry => !entry.view))
     queueReports.follow(update.ops)
     drafts.follow(update.ops)
@@ -256,13 +253,6 @@ export function createGridSession(options: GridSessionOptions) {
     const field = store.getField(fieldId)
     const colConfig = { ...field?.colConfig, options: list }
     if (field) actions.updateField(field, { colConfig }, { noHistory: true }).catch(reportBehind)
-  }
-
-  /** Somebody else wrote cells that a request of ours, made before, replaces. */
-  async function repeatCells(changes: readonly RowChange[]) {
-    await actions.unrecorded.batch('', async together => {
-      for (const { rowId, values } of changes) await together.updateCells(rowId, values)
-    })
   }
 
   /** Shows a write that was made in another tab or on an earlier visit. */

@@ -49,6 +49,7 @@ export function openFieldMenu(
     anchor,
     field,
     siblings: allFields.filter(each => each !== field),
+    changeTypeBlocked: actions.typeChangeBlocked(field),
     onSubmit(changes) {
       const now = current()
       if (now) void actions.updateField(now, changes).catch(ignore)
