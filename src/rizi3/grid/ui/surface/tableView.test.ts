@@ -50,17 +50,12 @@ test.each([
 ])('views are made, changed and chosen with %s, and chosen by readers, too', async (_name, storage) => {
   const { view, world, tabs, done, becomeReader } = await openView(storage)
   const [{ target: first }] = view.state().entries
-  let second = first
-  await done(
-    view.manage({ kind: 'create', name: 'Second' }).then(target => {
-      second = target
-      return view.select(target)
-    }),
-  )
-  expect(tabs()).toBe('Grid view [Second]')
-
+  const making = view.manage({ kind: 'create', name: 'Second' })
+  // Nobody waits for a new view before they arrange it.
   const sorts = [{ fieldId: view.store.snapshot().fields[0].fieldId, direction: 'desc' as const }]
-  await done(view.change({ query: { sorts } }))
+  await done(Promise.all([view.select(making), view.change({ query: { sorts } })]))
+  const second = await making
+  expect(tabs()).toBe('Grid view [Second]')
   const onServer = world.server.state.tables.get('table')!.views
   expect(onServer.map(each => [each.view.name, each.config.sorts ?? []])).toEqual([
     ['Grid view', []],

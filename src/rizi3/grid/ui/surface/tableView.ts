@@ -48,7 +48,8 @@ export interface TableView {
   read(): Promise<void>
   /** Changes the shown view's configuration: at once here, then everywhere. */
   change(changes: ViewConfigChanges): Promise<void>
-  select(target: ViewTarget): Promise<void>
+  /** Shows another view, which may still be in the making. What is changed from now on belongs to it. */
+  select(target: ViewTarget | Promise<ViewTarget>): Promise<void>
   /** Creates, renames, copies, deletes or reorders views; gives the view that it was done to. */
   manage(intent: ViewIntent): Promise<ViewTarget>
   /** Sends again what the server has refused of a view. */
@@ -71,6 +72,8 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined
   /** Changes that are shown here and aren't stored yet: what is read meanwhile lacks them. */
   let unstored = 0
+  /** Resolves once the view is shown that was selected last. */
+  let selecting: Promise<void> | undefined
   let reading = 0
   let newest: Promise<void> | undefined
   let isDisposed = false
@@ -130,7 +133,16 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   }
   const endWaiting = session.store.subscribe(readWithFields)
 
+  async function selectNow(selected: ViewTarget | Promise<ViewTarget>): Promise<void> {
+    const target = await selected
+    chosen = target
+    // A reader's choice isn't remembered.
+    if (drafts.available && canWrite()) await drafts.select(target)
+    await read()
+  }
+
   async function change(changes: ViewConfigChanges): Promise<void> {
+    while (selecting) await selecting
     const { query, columns, columnOrder } = changes
     const before = store.getColumns() ?? defaultColumns(session.store.snapshot().fields)
     const merged = columns ? mergeColumns(before, columns) : before
@@ -174,10 +186,14 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     },
     change,
     async select(target) {
-      chosen = target
-      // A reader's choice isn't remembered.
-      if (drafts.available && canWrite()) await drafts.select(target)
-      await read()
+      const isShown = selectNow(target)
+      const settled = isShown
+        .catch(() => {})
+        .then(() => {
+          if (selecting === settled) selecting = undefined
+        })
+      selecting = settled
+      await isShown
     },
     async manage(intent) {
       if (!drafts.available) return manageNow(session.actions.manageView, intent)

@@ -74,8 +74,8 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
 
   async function run(intent: ViewIntent, selects = false) {
     try {
-      const target = await view.manage(intent)
-      if (selects) await view.select(target)
+      const managed = view.manage(intent)
+      await (selects ? view.select(managed) : managed)
     } catch (error) {
       const message = t('common.operation.failed.label')
       reportError({ kind: 'saveFailed', step: `view/${intent.kind}`, message, detail: error })
