@@ -33,7 +33,7 @@ interface GridToolbarProps {
 /** Everything above a table: its views, who else is here, and what narrows, orders and groups it. */
 export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarProps) {
   const translate = useTranslate()
-  const { entries, shown } = useSyncExternalStore(view.subscribe, view.state)
+  const { entries, shown, isRead } = useSyncExternalStore(view.subscribe, view.state)
   useSyncExternalStore(view.store.subscribe, view.store.snapshot)
   const { search = '' } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
   const [isOpened, setIsOpened] = useState(false)
@@ -169,6 +169,7 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
           <Button
             data-size="small"
             className="grid-toolbar-new"
+            disabled={!isRead}
             onClick={() => {
               // The search would hide the new row.
               endSearch()
