@@ -159,7 +159,7 @@ function CellTextBox({ label, rectOf, layout, isEditable, isEdited, onClick, chi
       style={{
         left: left - 1,
         top: isEdited ? topInSight : top - 1,
-        minWidth: width + 1,
+        minWidth: `min(${width + 1}px, 100vw - 16px)`,
         minHeight: height + 1,
       }}
       onClick={onClick}

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid, fieldOptions } from '../../core/index.ts'
 import { createPersonField } from '../cells/personField.ts'
@@ -209,6 +209,73 @@ test('new options are chosen, however soon their editors close', async () => {
   expect(names('state')).toEqual(['new'])
 })
 
+test('letters search what a cell can hold, and the keys lead on as from a text', async () => {
+  const load = async () => ['Anna Berg', 'Anna Lind', 'Ben'].map(name => ({ id: name, name }))
+  configureGrid({ fields: { USER: createPersonField({ load, hover: showPersonCard }) } })
+  await loadPersons()
+  await page.viewport(1200, 700)
+  const { click, values, session } = await showTable(
+    [
+      column('name'),
+      column('state', 'SINGLE_SELECT', ['do later', 'To do', 'Done']),
+      column('tags', 'MULTI_SELECT', ['red', 'blue']),
+      column('who', 'USER'),
+    ],
+    [{ state: 'Done' }, { state: 'Done' }, {}, {}],
+  )
+  await click(1, 1)
+  await userEvent.keyboard('To do{Enter}done{Enter}Done later{Enter}don{Enter}')
+  await click(2, 1)
+  await userEvent.keyboard('bl{Enter}red{Tab}anna l{Enter}')
+  await userEvent.keyboard('ben{Shift>}{Tab}{/Shift}blue{Tab}')
+  const names = fieldOptions(session.store.getField('state')!).map(option => option.name)
+  expect(names).toEqual(['do later', 'To do', 'Done', 'Done later'])
+  const { optionId } = fieldOptions(session.store.getField('state')!)[3]
+  expect(values('state')).toEqual(['To do', 'Done', optionId, 'Done'])
+  expect(values('tags')).toEqual([['blue', 'red'], ['blue'], null, null])
+  expect(values('who')).toEqual([['Anna Lind'], ['Ben'], null, null])
+})
+
+test('an IME searches the options of a cell with what is chosen in it', async () => {
+  const fields = [column('name'), column('state', 'SINGLE_SELECT', ['你好', '再见'])]
+  const { click, values } = await showTable(fields, [{}])
+  await click(1, 1)
+  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+  for (const text of ['z', 'zai'])
+    await session.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+  await session.send('Input.insertText', { text: '再' })
+  await expect.element(page.getByLabelText('Search options')).toHaveValue('再')
+  await userEvent.keyboard('{Enter}')
+  expect(values('state')).toEqual(['再见'])
+})
+
+test('one undo brings an option back that was deleted in a cell that has it', async () => {
+  const { click, values, session } = await showTable(
+    [column('name'), column('state', 'SINGLE_SELECT', ['open', 'done'])],
+    [{ state: 'open' }, { state: 'open' }],
+  )
+  const names = () => fieldOptions(session.store.getField('state')!).map(option => option.name)
+  await click(1, 1)
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'More' }).first().click()
+  await userEvent.keyboard('{Control>}a{/Control}done')
+  await expect.element(page.getByText('Another option has this name')).toBeVisible()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.poll(names).toEqual(['done'])
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByLabelText('state', { exact: true })).toHaveFocus()
+  await session.history.undo()
+  expect([names(), values('state')]).toEqual([
+    ['open', 'done'],
+    ['open', 'open'],
+  ])
+  await expect.element(page.getByLabelText('state, open')).toHaveFocus()
+})
+
 test('a number that is refused stays open in its own cell', async () => {
   const table = await people()
   await table.click(1, 1)
@@ -329,14 +396,16 @@ test('a text that is edited with its links stays in sight while its row scrolls 
   expect(values('note')[0]).toBe('see https://example.com first')
 })
 
-test('a text that is edited with its links stays within the window', async () => {
+test.each([900, 340])('a text with links stays within a window of %i px', async windowWidth => {
+  await page.viewport(windowWidth, 600)
   const note = 'see https://example.com '.repeat(9)
   const { canvas, position } = await showTable([column('name'), column('note', 'LONG_TEXT')], [{ note }])
   const table = canvas.element() as HTMLElement
-  table.style.marginInlineStart = `${innerWidth - 2 * SIZE.colWidth}px`
+  table.style.marginInlineStart = `${Math.max(innerWidth - 2 * SIZE.colWidth, 0)}px`
   await canvas.dblClick({ position: position(1, 1) })
   const editor = page.getByRole('textbox', { name: 'note', exact: true })
   await expect.poll(() => editor.element().getBoundingClientRect().right).toBeLessThan(innerWidth)
+  expect(editor.element().getBoundingClientRect().left).toBeGreaterThan(0)
 })
 
 test('a tap on a cut text shows all of it, and the next one edits it', async () => {

@@ -235,14 +235,12 @@ function ChosenValue({ cells, view }: CellsProps) {
       view={view}
       place={chosen}
       anchor={cells.grid.anchorOf(() => chosen)}
+      typed={chosen.typed}
       onCommit={value => {
         const cell = cellAt(view.store, chosen)
         if (cell) cells.commit(chosen, toStoredValue(cell.field, value))
       }}
-      onClose={() => {
-        cells.closeEditors()
-        cells.focus()
-      }}
+      onClose={cells.leavePicker}
     />
   )
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { CellValue } from '../../core/index.ts'
+import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
@@ -13,12 +14,15 @@ interface ValueEditorProps {
   view: TableView
   place: CellPlace
   anchor: PopoverAnchor
+  /** What is searched from the start. */
+  typed?: string
   onCommit(value: CellValue): void
-  onClose(): void
+  /** Gets the key with which somebody has chosen. */
+  onClose(key?: ChoiceKey): void
 }
 
 /** Edits a cell whose value is chosen. The choice counts however it closes; untouched, nothing does. */
-export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEditorProps) {
+export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: ValueEditorProps) {
   const { store } = view
   useSyncExternalStore(store.subscribe, store.snapshot)
   const cell = cellAt(store, place)
@@ -49,10 +53,11 @@ export function ValueEditor({ view, place, anchor, onCommit, onClose }: ValueEdi
   const { field, record } = cell
   const { fieldId } = field
   return (
-    <GridPopover anchor={anchor} label={field.name} onClose={onClose}>
+    <GridPopover anchor={anchor} label={field.name} onClose={() => onClose()}>
       <ValuePicker
         field={field}
         value={draft ? draft.value : record?.[fieldId]}
+        typed={typed}
         onChange={value => {
           // A new option may be stored only after the editor has closed.
           if (!isOpen.current) return commit.current(value)

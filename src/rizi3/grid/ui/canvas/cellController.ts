@@ -12,6 +12,7 @@ import {
 import { findLinkSpans } from '../cells/links.ts'
 import { endPersonHover } from '../cells/persons.ts'
 import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
+import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
@@ -40,8 +41,8 @@ import { isTyped, parseTyped, typedText } from './typedValue.ts'
 import { watchRowMenu } from './watchRowMenu.ts'
 
 export interface CellControllerState {
-  /** The cell whose value is chosen in a panel. */
-  chosen: CellPlace | null
+  /** The cell whose value is chosen in a panel, with what somebody typed to open it. */
+  chosen: (CellPlace & { typed?: string }) | null
   /** The cell whose whole text is shown. */
   unfolded: CellPlace | null
   /** The cell whose text is edited with its links. */
@@ -176,6 +177,11 @@ export function createCellController(options: CellControllerOptions) {
     layer,
     rectOf: grid.rectOf,
     textOf,
+    onLetters(place, typed) {
+      const cell = cellAt(store, place)
+      const isSearched = cell && ['select', 'person'].includes(specOf(cell.field.uidt).input ?? '')
+      if (isSearched && !hasValueInput(cell.field)) edit(place, typed)
+    },
     labelOf(place) {
       const cell = cellAt(store, place)
       if (!cell) return ''
@@ -222,8 +228,8 @@ export function createCellController(options: CellControllerOptions) {
     if (session.canWrite() && input.isLeft()) input.finish()
   }
 
-  /** Opens the editor that the cell's kind has. */
-  function edit(place: CellPlace) {
+  /** Opens the editor that the cell's kind has. A list is searched for what was typed. */
+  function edit(place: CellPlace, typed?: string) {
     const cell = cellAt(store, place)
     if (!cell || isStatic) return
     if (hasValueInput(cell.field)) {
@@ -240,7 +246,7 @@ export function createCellController(options: CellControllerOptions) {
     if (showsLinks(cell)) update({ linked: place })
     else if (isTyped(cell.field)) input.begin(place)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
-    else update({ chosen: place })
+    else update({ chosen: { ...place, typed } })
   }
 
   /** Links are shown while their text is edited, except where fingers would hit them and in the names of rows. */
@@ -367,6 +373,7 @@ export function createCellController(options: CellControllerOptions) {
     paint(content: Parameters<typeof grid.paint>[0]) {
       isEditable = content.isEditable
       grid.paint(content)
+      input.label()
     },
     textOf,
     commit,
@@ -376,6 +383,16 @@ export function createCellController(options: CellControllerOptions) {
     focus: input.focus,
     /** Closes what shows a cell in full or edits it. What it holds is written as it goes. */
     closeEditors: () => update({ chosen: null, linked: null, unfolded: null }),
+    /** Closes the panel in which a value is chosen. After typed letters, the keys lead on as from a text. */
+    leavePicker(key?: ChoiceKey) {
+      const isTyped = state.chosen?.typed !== undefined
+      update({ chosen: null })
+      input.focus()
+      if (key === 'Enter' && isTyped) grid.step(0, 1)
+      else if (key === 'Tab') grid.stepInOrder(1)
+      else if (key === 'Shift+Tab') grid.stepInOrder(-1)
+      input.reveal()
+    },
     closeText: () => update({ unfolded: null }),
     leaveRow: () => update({ hovered: null }),
     /** Stores what is typed right now. False when that isn't possible. */

@@ -10,6 +10,8 @@ interface CellInputOptions {
   rectOf(place: CellPlace): { left: number; top: number; width: number; height: number } | null
   /** What can be typed into the cell: its text, or null when it has no text editor. */
   textOf(place: CellPlace): string | null
+  /** Told of letters that are typed on a selected cell without a text editor. */
+  onLetters(place: CellPlace, letters: string): void
   /** What screen readers say of a cell. */
   labelOf(place: CellPlace): string
   /** Stores what was typed. False keeps the editor open, because the cell can't hold it. */
@@ -26,7 +28,7 @@ const MOST_HEIGHT = 240
  * selected cell, so that the first letter typed, or an IME's first composition, already goes into it.
  */
 export function createCellInput(options: CellInputOptions) {
-  const { layer, rectOf, textOf, labelOf, commit, onEditingChange } = options
+  const { layer, rectOf, textOf, onLetters, labelOf, commit, onEditingChange } = options
   const input = document.createElement('textarea')
   Object.assign(input, { className: 'grid-cell-input', rows: 1, spellcheck: false, autocomplete: 'off' })
   layer.append(input)
@@ -39,9 +41,13 @@ export function createCellInput(options: CellInputOptions) {
     input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
     input.inputMode = edited ? 'text' : 'none'
+    label()
+    position()
+  }
+
+  function label() {
     const place = edited?.place ?? selected
     input.ariaLabel = place && labelOf(place)
-    position()
   }
 
   function position() {
@@ -106,13 +112,24 @@ export function createCellInput(options: CellInputOptions) {
     return true
   })
 
-  input.addEventListener('input', () => {
+  /** Passes letters on that no text editor takes: those of an IME once they are chosen. */
+  function takeLetters() {
+    const letters = input.value
+    if (edited || !letters) return
+    input.value = ''
+    show()
+    if (selected) onLetters(selected, letters)
+  }
+
+  input.addEventListener('compositionend', takeLetters)
+  input.addEventListener('input', event => {
     input.removeAttribute('aria-invalid')
     if (edited) return position()
     // The first letter: what the cell held is replaced.
     const text = selected && textOf(selected)
     if (selected && text !== null) open(selected, text)
-    else input.value = ''
+    else if ((event as InputEvent).isComposing) input.style.opacity = ''
+    else takeLetters()
   })
   input.addEventListener('blur', () => {
     // Another window or the clipboard's menu may have taken the focus for a moment.
@@ -126,6 +143,8 @@ export function createCellInput(options: CellInputOptions) {
     finish,
     focus,
     position,
+    /** Tells screen readers what the cell holds now. */
+    label,
     /** Scrolls the page to the selected cell, with room for the table's header above it. */
     reveal() {
       const { top, bottom } = input.getBoundingClientRect()

@@ -12,17 +12,21 @@ import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 interface OptionMenuProps {
   anchor: PopoverAnchor
   option: GridOption
+  /** Those of the other options. */
+  names: readonly string[]
   onChange(changes: Partial<GridOption>): void
   onDelete(): void
   onClose(): void
 }
 
 /** Renames, recolours or deletes an option. A new name counts however the menu closes. */
-export function OptionMenu({ anchor, option, onChange, onDelete, onClose }: OptionMenuProps) {
+export function OptionMenu({ anchor, option, names, onChange, onDelete, onClose }: OptionMenuProps) {
   const translate = useTranslate()
   const [name, setName] = useState(option.name)
   const isSettled = useRef(false)
-  const newName = name.trim() && name.trim() !== option.name ? { name: name.trim() } : undefined
+  const isDuplicate = names.includes(name.trim())
+  const isRenamed = name.trim() !== '' && name.trim() !== option.name && !isDuplicate
+  const newName = isRenamed ? { name: name.trim() } : undefined
   const commit = useRef(() => true)
   commit.current = () => {
     if (newName && !isSettled.current) onChange(newName)
@@ -36,6 +40,7 @@ export function OptionMenu({ anchor, option, onChange, onDelete, onClose }: Opti
         label={translate('memo.database.option.name')}
         hideLabel
         value={name}
+        error={isDuplicate ? translate('memo.database.option.name.duplicated') : undefined}
         onChange={event => setName(event.target.value)}
         onKeyDown={event => {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) onClose()

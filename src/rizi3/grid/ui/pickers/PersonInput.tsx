@@ -6,7 +6,7 @@ import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { subscribeFieldRefs } from '../../core/index.ts'
 import { getPerson, listPersons } from '../cells/persons.ts'
-import { PickerSearch, usePickerSearch } from './PickerSearch.tsx'
+import { type ChoiceKey, leavesCell, PickerSearch, usePickerSearch } from './PickerSearch.tsx'
 import pickerStyles from './picker.css?inline'
 
 addStyles(pickerStyles)
@@ -15,30 +15,32 @@ interface PersonInputProps {
   /** The chosen people's ids. */
   value: readonly string[]
   multiple: boolean
+  /** What is searched from the start. */
+  typed?: string
   onChange(value: string[]): void
-  onDone(): void
+  onDone(key?: ChoiceKey): void
 }
 
 /** Chooses people from the contacts. */
-export function PersonInput({ value, multiple, onChange, onDone }: PersonInputProps) {
+export function PersonInput({ value, multiple, typed, onChange, onDone }: PersonInputProps) {
   const translate = useTranslate()
   const persons = useSyncExternalStore(subscribeFieldRefs, listPersons)
-  const search = usePickerSearch()
+  const search = usePickerSearch(typed)
   const wanted = search.text.trim().toLowerCase()
   const shown = persons.filter(person => person.name.toLowerCase().includes(wanted))
   const current = Math.min(search.row, shown.length - 1)
   const nameOf = (id: string) => getPerson(id)?.name ?? translate('memo.database.person.unknown')
 
-  function choose(id: string) {
+  function choose(id: string, key?: ChoiceKey) {
     const others = multiple ? value.filter(each => each !== id) : []
     onChange(multiple && value.includes(id) ? others : [...others, id])
     search.searchFor('')
-    if (!multiple) onDone()
+    if (!multiple || leavesCell(key)) onDone(key)
   }
 
-  function onEnter() {
-    if (shown[current]) choose(shown[current].id)
-    else if (!wanted) onDone()
+  function onChoose(key: ChoiceKey) {
+    if (shown[current]) choose(shown[current].id, key)
+    else if (!wanted) onDone(key)
   }
 
   return (
@@ -64,7 +66,7 @@ export function PersonInput({ value, multiple, onChange, onDone }: PersonInputPr
           value={value}
           multiple={multiple}
           onChange={onChange}
-          onEnter={onEnter}
+          onChoose={onChoose}
         />
       </div>
       <div className="grid-picker-body">

@@ -1,12 +1,19 @@
 import { type KeyboardEvent, useState } from 'react'
 
+/** The key with which somebody chooses. Tab and Shift+Tab go on to the next cell. */
+export type ChoiceKey = 'Enter' | 'Tab' | 'Shift+Tab'
+
+export const leavesCell = (key?: ChoiceKey) => key === 'Tab' || key === 'Shift+Tab'
+
+const searching = (text: string) => ({ text, row: text.trim() ? 0 : -1 })
+
 /** What is searched in a picker, and the row that Enter chooses: none until somebody searches, or goes there with the arrows. */
-export function usePickerSearch() {
-  const [{ text, row }, set] = useState({ text: '', row: -1 })
+export function usePickerSearch(typed = '') {
+  const [{ text, row }, set] = useState(() => searching(typed))
   return {
     text,
     row,
-    searchFor: (next: string) => set({ text: next, row: next.trim() ? 0 : -1 }),
+    searchFor: (next: string) => set(searching(next)),
     goTo: (next: number) => set(before => ({ ...before, row: next })),
   }
 }
@@ -19,18 +26,21 @@ interface PickerSearchProps {
   value: readonly string[]
   multiple: boolean
   onChange(value: string[]): void
-  onEnter(): void
+  onChoose(key: ChoiceKey): void
 }
 
 /** The text field of a picker. The arrows go through its rows, and Backspace takes back the last choice. */
 export function PickerSearch(props: PickerSearchProps) {
-  const { search, label, rowCount, value, multiple, onChange, onEnter } = props
+  const { search, label, rowCount, value, multiple, onChange, onChoose } = props
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return
     if (event.key === 'Enter') {
       event.preventDefault()
-      onEnter()
+      onChoose('Enter')
+    } else if (event.key === 'Tab' && search.text.trim()) {
+      event.preventDefault()
+      onChoose(event.shiftKey ? 'Shift+Tab' : 'Tab')
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault()
       const row = Math.min(search.row, rowCount - 1)

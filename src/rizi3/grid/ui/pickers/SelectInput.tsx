@@ -9,7 +9,7 @@ import { nextOptionColor } from '../cells/optionColors.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import { OptionMenu } from './OptionMenu.tsx'
 import { OptionTag } from './OptionTag.tsx'
-import { PickerSearch, usePickerSearch } from './PickerSearch.tsx'
+import { type ChoiceKey, leavesCell, PickerSearch, usePickerSearch } from './PickerSearch.tsx'
 import pickerStyles from './picker.css?inline'
 
 addStyles(pickerStyles)
@@ -19,8 +19,10 @@ interface SelectInputProps {
   /** The chosen options' ids. */
   value: readonly string[]
   multiple: boolean
+  /** What is searched from the start. */
+  typed?: string
   onChange(value: string[]): void
-  onDone(): void
+  onDone(key?: ChoiceKey): void
   /** Given when the options may be renamed, recoloured, moved and deleted. */
   onOptionsChange?(options: GridOption[]): void
   /** Given when new ones may be made; resolves with the new option's id. */
@@ -29,9 +31,11 @@ interface SelectInputProps {
 
 /** Chooses among a field's options, and manages them. */
 export function SelectInput(props: SelectInputProps) {
-  const { options, value, multiple, onChange, onDone, onOptionsChange, onCreateOption } = props
+  const { options, multiple, typed, onChange, onDone, onOptionsChange, onCreateOption } = props
+  // Cells keep an option that is deleted, so that undo brings it back to them.
+  const value = props.value.filter(id => options.some(option => option.optionId === id))
   const translate = useTranslate()
-  const search = usePickerSearch()
+  const search = usePickerSearch(typed)
   const [isCreating, setIsCreating] = useState(false)
   const [menu, setMenu] = useState<{ optionId: string; button: HTMLElement } | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
@@ -39,9 +43,10 @@ export function SelectInput(props: SelectInputProps) {
   chosen.current = value
 
   const name = search.text.trim()
-  const shown = options.filter(option => option.name.toLowerCase().includes(name.toLowerCase()))
-  const mayCreate =
-    onCreateOption !== undefined && name !== '' && !options.some(option => option.name === name)
+  const exact = options.find(option => option.name === name)
+  const matching = options.filter(option => option.name.toLowerCase().includes(name.toLowerCase()))
+  const shown = exact ? [exact, ...matching.filter(option => option !== exact)] : matching
+  const mayCreate = onCreateOption !== undefined && name !== '' && !exact
   const rows = shown.length + (mayCreate ? 1 : 0)
   const current = Math.min(search.row, rows - 1)
 
@@ -57,11 +62,11 @@ export function SelectInput(props: SelectInputProps) {
     if (!multiple) onDone()
   }
 
-  async function create() {
+  async function create(key?: ChoiceKey) {
     if (isCreating) return
     setIsCreating(true)
     // Nobody waits for the storage: the next key belongs to the next cell.
-    if (!multiple) onDone()
+    if (!multiple || leavesCell(key)) onDone(key)
     try {
       const optionId = await onCreateOption!(name)
       if (optionId) choose(optionId)
@@ -72,13 +77,13 @@ export function SelectInput(props: SelectInputProps) {
     }
   }
 
-  const act = (row: number) => (row < shown.length ? toggle(shown[row].optionId) : void create())
-
-  function onEnter() {
-    const exact = name ? shown.findIndex(option => option.name === name) : -1
-    if (exact >= 0) act(exact)
-    else if (current >= 0) act(mayCreate && !current ? shown.length : current)
-    else onDone()
+  function onChoose(key: ChoiceKey) {
+    const option = shown[current]
+    if (current >= 0 && !option) return void create(key)
+    // Whoever names what a cell has already wants it to stay.
+    const isKept = option && value.includes(option.optionId) && (!multiple || leavesCell(key))
+    if (option && !isKept) choose(option.optionId)
+    if (!option || !multiple || leavesCell(key)) onDone(key)
   }
 
   function drop(target: string) {
@@ -106,7 +111,7 @@ export function SelectInput(props: SelectInputProps) {
           value={value}
           multiple={multiple}
           onChange={onChange}
-          onEnter={onEnter}
+          onChoose={onChoose}
         />
       </div>
       <div className="grid-picker-body">
@@ -160,13 +165,11 @@ export function SelectInput(props: SelectInputProps) {
           key={menu.optionId}
           anchor={elementAnchor(menu.button)}
           option={opened}
+          names={options.filter(each => each !== opened).map(each => each.name)}
           onChange={changes =>
             onOptionsChange!(options.map(each => (each === opened ? { ...each, ...changes } : each)))
           }
-          onDelete={() => {
-            onOptionsChange!(options.filter(each => each !== opened))
-            if (value.includes(opened.optionId)) onChange(value.filter(id => id !== opened.optionId))
-          }}
+          onDelete={() => onOptionsChange!(options.filter(each => each !== opened))}
           onClose={() => setMenu(null)}
         />
       )}

@@ -11,21 +11,24 @@ import {
 import { toTextList } from '../cells/persons.ts'
 import { DateInput, epochToPickerDate, pickerDateToEpoch } from './DateInput.tsx'
 import { PersonInput } from './PersonInput.tsx'
+import type { ChoiceKey } from './PickerSearch.tsx'
 import { SelectInput } from './SelectInput.tsx'
 
 interface ValuePickerProps {
   field: GridField
   value: CellValue
+  /** What is searched from the start. */
+  typed?: string
   /** Hands over what to store. */
   onChange(value: CellValue): void
-  onDone(): void
+  onDone(key?: ChoiceKey): void
   onOptionsChange?(options: GridOption[]): void
   onCreateOption?(name: string): Promise<string | undefined>
 }
 
 /** Chooses the value of a cell: options, people or a day. */
 export function ValuePicker(props: ValuePickerProps) {
-  const { field, value, onChange, onDone, onOptionsChange, onCreateOption } = props
+  const { field, value, typed, onChange, onDone, onOptionsChange, onCreateOption } = props
   const multiple = isMultiValue(field)
   switch (specOf(field.uidt).input) {
     case 'select':
@@ -34,6 +37,7 @@ export function ValuePicker(props: ValuePickerProps) {
           options={fieldOptions(field)}
           value={toTextList(value)}
           multiple={multiple}
+          typed={typed}
           onChange={ids => onChange(ids.length ? (multiple ? ids : ids[0]) : null)}
           onDone={onDone}
           onOptionsChange={onOptionsChange}
@@ -45,6 +49,7 @@ export function ValuePicker(props: ValuePickerProps) {
         <PersonInput
           value={toTextList(value)}
           multiple={multiple}
+          typed={typed}
           onChange={ids => onChange(ids.length ? ids : null)}
           onDone={onDone}
         />
