@@ -200,12 +200,12 @@ test('new options are chosen, however soon their editors close', async () => {
   await click(1, 1)
   await userEvent.keyboard('{Enter}')
   await userEvent.keyboard('new{Enter}{Tab}{Enter}')
-  await userEvent.keyboard('new{Enter}{Escape}')
+  await userEvent.keyboard('new{Enter}newer{Enter}{Enter}')
   const names = (fieldId: string) => {
     const options = fieldOptions(session.store.getField(fieldId)!)
     return toTextList(values(fieldId)[0]).map(id => options.find(({ optionId }) => optionId === id)?.name)
   }
-  await expect.poll(() => names('tags')).toEqual(['old', 'new'])
+  await expect.poll(() => names('tags')).toEqual(['old', 'new', 'newer'])
   expect(names('state')).toEqual(['new'])
 })
 

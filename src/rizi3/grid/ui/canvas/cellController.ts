@@ -388,6 +388,7 @@ export function createCellController(options: CellControllerOptions) {
       const isTyped = state.chosen?.typed !== undefined
       update({ chosen: null })
       input.focus()
+      if (!key) return
       if (key === 'Enter' && isTyped) grid.step(0, 1)
       else if (key === 'Tab') grid.stepInOrder(1)
       else if (key === 'Shift+Tab') grid.stepInOrder(-1)

@@ -33,7 +33,8 @@ export function PersonInput({ value, multiple, typed, onChange, onDone }: Person
 
   function choose(id: string, key?: ChoiceKey) {
     const others = multiple ? value.filter(each => each !== id) : []
-    onChange(multiple && value.includes(id) ? others : [...others, id])
+    const isRemoved = multiple && value.includes(id) && !leavesCell(key)
+    onChange(isRemoved ? others : [...others, id])
     search.searchFor('')
     if (!multiple || leavesCell(key)) onDone(key)
   }

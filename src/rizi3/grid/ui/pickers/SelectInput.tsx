@@ -31,12 +31,9 @@ interface SelectInputProps {
 
 /** Chooses among a field's options, and manages them. */
 export function SelectInput(props: SelectInputProps) {
-  const { options, multiple, typed, onChange, onDone, onOptionsChange, onCreateOption } = props
-  // Cells keep an option that is deleted, so that undo brings it back to them.
-  const value = props.value.filter(id => options.some(option => option.optionId === id))
+  const { options, value, multiple, typed, onChange, onDone, onOptionsChange, onCreateOption } = props
   const translate = useTranslate()
   const search = usePickerSearch(typed)
-  const [isCreating, setIsCreating] = useState(false)
   const [menu, setMenu] = useState<{ optionId: string; button: HTMLElement } | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
   const chosen = useRef(value)
@@ -53,27 +50,27 @@ export function SelectInput(props: SelectInputProps) {
   function choose(optionId: string) {
     const isChosen = chosen.current.includes(optionId)
     const others = multiple ? chosen.current.filter(id => id !== optionId) : []
-    onChange(isChosen ? others : [...others, optionId])
-    search.searchFor('')
+    // The next choice may come before this one is shown.
+    chosen.current = isChosen ? others : [...others, optionId]
+    onChange([...chosen.current])
   }
 
   function toggle(optionId: string) {
     choose(optionId)
+    search.searchFor('')
     if (!multiple) onDone()
   }
 
   async function create(key?: ChoiceKey) {
-    if (isCreating) return
-    setIsCreating(true)
-    // Nobody waits for the storage: the next key belongs to the next cell.
+    // Nobody waits for the storage: the next keys belong to the next option or cell.
+    search.searchFor('')
     if (!multiple || leavesCell(key)) onDone(key)
     try {
       const optionId = await onCreateOption!(name)
       if (optionId) choose(optionId)
     } catch {
       // Whoever stores the option has told.
-    } finally {
-      setIsCreating(false)
+      search.searchFor(name)
     }
   }
 
@@ -83,6 +80,7 @@ export function SelectInput(props: SelectInputProps) {
     // Whoever names what a cell has already wants it to stay.
     const isKept = option && value.includes(option.optionId) && (!multiple || leavesCell(key))
     if (option && !isKept) choose(option.optionId)
+    search.searchFor('')
     if (!option || !multiple || leavesCell(key)) onDone(key)
   }
 
@@ -152,7 +150,7 @@ export function SelectInput(props: SelectInputProps) {
         ))}
         {mayCreate && (
           <div className="grid-picker-row" data-active={current === shown.length}>
-            <button type="button" disabled={isCreating} onClick={() => void create()}>
+            <button type="button" onClick={() => void create()}>
               {translate('memo.database.option.create')}
               <OptionTag name={name} color={nextOptionColor(options.length)} />
             </button>
@@ -169,6 +167,7 @@ export function SelectInput(props: SelectInputProps) {
           onChange={changes =>
             onOptionsChange!(options.map(each => (each === opened ? { ...each, ...changes } : each)))
           }
+          // The cells keep it, so that one undo brings it back to them.
           onDelete={() => onOptionsChange!(options.filter(each => each !== opened))}
           onClose={() => setMenu(null)}
         />
