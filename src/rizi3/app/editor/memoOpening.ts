@@ -4,6 +4,7 @@ import { connectionManager } from '../../collab/connection/webSocketConnectionMa
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { recordLocalId } from '../../editing/yjs/sharedDocument.ts'
+import { getHostProps, onOtherUser } from '../../shell/config/hostConfiguration.ts'
 import type { HostProps } from '../../shell/config/hostProps.ts'
 import { createInitialEditorState, type MemoOpening, useEditorStore } from '../../shell/editorStore.ts'
 import { applyHostState } from './hostState.ts'
@@ -80,9 +81,19 @@ export function followHostConnection(props: HostProps) {
   if (connection.success) connectionManager.createConnection(connection.config, yDoc)
 }
 
+/** Connects the open memo anew: the server takes what arrives over a connection for the work of who opened that. */
+function connectAsOtherUser() {
+  const { provider, yDoc, docLocalId, compatBlocked } = useEditorStore.getState()
+  const props = getHostProps()!
+  if (!provider || compatBlocked || props.docLocalId !== docLocalId || props.pendingMeetingPublish) return
+  const connection = buildConnectionConfig(props.token, props)
+  if (connection.success) connectionManager.createConnection(connection.config, yDoc)
+}
+
 /** Lets the editor store open memos, and follow their connection. */
 export function assembleEditorStore() {
   useEditorStore.setState(opening)
+  onOtherUser(connectAsOtherUser)
   connectionManager.onStateChange(connectionState => {
     useEditorStore.setState({ connectionState, ...(connectionState.isSynced && { loading: false }) })
   })

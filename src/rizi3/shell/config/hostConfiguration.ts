@@ -19,6 +19,17 @@ export function subscribeHostProps(
   return useConfiguration.subscribe((now, before) => listener(now.hostProps, before.hostProps))
 }
 
+/** Calls the listener when somebody else has logged in and the page stays. Some configurations leave the user out. */
+export function onOtherUser(listener: () => void): () => void {
+  let userId = getHostProps()?.userId
+  return subscribeHostProps(now => {
+    if (!now?.userId || now.userId === userId) return
+    const isFirst = !userId
+    userId = now.userId
+    if (!isFirst) listener()
+  })
+}
+
 /** Applies what the host sent. A configuration equal to the current one changes nothing. */
 export function updateHostProps(raw: Record<string, unknown>): void {
   const { token, _sentAt } = raw
