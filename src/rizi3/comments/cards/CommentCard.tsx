@@ -37,6 +37,7 @@ interface CommentCardProps {
   collapsedMaxHeight?: number
   onActivate(comment: CommentItem): void
   onDelete(id: string): void
+  /** Ends the input in which the comment is edited. */
   onCancel(): void
   /** Answers whether the server took the change. */
   onSend(id: string, payload: CommentSendPayload): Promise<boolean>
@@ -133,6 +134,10 @@ function EditedComment({ id, onSend, onCancel, obstacle, ...stored }: EditedComm
   const [{ content, attachments, uploadKey }] = useState<Partial<UnsentComment>>(
     () => commentDrafts.get(id) ?? stored,
   )
+  function end() {
+    commentDrafts.delete(id)
+    onCancel()
+  }
   return (
     <CommentInput
       initialContent={content}
@@ -148,13 +153,10 @@ function EditedComment({ id, onSend, onCancel, obstacle, ...stored }: EditedComm
         else commentDrafts.delete(id)
       }}
       onClose={onCancel}
-      onSend={async payload => {
-        if (await onSend(id, payload)) commentDrafts.delete(id)
-      }}
-      onCancel={() => {
-        commentDrafts.delete(id)
-        onCancel()
-      }}
+      isEdit
+      onSend={payload => onSend(id, payload)}
+      onSent={end}
+      onCancel={end}
     />
   )
 }

@@ -97,11 +97,7 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
           obstacle={isGone(comment) ? translate('memo.comment.gone') : undefined}
           onActivate={edit}
           onCancel={() => setEdited(null)}
-          onSend={async (id, payload) => {
-            const isSent = await updateComment(id, payload)
-            if (isSent) setEdited(null)
-            return isSent
-          }}
+          onSend={updateComment}
           onDelete={id => void removeComment(id)}
           onResolve={id => void resolveComment(id)}
           onLike={toggleLike}
@@ -122,9 +118,8 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
           onDraft={draft => commentDrafts.keep(memoId, draft)}
           autoFocus={writing === 'begun'}
           defaultExpanded
-          onSend={async payload => {
-            if (await addComment(payload)) endWriting()
-          }}
+          onSend={addComment}
+          onSent={endWriting}
           onCancel={endWriting}
           onClose={() => setWriting(null)}
         />

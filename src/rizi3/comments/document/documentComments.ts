@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { randomId } from '../../../common/randomId.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import { onOtherUser } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -110,6 +111,10 @@ export function followDocumentComments(): () => void {
       if (now.documentId !== before.documentId) void loadMemo()
     }),
     refetchOnResume(load, 'allComment'),
+    onOtherUser(() => {
+      loadedFor = ''
+      void loadMemo()
+    }),
     // The native app's input has sent something.
     hostBus.on('editor.comment.close.input', () => void load()),
     likes.end,

@@ -1,5 +1,6 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { Node } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
 import { Paperclip } from 'lucide-react'
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { focusBehindSelection } from '../../editing/focus/focusBehindSelection.ts'
@@ -18,8 +19,6 @@ import { useCommentAttachments } from './useCommentAttachments.ts'
 
 addStyles(styles)
 
-const sendingLock = new PluginKey('sendingComment')
-
 export interface CommentSendPayload {
   content: JSONContent
   /** The uploaded ones. */
@@ -37,8 +36,12 @@ interface CommentInputProps {
   /** Fills a page of its own, with the attachments above the text. */
   fillHeight?: boolean
   placeholder?: string
-  /** Keeps what is written until its owner clears or removes the input. */
+  /** Whether it changes a comment that exists. */
+  isEdit?: boolean
+  /** Answers whether the server took it. */
   onSend(payload: CommentSendPayload): Promise<unknown>
+  /** Ends the input, unless something was written there while the comment was sent. */
+  onSent(): void
   /** Shows a button to cancel. */
   onCancel?(): void
   /** What Escape does. What was written is kept. */
@@ -96,14 +99,18 @@ export function CommentInput(props: CommentInputProps) {
     // The button is disabled while the comment is sent, and would lose the focus.
     if (box.current!.matches(':focus-within')) editor?.view.focus()
     setSending(true)
-    // What is typed meanwhile would be lost with the input. An editor that isn't editable would lose the focus.
-    editor?.registerPlugin(new Plugin({ key: sendingLock, filterTransaction: change => !change.docChanged }))
+    const sent = editor?.state.doc
     try {
-      await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
+      const isSent = await props.onSend({ content, attachments: uploaded, mentionIds: mentionIdsIn(content) })
+      if (!isSent) return
+      const rest = editor && !editor.isDestroyed && writtenSince(sent!, editor.state.doc)
+      if (!rest || !hasCommentContent(rest)) return props.onSent()
+      if (props.isEdit) return
+      for (const { id } of uploaded) files.removeAttachment(id)
+      editor.commands.setContent(rest)
     } finally {
       isUnderway.current = false
       setSending(false)
-      if (editor && !editor.isDestroyed) editor.unregisterPlugin(sendingLock)
     }
   }
 
@@ -191,6 +198,14 @@ export function CommentInput(props: CommentInputProps) {
       )}
     </div>
   )
+}
+
+/** What was written behind a comment since then. All of it, where the comment itself was changed. */
+function writtenSince(before: Node, now: Node): JSONContent | null {
+  const start = before.content.findDiffStart(now.content)
+  if (start === null) return null
+  const end = Selection.atEnd(before).to
+  return (start < end ? now : now.cut(end)).toJSON()
 }
 
 /** The page of the native app's input has no memo. */

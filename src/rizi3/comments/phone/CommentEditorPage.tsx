@@ -4,6 +4,7 @@ import { contentAs, toContentFormat, whenFormatIsReady } from '../../editing/con
 import { HostHeightPage } from '../../editing/view/HostHeightPage.tsx'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { ToPage } from '../../shell/bus/hostEvents.ts'
+import { onOtherUser } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
 import type { HostErrorCode } from '../../shell/editorHostError.ts'
 import { useTranslate } from '../../shell/i18n.ts'
@@ -83,11 +84,19 @@ export default function CommentEditorPage() {
           }),
         ),
       ),
+      onOtherUser(() => {
+        draft.current = null
+        unsent.current.clear()
+        setOpened(({ generation }) => ({ request: null, generation: generation + 1 }))
+      }),
     ]
     return () => {
       for (const end of ends) end()
     }
   }, [])
+
+  /** What the server answered to the comment on the memo that was sent last. */
+  const added = useRef<Partial<CommentItem>>({})
 
   async function send(payload: CommentSendPayload) {
     sending.current = generation
@@ -100,14 +109,20 @@ export default function CommentEditorPage() {
       if (!isLast && keepsDraft(request)) draft.current ??= payload.content
       if (!isLast && isSelect(request)) unsent.current.set(placeOf(request), payload.content)
       const reason = translate(isLost ? 'memo.comment.gone' : 'memo.comment.send.failed')
-      return showHostToast(reason, ToastType.ERROR)
+      showHostToast(reason, ToastType.ERROR)
+      return false
     }
     if (isLast && keepsDraft(request)) draft.current = null
     unsent.current.delete(placeOf(request))
     if (isSelect(request)) announce(request, data)
-    if (isLast) setOpened({ request: null, generation: generation + 1 })
-    if (!isSelect(request)) hostBus.emit('editor.comment.editor.cancel', data ?? {})
-    else if (isLast) hostBus.emit('editor.comment.editor.cancel', {})
+    added.current = isSelect(request) ? {} : (data ?? {})
+    if (!isLast && !isSelect(request)) hostBus.emit('editor.comment.editor.cancel', added.current)
+    return isLast
+  }
+
+  function close() {
+    setOpened({ request: null, generation: generation + 1 })
+    hostBus.emit('editor.comment.editor.cancel', added.current)
   }
 
   return (
@@ -121,7 +136,9 @@ export default function CommentEditorPage() {
           defaultExpanded
           fillHeight
           editorRef={editor}
+          isEdit={Boolean(request?.id)}
           onSend={send}
+          onSent={close}
           onEditorReady={scheduleReport}
           onContentChange={scheduleReport}
           onAttachmentChange={hasAttachment =>

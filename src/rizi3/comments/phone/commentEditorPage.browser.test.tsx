@@ -55,6 +55,20 @@ test('an unfinished comment on the memo comes back after another one, and a sent
   await shows('next')
 })
 
+test('what is written while a comment is on its way stays for the next one', async () => {
+  await render(<CommentEditorPage />)
+  open('create')
+  await shows('')
+  await write('first')
+  await send()
+  await userEvent.keyboard('{Enter}second')
+  answer!({ code: 0, msg: '', data: { id: 'new' } })
+  await shows('second')
+  await send()
+  answer!({ code: 0, msg: '', data: { id: 'next' } })
+  await shows('')
+})
+
 test.each([
   ['the memo', {}],
   ['text', { editorType: 'select', anchor: { from: {}, to: {} } }],

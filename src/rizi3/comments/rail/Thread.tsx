@@ -62,11 +62,7 @@ export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread;
             useRailState.setState({ editingId: comment.id })
           }}
           onCancel={endEditing}
-          onSend={async (commentId, payload) => {
-            const isSent = await updateThreadComment(commentId, payload)
-            if (isSent) endEditing()
-            return isSent
-          }}
+          onSend={updateThreadComment}
           onDelete={commentId => void deleteThreadComment(thread, commentId)}
           onLike={toggleThreadLike}
           onReply={() => {
@@ -85,9 +81,8 @@ export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread;
           autoFocus={isReplying}
           obstacle={obstacle}
           onDraft={reply => commentDrafts.keep(id, reply)}
-          onSend={async payload => {
-            if (await replyThread(id, payload)) endReply()
-          }}
+          onSend={payload => replyThread(id, payload)}
+          onSent={endReply}
           onCancel={endReply}
           onClose={() => selectThread(null)}
         />

@@ -5,6 +5,7 @@ import { randomId } from '../../../common/randomId.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
+import { onOtherUser } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -148,14 +149,22 @@ export function followThreads(): () => void {
       queue.sendNow()
     }),
     refetchOnResume(loadThreads, 'selectComment'),
+    onOtherUser(() => {
+      forgetThreads()
+      void loadThreads()
+    }),
     likes.end,
     queue.sendNow,
   ]
   return () => {
     for (const end of ends) end()
-    shownSince = ++clock
-    useSelectComments.setState({ threads: [] })
+    forgetThreads()
   }
+}
+
+function forgetThreads() {
+  shownSince = ++clock
+  useSelectComments.setState({ threads: [] })
 }
 
 /** Begins a thread. False when the server refused; the user is told. */
