@@ -199,6 +199,31 @@ test('the focus returns to the text after a comment, and Escape keeps what was w
   await page.close()
 })
 
+test('a half-written comment goes on at its words, outlasts a reload by mistake, and belongs to its writer', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  await page.setViewportSize({ width: 1900, height: 1000 })
+  const [memo] = frames
+  await writeInto(memo, 'one two three')
+  await beginComment(page, memo, 'two', 'Why')
+  await page.keyboard.press('Escape')
+  await beginComment(page, memo, 'two', ' two?')
+  const input = memo.locator('.comment-editor-content')
+  expect(await input.allTextContents()).toEqual(['Why two?'])
+
+  const question = page.waitForEvent('dialog')
+  void page.reload().catch(() => {})
+  await (await question).dismiss()
+  expect(await input.allTextContents()).toEqual(['Why two?'])
+
+  const connection = page.waitForEvent('websocket', socket => socket.url().includes('userId=mei'))
+  await page.getByLabel('Command').fill('editor.config')
+  await page.getByLabel('Content as JSON').fill('{ "userId": "mei", "token": "dev-mei-1" }')
+  await page.locator('form').getByRole('button', { name: 'Send' }).click()
+  await connection
+  await input.waitFor({ state: 'detached' })
+  await page.close()
+})
+
 test('a card that stands far from its text is in sight when it opens', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
   await page.setViewportSize({ width: 1900, height: 700 })

@@ -4,7 +4,7 @@ import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx
 import { commentDrafts } from '../threads/commentDrafts.ts'
 import { endPendingComment, getPendingComments, type PendingComment } from '../threads/pendingComment.ts'
 import { createThread } from '../threads/selectComments.ts'
-import { selectThread } from './railState.ts'
+import { selectThread, useRailState } from './railState.ts'
 
 /** The input for a comment on something that has none yet. */
 export const NewThread = memo(function NewThread({ comment }: { comment: PendingComment }) {
@@ -12,12 +12,13 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
   const translate = useTranslate()
   const slot = useRef<HTMLDivElement>(null)
   const draft = commentDrafts.get(id)
+  // One that was left half written comes back with the rail, while people write in the memo.
+  const isWanted = useRailState(({ replyingId }) => replyingId === id)
 
   async function send(payload: CommentSendPayload) {
     // The anchor may have moved while it was written.
     const latest = getPendingComments().find(pending => pending.id === id)
-    if (!latest || latest.isLost) return
-    if (await createThread(payload, latest.anchor, latest.anchorText)) endPendingComment(id)
+    return latest && !latest.isLost && createThread(payload, latest.anchor, latest.anchorText)
   }
 
   /** Only an empty comment is given up when the focus goes elsewhere. */
@@ -30,14 +31,15 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
     <div ref={slot}>
       {anchorText && <blockquote className="memo-comment-quote">{anchorText}</blockquote>}
       <CommentInput
+        key={String(isWanted)}
         initialContent={draft?.content}
         initialAttachments={draft?.attachments}
         uploadKey={draft?.uploadKey}
-        // One that was left half written comes back with the rail, while people write in the memo.
-        autoFocus={!draft}
+        autoFocus={isWanted}
         defaultExpanded
         obstacle={isLost ? translate('memo.comment.text.gone') : undefined}
         onSend={send}
+        onSent={() => endPendingComment(id)}
         onCancel={() => endPendingComment(id)}
         onClose={() => (commentDrafts.has(id) ? selectThread(null) : endPendingComment(id))}
         onBlur={leave}

@@ -8,7 +8,6 @@ import { IconButton } from '../../ui/controls/IconButton.tsx'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHighlight } from '../highlights/commentHighlights.ts'
-import { commentDrafts } from '../threads/commentDrafts.ts'
 import { extentOf, type LiveThread, useLiveThreads } from '../threads/liveThreads.ts'
 import { type PendingComment, usePendingComments } from '../threads/pendingComment.ts'
 import { CommentBubbles } from './CommentBubbles.tsx'
@@ -31,7 +30,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   const translate = useTranslate()
   const { live } = useLiveThreads()
   const { pending } = usePendingComments()
-  const selectedId = useRailState(state => state.selectedId)
+  const { selectedId, replyingId } = useRailState()
   const collapsed = useRailState(state => state.collapsed)
   const isNarrow = useIsNarrow(scroller)
   const isCollapsed = collapsed ?? isNarrow
@@ -43,11 +42,6 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   const { watch, stackTop, stackBottom } = useCardTops(anchorTops, ids, activeId)
   const { offset, reset } = useRailOverscroll(rail, stackTop, stackBottom, !isCollapsed, HEADER_HEIGHT)
 
-  const newestId = pending.at(-1)?.id
-  useEffect(() => {
-    // Not one that was left half written, when the comment begun after it is sent.
-    if (newestId && !commentDrafts.has(newestId)) selectThread(newestId)
-  }, [newestId])
   useEffect(() => openHighlight(editor.view, activeId), [editor, activeId])
   // A new comment or a click on commented text must be seen. Afterwards a covered text comes back.
   useEffect(() => {
@@ -62,7 +56,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   useEffect(() => {
     // A click on commented text opens its card, too. That text stays under the mouse.
     const card = rail?.querySelector<HTMLElement>('.memo-comment-slot.is-active')
-    if (!isPlaced || !card || (activeId !== newestId && editor.view.hasFocus())) return
+    if (!isPlaced || !card || (activeId !== replyingId && editor.view.hasFocus())) return
     const { scroller, ...view } = getScrollerBounds(rail!)
     const top = rail!.getBoundingClientRect().top + Math.max(openTop, HEADER_HEIGHT)
     scroller.scrollBy(0, scrollToCard({ top, height: card.offsetHeight }, view))

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 interface RailState {
   /** The open thread. */
   selectedId: string | null
-  /** The thread whose reply input gets the focus. */
+  /** The thread, or the new comment, whose input gets the focus. */
   replyingId: string | null
   /** The comment that is being edited. */
   editingId: string | null

@@ -1,5 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
+import { listenToPage } from '../../../common/listenToPage.ts'
 import { onUploadResult } from '../../blocks/uploads/hostUploads.ts'
+import { onOtherUser } from '../../shell/config/hostConfiguration.ts'
 import { type CommentAttachment, uploadResult } from './commentAttachments.ts'
 import { hasCommentContent } from './commentContent.ts'
 import type { CommentItem } from './commentRecords.ts'
@@ -37,6 +39,14 @@ export const commentDrafts = {
     drafts.set(id, { draft, endUploads })
   },
 }
+
+// They live as long as the page, and belong to who wrote them.
+listenToPage('beforeunload', event => {
+  if (drafts.size) event.preventDefault()
+})
+onOtherUser(() => {
+  for (const id of [...drafts.keys()]) commentDrafts.delete(id)
+})
 
 /** The comments, and the one that the user is changing although somebody has deleted it, until they cancel that. */
 export function withEdited(comments: readonly CommentItem[], edited: CommentItem | null) {

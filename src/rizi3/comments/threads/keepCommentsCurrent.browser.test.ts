@@ -4,8 +4,10 @@ import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
+import type { CommentThread } from './commentRecords.ts'
 import { keepCommentsCurrent } from './keepCommentsCurrent.ts'
-import { beginPendingComment, getPendingComments } from './pendingComment.ts'
+import { beginPendingComment, endPendingComments, getPendingComments } from './pendingComment.ts'
+import { useSelectComments } from './selectComments.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -17,6 +19,23 @@ function splitAt(editor: Editor, words: string) {
   })
   editor.chain().setTextSelection(place).splitBlock().run()
 }
+
+test('a comment that the native app sends as it began comes to its words, which a colleague has moved since', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p>one two</p>')
+  const [anna, mei] = editors
+  const end = keepCommentsCurrent(anna)
+  const anchor = createCommentAnchor(anna, 5, 8)!
+  beginPendingComment({ anchor, anchorText: 'two' })
+  mei.commands.toggleOrderedList()
+  synchronise()
+  endPendingComments()
+  useSelectComments.setState({ threads: [{ id: 'sent', anchor, comments: [{}] } as CommentThread] })
+  const [thread] = useSelectComments.getState().threads
+  const places = resolveAnchorRanges(anna, thread.anchor)
+  expect(places.map(({ from, to }) => anna.state.doc.textBetween(from, to))).toEqual(['two'])
+  end()
+  for (const editor of editors) editor.destroy()
+})
 
 test('a comment being written stays on all its words while a colleague splits and joins them', () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>red apple pie</p><p>apple</p>')

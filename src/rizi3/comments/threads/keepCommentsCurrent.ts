@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { isEqualJson } from '../../../common/isEqualJson.ts'
 import {
   createCommentAnchor,
   type ResolvedRange,
@@ -15,9 +16,9 @@ import { type ReanchorCause, remapAnchors, type ThreadPlaces } from '../anchorin
 import { endLiveThreads, extentOf, LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
 import {
   changePendingComments,
-  endPendingComments,
   getPendingComments,
   isPending,
+  openPendingComments,
   type PendingComment,
   usePendingComments,
 } from './pendingComment.ts'
@@ -47,10 +48,12 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   }
 
   let regrace: ReturnType<typeof setTimeout> | undefined
+  /** The comments being written, or those of before: the native app may close its input before their threads are here. */
+  let written: readonly PendingComment[] = []
 
   function publish(places: ThreadPlaces) {
-    // A change of these comments leads here again.
-    if (followPending(places)) return
+    // What these change leads here again.
+    if (followPending(places) || followSent(places)) return
     const hasLost = publishLiveThreads(editor, places)
     if (!hasLost || regrace) return
     // A colleague has changed their blocks, and gives them new anchors in a moment.
@@ -76,6 +79,20 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     }
     if (followed.size) changePendingComments(pending => followed.get(pending.id) ?? pending)
     return followed.size > 0
+  }
+
+  /** Brings threads to words that moved while their first comment was written. Answers whether there is one. */
+  function followSent({ ranges }: ThreadPlaces): boolean {
+    const pending = getPendingComments()
+    if (pending.length) written = pending
+    const updates = useSelectComments.getState().threads.flatMap(({ id: threadId, anchor: sent }) => {
+      const comment = ranges.get(threadId)?.length
+        ? undefined
+        : written.find(({ anchor, begunAt }) => anchor !== begunAt && isEqualJson(begunAt, sent))
+      return comment ? { threadId, anchor: comment.anchor, anchorText: comment.anchorText } : []
+    })
+    if (updates.length) reanchorThreads(updates)
+    return updates.length > 0
   }
 
   /**
@@ -107,6 +124,7 @@ export function keepCommentsCurrent(editor: Editor): () => void {
 
   const anchors = remapAnchors(editor, { threads, reanchor, onPlaces: publish })
   const ends = [
+    openPendingComments(useEditorStore.getState().docLocalId ?? ''),
     useSelectComments.subscribe(anchors.locate),
     usePendingComments.subscribe(anchors.locate),
     useCommentViewStore.subscribe(anchors.locate),
@@ -116,7 +134,6 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   return () => {
     clearTimeout(regrace)
     for (const end of ends) end()
-    endPendingComments()
     endLiveThreads()
   }
 }
