@@ -67,7 +67,7 @@ describe.each(Object.keys(schema.nodes).filter(name => name !== 'doc' && name !=
   if (!block) return
   const memo: JSONContent = { type: 'doc', content: [block as JSONContent] }
 
-  test('reaches a colleague, and a reader writes nothing', () => {
+  test('reaches a colleague, and a reader writes nothing, whatever they press', () => {
     vi.useFakeTimers()
     const { editors, copies, synchronise } = openSharedMemo(2)
     const [writer, reader] = editors
@@ -79,6 +79,7 @@ describe.each(Object.keys(schema.nodes).filter(name => name !== 'doc' && name !=
     expect(reader.getJSON()).toEqual(writer.getJSON())
     const written = vi.fn()
     copies[1].on('update', written)
+    for (const control of reader.view.dom.querySelectorAll<HTMLElement>('button, input')) control.click()
     vi.advanceTimersByTime(60_000)
     expect(written).not.toHaveBeenCalled()
   })
