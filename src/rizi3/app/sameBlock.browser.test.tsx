@@ -13,7 +13,7 @@ import { MindMapEditor } from '../blocks/mindMap/MindMapEditor.tsx'
 import { useMindMapEditor } from '../blocks/mindMap/mindMapEditing.ts'
 import { undoManagerOf } from '../collab/binding/undoManager.ts'
 import { beforeLeaving } from '../editing/focus/beforeLeaving.ts'
-import { findBlock } from '../editing/yjs/relativePositions.ts'
+import type { findBlock } from '../editing/yjs/relativePositions.ts'
 import { getEditorSharedDoc } from '../editing/yjs/sharedDocument.ts'
 import { updateHostProps } from '../shell/config/hostConfiguration.ts'
 import { openSharedMemo } from '../testing/testMemo.ts'
@@ -43,25 +43,21 @@ const BLOCKS: Record<string, { attrs: object; parts: Record<string, Part> }> = {
   video: { attrs: { url: 'https://files.orvik.com/a.mp4' }, parts: { caption: caption() } },
   codeBlock: {
     attrs: {},
-    parts: { language: choice('language', ['python', 'css']) },
+    parts: { language: choice('language', ['python', 'css']), text: text() },
   },
-  katexBlock: {
-    attrs: { text: 'x' },
+  heading: {
+    attrs: { level: 1 },
     parts: {
-      formula: {
-        read: attribute('text'),
-        keepsOneOfTwoUnheard: true,
-        async write(memo, value) {
-          const { position } = findBlock(memo.state.doc, 'block')!
-          editFormula(memo, position, memo.view.nodeDOM(position) as Element)
-          const field = () => document.querySelector('.formula-form textarea')
-          await expect.poll(field).not.toBeNull()
-          await userEvent.fill(field()!, `x + ${value}`)
-          return () => pressLast('.formula-form button')
-        },
-      },
+      level: choice('level', ['2', '3'], setNumber('level')),
+      align: choice('textAlign', ['center', 'right']),
+      text: text(),
     },
   },
+  katex: { attrs: { text: 'x' }, parts: { formula: formula() } },
+  katexBlock: { attrs: { text: 'x' }, parts: { formula: formula() } },
+  date: { attrs: { timestamp: '1' }, parts: { day: choice('timestamp', ['2', '3']) } },
+  messageLinkBlot: { attrs: {}, parts: { look: choice('displayMode', ['card', 'title']) } },
+  subpageIndex: { attrs: {}, parts: { levels: choice('maxDepth', ['2', '3'], setNumber('maxDepth')) } },
   mindMap: {
     attrs: {},
     parts: {
@@ -96,21 +92,59 @@ const BLOCKS: Record<string, { attrs: object; parts: Record<string, Part> }> = {
   },
 }
 
+function find({ state }: Editor) {
+  let found: ReturnType<typeof findBlock> = null
+  state.doc.descendants((node, position) => {
+    if (node.attrs.id === 'block') found = { node, position }
+  })
+  return found as ReturnType<typeof findBlock>
+}
+
 function attribute(name: string) {
-  return (memo: Editor) => findBlock(memo.state.doc, 'block')?.node.attrs[name]
+  return (memo: Editor) => find(memo)?.node.attrs[name]
+}
+
+function text(): Part {
+  return {
+    read: memo => find(memo)?.node.textContent,
+    async write(memo, value) {
+      memo.commands.insertContentAt(find(memo)!.position + 1, `${value} `)
+      return () => {}
+    },
+  }
+}
+
+function formula(): Part {
+  return {
+    read: attribute('text'),
+    keepsOneOfTwoUnheard: true,
+    async write(memo, value) {
+      const { position } = find(memo)!
+      editFormula(memo, position, memo.view.nodeDOM(position) as Element)
+      const field = () => document.querySelector('.formula-form textarea')
+      await expect.poll(field).not.toBeNull()
+      await userEvent.fill(field()!, `x + ${value}`)
+      return () => pressLast('.formula-form button')
+    },
+  }
 }
 
 function choice(
   name: string,
-  choices: [string, string],
+  choices: [anna: string, mei: string],
   set = (memo: Editor, position: number, value: string) =>
     memo.view.dispatch(memo.state.tr.setNodeAttribute(position, name, value)),
 ): Part {
   return {
     choices,
     read: attribute(name),
-    write: async (memo, value) => () => set(memo, findBlock(memo.state.doc, 'block')!.position, value),
+    write: async (memo, value) => () => set(memo, find(memo)!.position, value),
   }
+}
+
+function setNumber(name: string) {
+  return (memo: Editor, position: number, value: string) =>
+    memo.view.dispatch(memo.state.tr.setNodeAttribute(position, name, Number(value)))
 }
 
 function caption(): Part {
@@ -125,10 +159,10 @@ function caption(): Part {
 }
 
 async function runOnCard(memo: Editor, action: string) {
-  const { type } = findBlock(memo.state.doc, 'block')!.node
-  const find = () => findCardById(memo, 'block', type.name)?.element
-  await expect.poll(() => find()?.dataset.blockToolbarActions).toContain(action)
-  dispatchCardToolbarAction(find()!, action)
+  const { type } = find(memo)!.node
+  const card = () => findCardById(memo, 'block', type.name)?.element
+  await expect.poll(() => card()?.dataset.blockToolbarActions).toContain(action)
+  dispatchCardToolbarAction(card()!, action)
 }
 
 /** Presses a button that goes away with what it closes. */
@@ -155,7 +189,8 @@ async function openBlock(type: string, attrs: object) {
       <MindMapEditor />
     </Suspense>,
   )
-  anna.commands.insertContentAt(7, { type, attrs: { ...attrs, id: 'block' } })
+  const isInline = anna.schema.nodes[type].isInline
+  anna.commands.insertContentAt(isInline ? 1 : 7, { type, attrs: { ...attrs, id: 'block' } })
   synchronise()
   for (const copy of copies) undoManagerOf(copy).clear()
   return { anna, mei, synchronise }
@@ -193,6 +228,10 @@ describe.each(pairs)('$type: Anna changes its $annas, Mei its $meis', ({ type, a
     const isLimit = how === 'the connection is lost' && one.keepsOneOfTwoUnheard
     if (isSame && (one.choices || isLimit)) {
       await expect.poll(() => String(found())).toMatch(/^(true,false,true,false|false,true,false,true)$/)
+      const before = found()
+      const overruled = before[0][0] ? mei : anna
+      overruled.commands.undo()
+      expect(found()).toEqual(before)
       return
     }
     const all = [true, true]

@@ -33,7 +33,7 @@ export function drawColumnTool({ editor, getPos }: NodeViewRendererProps): NodeV
   function follow() {
     if (editor.isEditable) dom.dataset.columnTool = 'true'
     else delete dom.dataset.columnTool
-    add.disabled = !editor.isEditable
+    add.toggleAttribute('disabled', !editor.isEditable)
   }
   dom.addEventListener('pointerenter', () => {
     add.hidden = !editor.isEditable || (place()?.columns.length ?? 0) >= MAX_COLUMN_COUNT
