@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
 import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
-import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
+import { type CommentAnchor, createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
+import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import type { CommentThread } from './commentRecords.ts'
@@ -20,22 +21,40 @@ function splitAt(editor: Editor, words: string) {
   editor.chain().setTextSelection(place).splitBlock().run()
 }
 
-test('a comment that the native app sends as it began comes to its words, which a colleague has moved since', () => {
-  const { editors, synchronise } = openSharedMemo(2, '<p>one two</p>')
-  const [anna, mei] = editors
-  const end = keepCommentsCurrent(anna)
-  const anchor = createCommentAnchor(anna, 5, 8)!
-  beginPendingComment({ anchor, anchorText: 'two' })
-  mei.commands.toggleOrderedList()
-  synchronise()
-  endPendingComments()
-  useSelectComments.setState({ threads: [{ id: 'sent', anchor, comments: [{}] } as CommentThread] })
-  const [thread] = useSelectComments.getState().threads
-  const places = resolveAnchorRanges(anna, thread.anchor)
-  expect(places.map(({ from, to }) => anna.state.doc.textBetween(from, to))).toEqual(['two'])
-  end()
-  for (const editor of editors) editor.destroy()
-})
+test.each([
+  ['words', 1, 4, (mei: Editor) => mei.chain().setTextSelection(1).toggleOrderedList().run()],
+  [
+    'a card',
+    5,
+    6,
+    (mei: Editor) => mei.view.dispatch(mei.state.tr.delete(5, 6).insert(15, mei.state.doc.child(1))),
+  ],
+])(
+  'a comment that the native app sends as it began comes to %s that a colleague has moved since',
+  (_what, from, to, move) => {
+    const { editors, synchronise } = openSharedMemo(
+      2,
+      '<p>one</p><img src="data:," data-id="card"><p>two</p><p>six</p>',
+    )
+    const [anna, mei] = editors
+    const end = keepCommentsCurrent(anna)
+    const commented = (anchor: CommentAnchor) =>
+      resolveAnchorRanges(anna, anchor).map(({ from, to }) =>
+        anna.state.doc.slice(from, to).content.toString(),
+      )
+    const anchor = createSelectionCommentAnchor(anna, { from, to })!
+    const before = commented(anchor)
+    beginPendingComment({ anchor, anchorText: 'one' })
+    move(mei)
+    synchronise()
+    expect(commented(anchor)).toEqual([])
+    endPendingComments()
+    useSelectComments.setState({ threads: [{ id: 'sent', anchor, comments: [{}] } as CommentThread] })
+    expect(commented(useSelectComments.getState().threads[0].anchor)).toEqual(before)
+    end()
+    for (const editor of editors) editor.destroy()
+  },
+)
 
 test('a comment being written stays on all its words while a colleague splits and joins them', () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>red apple pie</p><p>apple</p>')

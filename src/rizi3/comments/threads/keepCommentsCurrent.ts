@@ -1,6 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { findBlockPosById } from '../../blocks/cards/cardElement.ts'
+import { rebuildAnchorFromParts } from '../../collab/anchors/anchorParts.ts'
 import {
+  type CommentAnchor,
   createCommentAnchor,
   type ResolvedRange,
   resolveCommentAnchor,
@@ -12,6 +15,7 @@ import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import type { AnchoredThread, AnchorUpdate } from '../anchoring/anchorHistory.ts'
 import { findNearestTextMatch } from '../anchoring/findNearestTextMatch.ts'
 import { trimToLeaves } from '../anchoring/leavesIn.ts'
+import { createAnchorPart } from '../anchoring/refreshAnchorPositions.ts'
 import { type ReanchorCause, remapAnchors, type ThreadPlaces } from '../anchoring/remapAnchors.ts'
 import { endLiveThreads, extentOf, LOST_GRACE, publishLiveThreads } from './liveThreads.ts'
 import {
@@ -71,7 +75,8 @@ export function keepCommentsCurrent(editor: Editor): () => void {
       const { id, isLost = false } = comment
       const kept = ranges.get(id) ?? []
       const isGone = !kept.length
-      const anchor = isGone || changed.has(id) ? findArrived(comment, kept) : null
+      const anchor =
+        isGone || changed.has(id) ? (findCards(comment.anchor) ?? findArrived(comment, kept)) : null
       if (anchor) {
         console.log('[reanchor]', 'remote change', [id])
         followed.set(id, { ...comment, anchor, isLost: false })
@@ -93,6 +98,17 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     })
     if (updates.length) reanchorThreads(updates)
     return updates.length > 0
+  }
+
+  /** The anchor on whole blocks where they are now. Null without any, and when none has moved. */
+  function findCards(anchor: CommentAnchor): CommentAnchor | null {
+    const parts = anchor.parts?.map(part => {
+      const position = part.card ? findBlockPosById(editor, part.card.id, part.card.type) : null
+      if (position === null) return part
+      const end = position + editor.state.doc.nodeAt(position)!.nodeSize
+      return createAnchorPart(editor, position, end, part) ?? part
+    })
+    return parts && !isEqualJson(parts, anchor.parts) ? rebuildAnchorFromParts(editor, anchor, parts) : null
   }
 
   /**
