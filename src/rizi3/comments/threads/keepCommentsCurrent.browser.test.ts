@@ -4,7 +4,9 @@ import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
 import { type CommentAnchor, createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
+import { useEditorStore } from '../../shell/editorStore.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
+import { commentDrafts } from './commentDrafts.ts'
 import type { CommentThread } from './commentRecords.ts'
 import { keepCommentsCurrent } from './keepCommentsCurrent.ts'
 import { beginPendingComment, endPendingComments, getPendingComments } from './pendingComment.ts'
@@ -84,4 +86,27 @@ test('a comment being written stays on all its words while a colleague splits an
   }
   end()
   for (const editor of editors) editor.destroy()
+})
+
+test('a half-written comment waits in its memo while the page shows another one', () => {
+  const { editors } = openSharedMemo(1, '<p>one</p>')
+  const [anna] = editors
+  const open = (docLocalId: string) => {
+    useEditorStore.setState({ docLocalId })
+    return keepCommentsCurrent(anna)
+  }
+  const close = open('first')
+  beginPendingComment({ anchor: createCommentAnchor(anna, 1, 4)!, anchorText: 'one' })
+  const [half] = getPendingComments()
+  const content = { type: 'doc', content: [{ type: 'text', text: 'half' }] }
+  commentDrafts.keep(half.id, { content, attachments: [], uploadKey: '' })
+  close()
+  const closeOther = open('second')
+  expect(getPendingComments()).toEqual([])
+  closeOther()
+  const closeAgain = open('first')
+  expect(getPendingComments()).toMatchObject([half])
+  endPendingComments()
+  closeAgain()
+  anna.destroy()
 })

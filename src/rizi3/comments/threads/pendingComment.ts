@@ -66,7 +66,8 @@ export function endPendingComments() {
 
 /** Brings back what was left half written in this memo. Returns what puts it aside when the memo closes. */
 export function openPendingComments(memo: string): () => void {
-  usePendingComments.setState({ pending: left.get(memo) ?? [] })
+  // The native app may have begun one already.
+  usePendingComments.setState({ pending: [...(left.get(memo) ?? []), ...getPendingComments()] })
   return () => {
     left.set(memo, halfWritten())
     usePendingComments.setState({ pending: [] })
