@@ -88,9 +88,11 @@ test('two people write one caption, and one of them moves its picture, which lea
   await expect.poll(() => anna.state.doc.lastChild!.attrs.desc).toBe('Our cap by Annna')
 })
 
-test('the caret stays in the caption of a diagram that a colleague moves', async () => {
-  const { anna, mei, synchronise } = openWithCard('<p>one</p><p>two</p>', 5, 'codeDiagram', { desc: 'cap' })
+test('the caret stays in the caption of a diagram that a colleague moves out of sight', async () => {
+  const lines = `<p>one</p>${'<p>two</p>'.repeat(300)}`
+  const { anna, mei, synchronise } = openWithCard(lines, 5, 'codeDiagram', { desc: 'cap' })
   await render(createElement(MemoContent, { editor: anna, ref: createRef() }))
+  anna.view.dom.scrollIntoView()
   await expect.poll(() => anna.view.dom.querySelector('.block-caption')).not.toBeNull()
   editCaption(anna)
   await userEvent.keyboard(' by')

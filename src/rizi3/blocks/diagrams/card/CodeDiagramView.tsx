@@ -1,8 +1,9 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
-import { lazy, Suspense, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useRef, useState } from 'react'
 import { Platform } from '../../../shell/platform.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 import { useNearViewport } from '../../../ui/scrolling/nearViewport.ts'
+import { onCardToolbarAction } from '../../cards/cardElement.ts'
 import { useInlineDiagram } from './inlineDiagram.ts'
 
 const CodeDiagramNodeView = lazy(() => import('./CodeDiagramNodeView.tsx'))
@@ -13,8 +14,11 @@ export function CodeDiagramView({ editor, node, getPos }: ReactNodeViewProps) {
   const [room, setRoom] = useState<HTMLElement | null>(null)
   // Somebody may be writing in one that a colleague moves out of sight.
   const isEditing = useInlineDiagram(({ id }) => id !== null && id === node.attrs.id)
+  // So may the caption, which then asks the block's new view to open it.
+  const [isAsked, setAsked] = useState(false)
+  useEffect(() => onCardToolbarAction(root.current!, () => setAsked(true)), [])
   // The app may ask for any of them.
-  const isShown = useNearViewport(room) || isEditing || Platform.isApp()
+  const isShown = useNearViewport(room) || isEditing || isAsked || Platform.isApp()
   return (
     <NodeViewWrapper ref={root} className="diagram-block" data-block-toolbar="codeDiagram">
       <ErrorBoundary>
