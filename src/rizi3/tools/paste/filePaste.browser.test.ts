@@ -1,8 +1,13 @@
 import type { Editor } from '@tiptap/core'
+import { createElement, createRef } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
+import { MemoContent } from '../../app/layout/MemoContent.tsx'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { Platform } from '../../shell/platform.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { loadConverters } from './markdownPaste.ts'
 import { pasteInto } from './testing/pasteInto.ts'
 
@@ -36,6 +41,16 @@ test('pasted files take the place of the selection, with a line below to write o
   memo.commands.insertContent('next')
   expect(blocks(memo)).toEqual(['imageUpload', 'next'])
   expect(memo.state.doc.firstChild!.attrs).toMatchObject({ limit: 2, nodeId: requests()[0].nodeId })
+})
+
+test('while pasted files are uploaded, a colleague can neither choose others in their place nor discard them', async () => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p>above</p>')
+  pasteInto(editors[0], {}, [PICTURE])
+  synchronise()
+  const [here, there] = copies.map(awarenessOf)
+  applyAwarenessUpdate(there, encodeAwarenessUpdate(here, [here.clientID]), 'server')
+  const page = await render(createElement(MemoContent, { editor: editors[1], ref: createRef() }))
+  await expect.element(page.getByText('Files will appear here')).toBeVisible()
 })
 
 test('in the native app, the host takes the files from its own clipboard', () => {

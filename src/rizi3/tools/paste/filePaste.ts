@@ -4,6 +4,7 @@ import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { randomId } from '../../../common/randomId.ts'
+import { claimPlaceholder } from '../../blocks/uploads/claimPlaceholder.ts'
 import { requestFileDrop } from '../../blocks/uploads/hostUploads.ts'
 import { MAX_UPLOAD_SIZE } from '../../blocks/uploads/maxUploadSize.ts'
 import { findPlaceholder } from '../../blocks/uploads/placeholderUploads.ts'
@@ -82,6 +83,7 @@ export function insertFileUploadPlaceholder(editor: Editor, files: readonly File
   tr.setSelection(Selection.near(tr.doc.resolve(after)))
     .setMeta('paste', true)
     .setMeta('uiEvent', 'paste')
+  claimPlaceholder(editor, nodeId)
   editor.view.dispatch(tr.scrollIntoView())
   editor.view.focus()
   requestFileDrop({ ...request, files, source: 'file' })
