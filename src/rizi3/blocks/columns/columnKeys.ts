@@ -104,10 +104,11 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
   ArrowUp: ({ editor }) =>
     isAtEdge(editor, 'first') && editor.view.endOfTextblock('up') && focusPreviousColumn(editor),
 
-  /** At the very start of a column, it takes the column away. */
+  /** At the very start of a column, it takes the column away. A line in a quote or a list leaves that first. */
   Backspace: ({ editor }) => {
     const place = currentColumn(editor)
-    if (!place || !isAtEdge(editor, 'first') || place.$from.parentOffset > 0 || isInList(editor)) return false
+    if (!place || !isAtEdge(editor, 'first') || place.$from.parentOffset > 0) return false
+    if (place.$from.depth > place.depth + 1) return false
     const transaction = editor.state.tr
     const removed = removeColumnAt(transaction, place.$from.before(place.depth))
     if (!removed) return false

@@ -44,6 +44,22 @@ test.each([
   expect(drawn(memo)).toBe(after)
 })
 
+test.each([
+  ['what typing has made a heading', '<p>|b</p>', '# ', '# b'],
+  ['what typing has made a quote', '<p>|b</p>', '> ', '> b'],
+  ['what typing has made a list', '<p>|b</p>', '- ', '- b'],
+  ['the indent of its first line', '<p data-indent="1">|b</p>', '', 'b'],
+  ['the quote around its first line', '<blockquote><p>|b</p><p>c</p></blockquote>', '', 'b,c'],
+  ['the list around its first line', '<ul><li><p>|b</p></li></ul>', '', 'b'],
+])('Backspace at the start of a column first takes back %s', async (_what, content, typed, after) => {
+  const memo = takeCaret(openMemo(row(column('<p>a</p>'), column(content))))
+  await userEvent.keyboard(`${typed}{Backspace}`)
+  expect(drawn(memo)).toBe(`{a/${after}}`)
+  const { $from } = memo.state.selection
+  expect([$from.node(-1).type.name, $from.parent.type.name]).toEqual(['column', 'paragraph'])
+  expect($from.parent.attrs.indent).toBeFalsy()
+})
+
 test('a column that is emptied goes, one that was made empty stays', async () => {
   const memo = takeCaret(openMemo(row(column('<p>a</p>'), column('<p>|b|</p>'), column('<p></p>'))))
   await userEvent.keyboard('{Delete}')

@@ -43,10 +43,10 @@ const backspace: KeyboardShortcutCommand = ({ editor }) =>
 const deleteKey: KeyboardShortcutCommand = ({ editor }) =>
   handleBackspace(editor, { isDeleteKey: true }) || joinLineBelow(editor)
 
-/** Runs before the list keymap of Tiptap, whose priority is 101. Shift and deleting by words make no difference here. */
+/** Runs before the keys of columns, lists and code blocks. Shift and deleting by words make no difference here. */
 const EraseKeys = Extension.create({
   name: 'eraseKeys',
-  priority: 102,
+  priority: 400,
   addKeyboardShortcuts: () => ({
     Backspace: backspace,
     'Shift-Backspace': backspace,
