@@ -1,3 +1,4 @@
+import type { Transaction } from '@tiptap/pm/state'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openMemo } from '../../testing/testMemo.ts'
 import { keepReadingPlace } from './keepReadingPlace.ts'
@@ -71,6 +72,18 @@ test('text stays in its place while blocks above it are drawn, one after the oth
     await drawQuote(height)
     expect(top()).toBeCloseTo(0, 0)
   }
+})
+
+test.each([
+  ['deletes', (tr: Transaction) => tr.delete(0, tr.doc.child(0).nodeSize * 4)],
+  ['adds', (tr: Transaction) => tr.insert(0, [tr.doc.child(0), tr.doc.child(0)])],
+])('text stays in its place when a colleague %s lines above the caret', async (_what, change) => {
+  const { memo, top } = await read()
+  memo.commands.setTextSelection(memo.view.posAtDOM(memo.view.dom.querySelectorAll('p')[42], 0))
+  // As y-tiptap does while the caret is in sight.
+  memo.view.dispatch(change(memo.state.tr).scrollIntoView())
+  await pass()
+  expect(top()).toBeCloseTo(0, 0)
 })
 
 test('text moves by what the wheel turns, also while blocks above it are drawn', async () => {

@@ -70,11 +70,15 @@ export function keepReadingPlace(editor: Editor): () => void {
   }
   editor.on('beforeTransaction', lookWhetherAtTop)
 
-  /** ProseMirror itself keeps the place when the document changes, until the browser has laid that out. */
+  /**
+   * ProseMirror itself keeps the place when the document changes, until the browser has laid that out. It doesn't where a
+   * transaction scrolls to the selection, as remote changes do while the caret is in sight.
+   */
   function leaveToProseMirror({ transaction, appendedTransactions }: EditorEvents['transaction']) {
-    if (!transaction.docChanged) return
+    const scrollsToSelection = [transaction, ...appendedTransactions].some(each => each.scrolledIntoView)
+    if (!transaction.docChanged || scrollsToSelection) return
     // It follows an element, which may hold other text now: a memo that has just arrived would open scrolled.
-    if (wasAtTop && ![transaction, ...appendedTransactions].some(each => each.scrolledIntoView)) {
+    if (wasAtTop) {
       const { scroller } = getScrollerBounds(view.dom)
       if (scrolledBy(scroller)) scroller.scrollTo({ top: 0 })
     }
