@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
+import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { scrollElementIntoView, scrollToPlace } from './scrollToPlace.ts'
+
+const host = openTestContainer()
 
 test('what is scrolled to has room above it, and stands below the pinned header of its table', () => {
   const rows = '<tr><td>row</td></tr>'.repeat(60)
@@ -18,33 +21,39 @@ test('what is scrolled to has room above it, and stands below the pinned header 
   memo.destroy()
 })
 
-test('the page arrives at a far place although what is drawn on the way moves it, unless the person goes elsewhere', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
-  onTestFinished(() => void vi.useRealTimers())
-  updateHostProps({ device: 'PC' })
-  const memo = openMemo('<p>line</p>'.repeat(400))
-  const scroller = document.body.appendChild(document.createElement('div'))
-  scroller.style.cssText = 'height: 400px; overflow: auto; overflow-anchor: none'
-  scroller.append(memo.view.dom)
-  const late = scroller.insertBefore(document.createElement('div'), memo.view.dom)
-  const target = memo.view.dom.children[300]
-  const distance = () => target.getBoundingClientRect().top - scroller.getBoundingClientRect().top
-  const jump = () => scrollToPlace(memo.view, 1, target, 'start')
-  scroller.addEventListener('scroll', () => (late.style.height = '900px'), { once: true })
-  jump()
-  await expect.poll(distance).toBeCloseTo(100, 0)
-  late.style.height = '1500px'
-  await expect.poll(distance).toBeCloseTo(100, 0)
+test.each(['PC', 'iPhone'])(
+  'the page arrives at a far place although what is drawn on the way moves it, unless the person goes elsewhere (%s)',
+  async device => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+    onTestFinished(() => void vi.useRealTimers())
+    updateHostProps({ device })
+    const memo = openMemo('<p>line</p>'.repeat(400))
+    const scroller = document.body.appendChild(document.createElement('div'))
+    scroller.style.cssText = 'height: 400px; overflow: auto; overflow-anchor: none'
+    scroller.append(memo.view.dom)
+    const late = scroller.insertBefore(document.createElement('div'), memo.view.dom)
+    const target = memo.view.dom.children[300]
+    const distance = () => target.getBoundingClientRect().top - scroller.getBoundingClientRect().top
+    host.container.bus!.on('editor.content.scroll.to', request => {
+      scroller.scrollTop += (request as { top: number }).top
+    })
+    const jump = () => scrollToPlace(memo.view, memo.view.posAtDOM(target, 0), target, 'start')
+    scroller.addEventListener('scroll', () => (late.style.height = '900px'), { once: true })
+    jump()
+    await expect.poll(distance).toBeCloseTo(100, -1)
+    late.style.height = '1500px'
+    await expect.poll(distance).toBeCloseTo(100, -1)
 
-  scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
-  scroller.scrollTop = 0
-  // The browser tells of the scrolling before the second frame.
-  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
-  vi.advanceTimersByTime(5000)
-  expect(scroller.scrollTop).toBe(0)
-  scroller.remove()
-  memo.destroy()
-})
+    scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+    scroller.scrollTop = 0
+    // The browser tells of the scrolling before the second frame.
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+    vi.advanceTimersByTime(5000)
+    expect(scroller.scrollTop).toBe(0)
+    scroller.remove()
+    memo.destroy()
+  },
+)
 
 test.each([
   ['a page', (host: HTMLElement) => host],

@@ -21,6 +21,9 @@ const REST = 150
 /** How long after the arrival an element is kept in its place, in ms. */
 const FOLLOWED = 2000
 
+/** The app scrolls again only for larger moves, in px. */
+const THRESHOLD = 2
+
 /** What tells that the person wants to be elsewhere. */
 export const USER_INPUT = ['touchstart', 'pointerdown', 'wheel', 'keydown']
 
@@ -31,22 +34,40 @@ export function scrollToPlace(
   element: unknown,
   edge: ScrollLogicalPosition,
 ) {
-  if (getHostProps()?.isPC) {
-    if (element instanceof Element) scrollSmoothly(view.dom, element, edge)
-    return
+  endLast()
+  const isApp = !getHostProps()?.isPC
+  const top = isApp ? view.coordsAtPos(position).top : 0
+  if (!(element instanceof Element)) {
+    if (isApp) scrollInApp(top)
+  } else if (isApp) keepScrolling(view.dom, scrollerInApp(element, top))
+  else keepScrolling(view.dom, behavior => scrollElementIntoView(element, { behavior, block: edge }))
+}
+
+/** Has the app scroll to what stands at `top` now, and again when that has moved elsewhere than expected. */
+function scrollerInApp(element: Element, top: number): () => void {
+  const inside = top - element.getBoundingClientRect().top
+  let last: number | undefined
+  return () => {
+    const now = element.getBoundingClientRect().top + inside
+    const hasArrived = Math.abs(now - MARGIN) < THRESHOLD
+    // The app may scroll around the page, where nothing moves for the page itself.
+    if (!element.isConnected || hasArrived || now === last) return
+    last = now
+    scrollInApp(now)
   }
-  const { top } = view.coordsAtPos(position)
+}
+
+function scrollInApp(top: number) {
   if (top >= 0) hostBus.emit('editor.content.scroll.to', { top: Math.max(0, top - MARGIN) })
   // The event can't name a place above the viewport. Only a page that scrolls by itself has one.
   else window.scrollBy({ top: top - MARGIN, behavior: 'smooth' })
 }
 
 /**
- * Scrolls there smoothly, and again whenever the page comes to rest, since diagrams that are drawn on the way or near the
- * element move it. Ends soon after the arrival, or with whatever the person does.
+ * Scrolls smoothly, and again whenever the page comes to rest, since pictures and diagrams that are drawn on the way or near
+ * the place move it. Ends soon after the arrival, or with whatever the person does.
  */
-function scrollSmoothly(memo: Element, element: Element, block: ScrollLogicalPosition) {
-  endLast()
+function keepScrolling(memo: Element, scroll: (behavior?: ScrollBehavior) => void) {
   const following = new AbortController()
   const options = { capture: true, passive: true, signal: following.signal }
   let rest: ReturnType<typeof setTimeout>
@@ -54,7 +75,7 @@ function scrollSmoothly(memo: Element, element: Element, block: ScrollLogicalPos
   const waitForRest = () => {
     clearTimeout(rest)
     rest = setTimeout(() => {
-      scrollElementIntoView(element, { block })
+      scroll()
       ending ??= setTimeout(end, FOLLOWED)
     }, REST)
   }
@@ -69,7 +90,7 @@ function scrollSmoothly(memo: Element, element: Element, block: ScrollLogicalPos
   endLast = end
   for (const event of USER_INPUT) window.addEventListener(event, end, options)
   const endScrolls = listenToScrolls(memo, waitForRest)
-  scrollElementIntoView(element, { behavior: 'smooth', block })
+  scroll('smooth')
   growth.observe(memo)
 }
 
