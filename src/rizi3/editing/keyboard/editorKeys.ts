@@ -1,6 +1,7 @@
 import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
 import { AllSelection, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
+import { enterAfterComposition } from './enterAfterComposition.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
@@ -75,6 +76,7 @@ export const EditorKeys = Extension.create({
 
   addProseMirrorPlugins: () => [
     softKeyboardKeys(),
+    enterAfterComposition(),
     typeOverBlocks(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),
