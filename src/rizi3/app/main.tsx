@@ -7,6 +7,7 @@ import { gridOffline } from '../grid/host/offlineScope.ts'
 import { HostPropsProvider } from '../shell/config/HostPropsProvider.tsx'
 import { getContainer } from '../shell/container.ts'
 import { startHost } from '../shell/startHost.ts'
+import { leaveEscapeToInputMethod } from '../ui/escapeWhileComposing.ts'
 import { addStyles } from '../ui/styleRoot.ts'
 import { assembleEditorStore } from './editor/memoOpening.ts'
 import pageStyles from './layout/page.css?inline'
@@ -18,6 +19,7 @@ startHost()
 startSaveReports()
 assembleEditorStore()
 registerSubAppServiceWorker()
+leaveEscapeToInputMethod()
 
 createRoot(createMountElement()).render(
   <HostPropsProvider offline={gridOffline}>
