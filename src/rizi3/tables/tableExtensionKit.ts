@@ -19,6 +19,7 @@ import { selectAllInTable } from './model/selectAllInTable.ts'
 import { setCellAttrs } from './operations/cellAttrs.ts'
 import { tableLineCutPlugin } from './operations/cutLines.ts'
 import { insertRowAt } from './operations/insertLine.ts'
+import { mergeSelectedCells } from './operations/mergeSelectedCells.ts'
 import { resolveTable } from './operations/resolveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
@@ -65,6 +66,10 @@ const DocumentTable = Table.extend({
     return {
       ...this.parent!(),
       setCellAttrs,
+      mergeCells:
+        () =>
+        ({ state, dispatch }) =>
+          mergeSelectedCells(state, dispatch),
       insertTable:
         ({ rows = 3, cols = 3, withHeaderRow = true } = {}) =>
         ({ tr, editor }) => {

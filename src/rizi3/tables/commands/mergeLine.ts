@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { mergeCells } from '@tiptap/pm/tables'
 import { isMerged } from '../operations/lineCells.ts'
+import { mergeSelectedCells } from '../operations/mergeSelectedCells.ts'
 import {
   type LineOrientation,
   resolveTable,
@@ -37,5 +37,5 @@ export function mergeCellsOfLine(
           { row: height - 1, column: index },
         ]
   const selected = cellSelectionFromCoords(editor, table.pos, ends)
-  return Boolean(selected && mergeCells(selected, editor.view.dispatch))
+  return Boolean(selected && mergeSelectedCells(selected, editor.view.dispatch))
 }

@@ -53,14 +53,45 @@ test('each button at a corner inserts its own line', async () => {
   expect(editor.view.hasFocus()).toBe(true)
 })
 
-test('rows under a pinned header have no place for controls', async () => {
+/** A table of 20 rows in a page that is scrolled so far that its header is pinned over some of them. */
+async function openLongTable() {
   const rows = Array.from({ length: 20 }, (_, row) => `<tr><td colwidth="90">${row}</td></tr>`)
-  const { editor, frame } = openTable(`<tr><th colwidth="90">head</th></tr>${rows.join('')}`)
+  const table = openTable(`<tr><th colwidth="90">head</th></tr>${rows.join('')}`)
   const scroller = document.body.appendChild(document.createElement('div'))
   scroller.className = 'simple-editor-wrapper--web'
   scroller.style.cssText = 'height: 200px; overflow: auto'
-  scroller.append(editor.view.dom.parentElement!)
-  await expect.poll(() => frame.matches('.is-fitting')).toBe(true)
+  scroller.append(table.editor.view.dom.parentElement!)
+  await expect.poll(() => table.frame.matches('.is-fitting')).toBe(true)
+  return { ...table, scroller }
+}
+
+test('a row that is dropped on a pinned header goes below it, before the first row in sight', async () => {
+  const { editor, frame, scroller } = await openLongTable()
+  scroller.scrollTop = 200
+  await render(<TableControls editor={editor} frame={frame} hasPointer />)
+  const layout = measureTable(editor, frame)!
+  const inSight = layout.rows.findIndex(({ size }, row) => row > 0 && size > 0)
+  const handle = page.getByRole('button', { name: `Row ${inSight + 3}`, exact: true })
+  await expect.element(handle).toBeInTheDocument()
+  const clientY = frame.getBoundingClientRect().top + layout.rows[0].start + 4
+  const dataTransfer = new DataTransfer()
+  const drag = (name: string, target: EventTarget) => {
+    const event = new DragEvent(name, { dataTransfer, clientY, bubbles: true, cancelable: true })
+    target.dispatchEvent(event)
+    return event
+  }
+  const element = handle.element()
+  drag('dragstart', element)
+  // In WebKit, a drop follows only where this is prevented.
+  expect(drag('dragenter', element).defaultPrevented).toBe(true)
+  for (const name of ['dragover', 'drop']) drag(name, element)
+  drag('dragend', element)
+  const texts = [...frame.querySelectorAll('tr')].map(row => row.textContent)
+  expect([texts[0], texts[inSight], texts[inSight + 1]]).toEqual(['head', `${inSight + 1}`, `${inSight - 1}`])
+})
+
+test('rows under a pinned header have no place for controls', async () => {
+  const { editor, frame, scroller } = await openLongTable()
   expect(measureTable(editor, frame)!.isHeaderPinned).toBe(false)
   scroller.scrollTop = 200
   const { isHeaderPinned, rows: shown } = measureTable(editor, frame)!

@@ -143,8 +143,8 @@ export function useTableLayout(editor: Editor, frame: HTMLElement): TableLayout 
   return layout
 }
 
-/** The line at a place, or the nearest one. */
-export function lineAt(spans: readonly Span[], place: number): number {
-  const at = spans.findIndex(({ start, size }) => place < start + size)
+/** The line in sight at a place, or the nearest one, counting from the line `first`. */
+export function lineAt(spans: readonly Span[], place: number, first = 0): number {
+  const at = spans.findIndex(({ start, size }, line) => line >= first && size > 0 && place < start + size)
   return at < 0 ? spans.length - 1 : at
 }

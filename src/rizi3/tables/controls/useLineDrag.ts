@@ -56,7 +56,8 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       const origin = frame.getBoundingClientRect()
       const hovered =
         orientation === 'row'
-          ? lineAt(layout.rows, clientY - origin.top)
+          ? // A pinned header stands before the rows that it hides: the first one below it counts.
+            lineAt(layout.rows, clientY - origin.top, layout.isHeaderPinned ? 1 : 0)
           : lineAt(layout.columns, clientX - origin.left)
       const group = expandLines(now, orientation, [hovered])
       if (group.some(line => lines.indices.includes(line))) return null
@@ -96,6 +97,8 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       showLinesAs(editor, 'selected')
       dismissEditorFocus()
     }
+    // WebKit refuses a drop right after a "dragenter" that nobody has prevented, as on a handle.
+    window.addEventListener('dragenter', take, capture)
     window.addEventListener('dragover', over, capture)
     window.addEventListener('drop', drop, capture)
     // A handle that leaves the page gets it, and nobody else.

@@ -4,6 +4,7 @@ import { drawTable } from '../../testing/drawTable.ts'
 import { openTable } from '../../testing/testTable.ts'
 import { alignTableCells } from '../commands/alignTableCells.ts'
 import { duplicateTableLine } from '../commands/duplicateLine.ts'
+import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { sortTableLine } from '../commands/sortLine.ts'
 import { setCellAttrOnLines } from './cellAttrs.ts'
 import { deleteLines, deleteRowOrColumn } from './deleteLines.ts'
@@ -101,6 +102,26 @@ test('a new row takes the caret, and its cells the widths of their columns', () 
   insertRowAt(editor, 0, 1)
   expect(editor.state.selection.$from.index(1)).toBe(1)
   expect(getLineCells(editor, 1, 'row').cells.map(({ node }) => node.attrs.colwidth)).toEqual([[180], [300]])
+})
+
+test.each<[string, (editor: TestEditor) => unknown]>([
+  ['by the menu of the row', editor => mergeCellsOfLine(editor, 0, 'row', 0)],
+  [
+    'as a selection',
+    editor => {
+      editor.commands.setCellSelection({ anchorCell: 2, headCell: 12 })
+      editor.chain().mergeCells().run()
+    },
+  ],
+])('columns keep their widths when the cells of the only row are merged %s', (_how, merge) => {
+  const editor = openTable('abc')
+  for (const [column, width] of [60, 70, 80].entries())
+    setCellAttrOnLines(editor, 0, undefined, [column], 'colwidth', [width])
+  merge(editor)
+  expect(getLineCells(editor, 0, 'row').cells[0].node.attrs).toMatchObject({
+    colspan: 3,
+    colwidth: [60, 70, 80],
+  })
 })
 
 test('tables grow up to their limits and say so', () => {
