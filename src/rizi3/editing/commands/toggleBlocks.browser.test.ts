@@ -47,6 +47,12 @@ test.each([
     `<ul><li><p>o|ne</p></li></ul>${columns('<ul><li><p>two</p></li></ul>', '<ul><li><p>thr|ee</p></li></ul>')}<p>four</p>`,
   ],
   [
+    'selected quotes are taken back',
+    'blockquote',
+    '<blockquote><p>o|ne</p></blockquote><blockquote><h2>two</h2><p>thr|ee</p></blockquote><p>four</p>',
+    '<p>o|ne</p><h2>two</h2><p>thr|ee</p><p>four</p>',
+  ],
+  [
     'a plain line stays in its quote',
     'text',
     '<blockquote><p>one|</p></blockquote>',
@@ -62,4 +68,14 @@ test.each([
   const memo = takeCaret(openMemo(before))
   expect(runAction(memo, action)).toBe(true)
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
+})
+
+test('a quote around the whole memo is taken back', () => {
+  const memo = openMemo('<p>one</p><p>two</p>')
+  const before = memo.getHTML()
+  for (const after of [expect.stringContaining('<blockquote'), before]) {
+    memo.commands.selectAll()
+    runAction(memo, 'blockquote')
+    expect(memo.getHTML()).toEqual(after)
+  }
 })
