@@ -2,6 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import { holdCaretInSight } from '../../editing/view/scrollToPlace.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { MEDIA_TYPE } from './requestMediaPreview.ts'
 
@@ -29,12 +30,13 @@ export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
   console.log('[handleInsertMedia] 收到 OnHostInsertMedia 事件', files)
   if (editor.isDestroyed || !editor.isEditable || !mayEditNow()) return
   const nodes = files.map(mediaNode).filter(node => node.type! in editor.schema.nodes)
-  if (nodes.length)
-    editor
-      .chain()
-      .focus()
-      .command(insertBehindSelection([...nodes, { type: 'paragraph' }]))
-      .run()
+  if (!nodes.length) return
+  editor
+    .chain()
+    .focus()
+    .command(insertBehindSelection([...nodes, { type: 'paragraph' }]))
+    .run()
+  holdCaretInSight(editor.view)
 }
 
 /** The block that shows a file. */

@@ -6,6 +6,7 @@ import type { UndoManager } from 'yjs'
 import { createEmitter } from '../../../common/createEmitter.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { createBlockId } from '../../editing/blockIds.ts'
+import { holdCaretInSight } from '../../editing/view/scrollToPlace.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { insertWithBlock } from '../../editing/yjs/insertWithBlock.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
@@ -153,6 +154,7 @@ function placeUpload(editor: Editor, nodeId: string, upload: FileUpload) {
     return schema.nodes[type!].create({ ...attrs, id: createBlockId() })
   })
   lastBlocks.set(nodeId, blocks.at(-1)!.attrs.id)
+  holdCaretInSight(editor.view)
   insertWithBlock(editor, source, state.tr.insert(placeholder ?? source + last!.node.nodeSize, blocks))
   for (const { id } of arrived) upload.removeFileItem(id)
   // What failed stays in sight.

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo } from '../../testing/testMemo.ts'
-import { scrollElementIntoView, scrollToPlace } from './scrollToPlace.ts'
+import { holdCaretInSight, scrollElementIntoView, scrollToPlace } from './scrollToPlace.ts'
 
 const host = openTestContainer()
 
@@ -54,6 +54,21 @@ test.each(['PC', 'iPhone'])(
     memo.destroy()
   },
 )
+
+test('the caret stays in sight while a picture above it is drawn', async () => {
+  const memo = openMemo(`<p>picture</p>${'<p>line</p>'.repeat(20)}`)
+  const scroller = document.body.appendChild(document.createElement('div'))
+  scroller.style.cssText = 'height: 300px; overflow: auto; overflow-anchor: none'
+  const late = scroller.appendChild(document.createElement('style'))
+  scroller.append(memo.view.dom)
+  memo.chain().focus('end').scrollIntoView().run()
+  holdCaretInSight(memo.view)
+  late.textContent = '.ProseMirror p:first-child { height: 900px }'
+  const { bottom } = scroller.getBoundingClientRect()
+  await expect.poll(() => memo.view.coordsAtPos(memo.state.selection.head).bottom).toBeLessThan(bottom)
+  scroller.remove()
+  memo.destroy()
+})
 
 test.each([
   ['a page', (host: HTMLElement) => host],

@@ -43,6 +43,17 @@ export function scrollToPlace(
   else keepScrolling(view.dom, behavior => scrollElementIntoView(element, { behavior, block: edge }))
 }
 
+/** Keeps the caret in sight, if it is there now, while pictures and cards above it are drawn. */
+export function holdCaretInSight(view: EditorView) {
+  const { top, bottom } = view.coordsAtPos(view.state.selection.head)
+  const bounds = getScrollerBounds(view.dom)
+  if (top < bounds.top || bottom > bounds.bottom) return
+  endLast()
+  keepScrolling(view.dom, () => {
+    if (!view.isDestroyed) view.dispatch(view.state.tr.scrollIntoView())
+  })
+}
+
 /** Has the app scroll to what stands at `top` now, and again when that has moved elsewhere than expected. */
 function scrollerInApp(element: Element, top: number): () => void {
   const inside = top - element.getBoundingClientRect().top

@@ -1,4 +1,5 @@
 import type { Feature } from '../../editing/features.ts'
+import { CaretBehindField } from './caretBehindField.ts'
 import { ClickToCaret } from './clickToCaret.ts'
 import { JoinSplitParagraph } from './joinSplitParagraph.ts'
 import { KeepAlignment } from './keepAlignment.ts'
@@ -15,7 +16,14 @@ export const caret: Feature = {
     document: ({ isPreview }) =>
       isPreview
         ? []
-        : [ClickToCaret, TouchSelectionGuard, SteadyMouseSelection, KeepAlignment, JoinSplitParagraph],
+        : [
+            CaretBehindField,
+            ClickToCaret,
+            TouchSelectionGuard,
+            SteadyMouseSelection,
+            KeepAlignment,
+            JoinSplitParagraph,
+          ],
   },
   frame: { besideText: MarginCaret },
   companions: { scrollingGuard, keepCaretInSight, showUndoneChange },
