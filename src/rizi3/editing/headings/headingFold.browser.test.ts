@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import type * as Y from 'yjs'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -205,3 +205,15 @@ function edit(editor: Editor, what: string, at: number, to: number, word: string
 function positionOf(doc: Node, index: number): number {
   return doc.children.slice(0, index).reduce((position, block) => position + block.nodeSize, 0)
 }
+
+test('a finger right behind the text of a heading puts the caret there and folds nothing', async () => {
+  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+  await session.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  const editor = openMemo(sections('1 A', 'a'))
+  const text = document.createRange()
+  text.selectNodeContents(editor.view.dom.querySelector('h1')!.firstChild!)
+  const { right, top, height } = text.getBoundingClientRect()
+  const under = (distance: number) => document.elementFromPoint(right + distance, top + height / 2)
+  expect([under(12)?.tagName, under(30)]).toEqual(['H1', controlOf(editor, 'A')])
+  await session.send('Emulation.setTouchEmulationEnabled', { enabled: false })
+})

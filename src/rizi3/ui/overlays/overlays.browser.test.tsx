@@ -86,3 +86,17 @@ test('a toast that comes while the page is hidden does not stay for good', () =>
   vi.runAllTimers()
   expect(page.getByText('Copied').query()).toBeNull()
 })
+
+test('a form follows its place in the text when a line is added above', async () => {
+  let top = 100
+  const anchor = { getBoundingClientRect: () => new DOMRect(20, top, 0, 20) }
+  await render(
+    <Popover open anchor={anchor} label="Link">
+      <TextField label="Address" />
+    </Popover>,
+  )
+  const place = () => page.getByRole('dialog').element().getBoundingClientRect().top
+  await expect.poll(place).toBeCloseTo(124, 0)
+  top += 30
+  await expect.poll(place).toBeCloseTo(154, 0)
+})

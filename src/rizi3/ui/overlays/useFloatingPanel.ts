@@ -60,7 +60,9 @@ export function useFloatingPanel({
     },
     placement,
     strategy: 'fixed',
-    whileElementsMounted: autoUpdate,
+    // A place in the text moves without a scroll or resize when a colleague adds a line above.
+    whileElementsMounted: (reference, floating, update) =>
+      autoUpdate(reference, floating, update, { animationFrame: !(reference instanceof Element) }),
     middleware: [
       offset({ mainAxis: gutter, alignmentAxis }),
       flip({ padding: PADDING, fallbackAxisSideDirection: /^(left|right)/.test(placement) ? 'end' : 'none' }),
