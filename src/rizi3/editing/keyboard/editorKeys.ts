@@ -8,6 +8,7 @@ import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
 import { softKeyboardKeys } from './softKeyboardKeys.ts'
 import { typeOverBlocks } from './typeOverBlocks.ts'
+import { keepInputRule, undoInputRule } from './undoInputRule.ts'
 
 /** Shortcuts that change the type of the block at the caret. They replace Tiptap's shortcuts for headings 4 to 6. */
 export const BLOCK_FORMAT_SHORTCUTS: Readonly<Record<string, ActionName>> = {
@@ -36,10 +37,7 @@ const ESCAPE = 27
 
 const backspace: KeyboardShortcutCommand = ({ editor }) =>
   // What typing turned into something else comes back as it was typed.
-  editor.commands.undoInputRule() ||
-  handleBackspace(editor) ||
-  listItemBackspace(editor) ||
-  joinListAbove(editor)
+  undoInputRule(editor) || handleBackspace(editor) || listItemBackspace(editor) || joinListAbove(editor)
 
 const deleteKey: KeyboardShortcutCommand = ({ editor }) =>
   handleBackspace(editor, { isDeleteKey: true }) || joinLineBelow(editor)
@@ -77,6 +75,7 @@ export const EditorKeys = Extension.create({
   addProseMirrorPlugins: () => [
     softKeyboardKeys(),
     enterAfterComposition(),
+    keepInputRule(),
     typeOverBlocks(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),

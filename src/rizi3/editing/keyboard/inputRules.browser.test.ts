@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -50,3 +50,23 @@ test('selecting all in code selects the code, also where nothing can be written'
   await userEvent.keyboard('{Control>}a{/Control}')
   expect(memo.state.selection.$to.pos).toBeGreaterThanOrEqual(memo.state.doc.content.size - 1)
 })
+
+test.each(['# ', '- ', '> ', '**a**'])(
+  'Backspace gives "%s" back although a colleague has written above',
+  async typed => {
+    const { editors, synchronise } = openSharedMemo(2, '<p>above</p><p>other</p><p>line</p>')
+    const [anna, mei] = editors
+    anna.commands.focus(15)
+    await userEvent.keyboard(typed)
+    for (const text of ['x', 'y']) {
+      mei.commands.insertContentAt(1, text)
+      synchronise()
+    }
+    await userEvent.keyboard('{Backspace}')
+    synchronise()
+    for (const { state } of editors)
+      expect(state.doc.toString()).toBe(
+        `doc(paragraph("yxabove"), paragraph("other"), paragraph("${typed}line"))`,
+      )
+  },
+)

@@ -130,3 +130,13 @@ test.each(['image', 'codeBlock', 'columns', 'table', 'cells'])(
     )
   },
 )
+
+test('Enter divides a line where the caret is, also before the browser has told that it moved', () => {
+  const memo = openMemo('<p>leftright</p>')
+  memo.commands.focus('start')
+  memo.view.focus()
+  getSelection()!.collapse(memo.view.dom.querySelector('p')!.firstChild, 4)
+  const details = { inputType: 'insertParagraph', bubbles: true, cancelable: true }
+  memo.view.dom.dispatchEvent(new InputEvent('beforeinput', details))
+  expect(memo.getText({ blockSeparator: '|' })).toBe('left|right')
+})

@@ -30,12 +30,18 @@ export function softKeyboardKeys(): Plugin {
 function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: string | undefined): boolean {
   if (!key || !Platform.isAndroid() || !event.cancelable || !view.editable) return false
   if (event.isComposing || view.composing) return false
+  readCaret(view)
   const { shiftKey } = event as KeyboardEvent
   const press = new KeyboardEvent('keydown', { key, shiftKey, cancelable: true })
   const isHandled =
     view.someProp('handleKeyDown', handle => handle(view, press)) === true || isAtEdge(view, key)
   if (isHandled) event.preventDefault()
   return isHandled
+}
+
+/** Browsers tell of a moved caret with the next frame, which may take its time on a phone. */
+function readCaret(view: EditorView) {
+  ;(view as EditorView & { domObserver: { flush(): void } }).domObserver.flush()
 }
 
 /** Where no handler joins a line with the next, the browser would. */
