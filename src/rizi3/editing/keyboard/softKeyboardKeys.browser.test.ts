@@ -136,7 +136,9 @@ test('Enter divides a line where the caret is, also before the browser has told 
   memo.commands.focus('start')
   memo.view.focus()
   getSelection()!.collapse(memo.view.dom.querySelector('p')!.firstChild, 4)
-  const details = { inputType: 'insertParagraph', bubbles: true, cancelable: true }
-  memo.view.dom.dispatchEvent(new InputEvent('beforeinput', details))
+  for (const name of ['keydown', 'keypress'])
+    memo.view.dom.dispatchEvent(
+      new KeyboardEvent(name, { key: 'Enter', keyCode: 13, bubbles: true, cancelable: true }),
+    )
   expect(memo.getText({ blockSeparator: '|' })).toBe('left|right')
 })

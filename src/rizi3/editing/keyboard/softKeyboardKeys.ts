@@ -18,6 +18,7 @@ export function softKeyboardKeys(): Plugin {
     key: new PluginKey('softKeyboardKeys'),
     props: {
       handleDOMEvents: {
+        keydown: readCaret,
         beforeinput: (view, event) => pressKey(view, event, KEYS[event.inputType]),
         // ProseMirror ignores Enter on Android until here, and then swallows it unless the selection is within one line.
         keypress: (view, event) => pressKey(view, event, event.key === 'Enter' ? 'Enter' : undefined),
@@ -30,7 +31,6 @@ export function softKeyboardKeys(): Plugin {
 function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: string | undefined): boolean {
   if (!key || !Platform.isAndroid() || !event.cancelable || !view.editable) return false
   if (event.isComposing || view.composing) return false
-  readCaret(view)
   const { shiftKey } = event as KeyboardEvent
   const press = new KeyboardEvent('keydown', { key, shiftKey, cancelable: true })
   const isHandled =
@@ -39,9 +39,14 @@ function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: stri
   return isHandled
 }
 
-/** Browsers tell of a moved caret with the next frame, which may take its time on a phone. */
-function readCaret(view: EditorView) {
-  ;(view as EditorView & { domObserver: { flush(): void } }).domObserver.flush()
+/**
+ * Browsers tell of a moved caret with the next frame, which may take its time on a phone. Right after the key, ProseMirror
+ * would take the caret's move for the effect of Enter, and divide the line at the old place.
+ */
+function readCaret(view: EditorView): false {
+  const { domObserver } = view as EditorView & { domObserver: { flush(): void } }
+  if (Platform.isAndroid() && !view.composing) domObserver.flush()
+  return false
 }
 
 /** Where no handler joins a line with the next, the browser would. */
