@@ -1,5 +1,5 @@
 import { valueToText } from '../displayText.ts'
-import { toEpochMs } from '../model/dates.ts'
+import { dayOf, toEpochMs } from '../model/dates.ts'
 import type { DateFormat, GridField } from '../model/field.ts'
 import { fieldOptions, isMultiValue, specOf } from '../model/fieldTypes.ts'
 import { readNumber } from '../model/readNumber.ts'
@@ -19,6 +19,7 @@ export function migrateValue(before: GridField, after: GridField, value: CellVal
     const options = optionsIn(value, before, after)
     return isMultiValue(after) ? (options.length ? options : null) : (options[0] ?? null)
   }
+  if (from && from === to) return after.uidt === 'DATE' ? toEpochMs(dayOf(value, before.uidt)) : value
   if (from !== 'text') return null
   if (to === 'number') return readNumber(String(value)) ?? null
   return to === 'date' ? dateIn(String(value), after.colConfig?.dateFormat) : null

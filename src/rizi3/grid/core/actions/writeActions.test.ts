@@ -257,6 +257,14 @@ test.each([
   ['text to number', field('f'), field('f', 'NUMBER'), '1,200', 1200],
   ['words to number', field('f'), field('f', 'NUMBER'), '4 2', null],
   ['a long text to number', field('f', 'LONG_TEXT'), field('f', 'NUMBER'), '42', null],
+  ['one kind of number to another', field('f', 'PERCENT'), field('f', 'NUMBER'), 0.45, 0.45],
+  [
+    'a moment to its day',
+    field('f', 'DATETIME'),
+    field('f', 'DATE'),
+    new Date(2024, 0, 2, 23, 30).getTime(),
+    Date.UTC(2024, 0, 2),
+  ],
   ['number to text', field('f', 'NUMBER'), field('f'), 42, '42'],
   [
     'one option to several',
