@@ -57,6 +57,7 @@ class SyncSocket extends HocuspocusProviderWebsocket {
     super(configuration)
     // `maxAttempts` ends after five minutes, but what was written still has to reach the server.
     this.on('maxAttemptsFailed', () => {
+      if (!this.shouldConnect) return
       this.reconnectTimeout = setTimeout(() => void this.connect(), this.configuration.maxDelay)
     })
   }
