@@ -27,7 +27,7 @@ declare module '../../shell/bus/hostEvents.ts' {
     HostRequestUpload: UploadRequest
   }
   interface ToHost {
-    /** The user asked for files in a menu of the page: send it back, and the upload begins. */
+    /** The user asked for files in a menu of the page. In the native app, send it back, and the upload begins. */
     HostRequestUpload: UploadRequest
   }
 }

@@ -11,8 +11,10 @@ interface ClickedMention {
 
 declare module '../bus/hostEvents.ts' {
   interface ToHost {
+    /** Somebody was mentioned. `notify` says whether that person should hear of it. */
     'editor.mention.notify': { userId: string; notify: boolean; context: string }
     'editor.mention.click': ClickedMention
+    /** Lets a mentioned person into the open memo. */
     'editor.mention.grant': { id: string; label: string; permission: 'view' | 'edit' }
   }
 }
