@@ -1,7 +1,8 @@
 import { Extension } from '@tiptap/core'
 import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { relativeEndAt, resolveRelativePosition } from '../../editing/yjs/relativePositions.ts'
 import { mayTakePaste, pasteSlice } from './pasteSlice.ts'
 
 /** Undefined until they have been loaded, null when that failed. */
@@ -47,12 +48,26 @@ export function loadConverters(): Promise<void> {
   return loading
 }
 
-/** Pastes again once the converters are there. By then the browser has emptied the clipboard of the event. */
-async function pasteLater({ dom }: EditorView, given: DataTransfer) {
+/**
+ * Pastes again once the converters are there, before what has been typed meanwhile. By then the browser has emptied the
+ * clipboard of the event.
+ */
+async function pasteLater(view: EditorView, given: DataTransfer) {
   const clipboardData = new DataTransfer()
   for (const type of given.types) clipboardData.setData(type, given.getData(type))
+  const place = relativeEndAt(view.state, view.state.selection.from)
   await loadConverters()
-  dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  if (view.isDestroyed) return
+  const paste = () =>
+    view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  const { doc, selection } = view.state
+  const from = place && resolveRelativePosition(view.state, place)
+  if (from === null || from >= selection.from || !selection.empty) return paste()
+  const select = (position: number) =>
+    view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(position))))
+  select(from)
+  paste()
+  select(view.state.doc.content.size - (doc.content.size - selection.from))
 }
 
 function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
