@@ -164,6 +164,18 @@ test.each([
   ada.destroy()
 })
 
+test('what is typed while the server copies a database stands behind it', async () => {
+  const server = serveTables('t1', 't2')
+  const [ada] = openSharedMemo(1, MEMO).editors
+  ada.commands.setTextSelection(4)
+  ada.view.pasteHTML('<div data-type="gridTable" data-grid-table-id="t1" data-grid-local-id="l1"></div>')
+  ada.commands.insertContent('typed')
+  while (await server.answer(ada));
+  const [one, copy, typed] = ada.state.doc.children
+  expect([one.textContent, copy.attrs.tableId, typed.textContent]).toEqual(['one', 'copy1', 'typed'])
+  ada.destroy()
+})
+
 test('where the server refuses to cut one of two databases, both stay', async () => {
   const server = serveTables('t1', 't2')
   const { editors } = openSharedMemo(1, MEMO)

@@ -10,12 +10,15 @@ export interface Range {
   to: number
 }
 
-/** Remembers a range across everybody's edits. Gives it later, or null once anything in it has changed. */
+/**
+ * Remembers a range across everybody's edits. Gives it later, or null once anything in it has changed. An empty one stays
+ * before what is typed there.
+ */
 export function keepRange(editor: Editor, { from, to }: Range): () => Range | null {
   const { state } = editor
   const covered = state.doc.slice(from, to)
-  const start = relativePositionAt(state, from)
-  const end = from === to ? start : relativeEndAt(state, to)
+  const end = relativeEndAt(state, to)
+  const start = from === to ? end : relativePositionAt(state, from)
   return () => {
     if (editor.isDestroyed) return null
     const { state: now } = editor
