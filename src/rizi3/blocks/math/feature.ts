@@ -44,7 +44,11 @@ export const formulas: Feature = {
       cardActions: ['comment'],
     },
   },
-  readHtml: { attributes: ['text', 'data-text', 'openpopover'] },
+  readHtml: {
+    // The TeX in what KaTeX has drawn. Pasting makes a formula of it.
+    elements: ['math', 'semantics', 'annotation'],
+    attributes: ['text', 'data-text', 'openpopover'],
+  },
   readMarkdown: readBlockFormula,
   actions: {
     formula: {

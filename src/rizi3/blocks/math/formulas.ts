@@ -134,7 +134,8 @@ function formulaNode(name: 'katex' | 'katexBlock', placeholder: TextKey) {
       id: { default: '' },
     }),
 
-    parseHTML: () => [{ tag: `[data-type="${name}"]` }],
+    // What KaTeX draws has its text beside the MathML, too.
+    parseHTML: () => [{ tag: `[data-type="${name}"]` }, { tag: 'math', ignore: true }],
     renderHTML: ({ node, HTMLAttributes }) => {
       const { text } = node.attrs
       const fixed = { class: 'atomic-content-wrapper', 'data-type': name, 'data-text': text }

@@ -93,3 +93,11 @@ test.each(['codeDiagram', 'gridTable', 'aiMeetingNote'])(
     expect(memo.state.doc.firstChild!.toString()).toContain('blockquote(paragraph), paragraph("b")')
   },
 )
+
+test('who pastes a table into an empty line goes on typing below it', () => {
+  const memo = openMemo('<p>a</p><p></p><p>b</p>')
+  memo.commands.setTextSelection(4)
+  pasteInto(memo, { 'text/html': '<table><tr><td>1</td></tr></table>', 'text/plain': '1' })
+  memo.commands.insertContent('typed')
+  expect(memo.state.doc.children.map(({ textContent }) => textContent)).toEqual(['a', '1', 'typed', 'b'])
+})

@@ -47,9 +47,24 @@ test.each([
     'p("a👍🏽:tada:b") image',
   ],
   [
+    'lines of code that are blocks, without what a page shows around it',
+    `<p>a</p><pre><div>python <button>Copy</button></div><div><code class="language-python"><div>if a:</div><div><br></div><div>  b</div></code></div></pre>`,
+    'p("a") codeBlock("if a:\\n\\n  b") p',
+  ],
+  [
+    'lines that a chat parts with empty elements',
+    '<span>a<span style="display: block; height: 8px"></span>b</span><span style="display: block">c</span>',
+    'p("a", hardBreak, "b") p("c")',
+  ],
+  [
+    'formulas that KaTeX has drawn',
+    `<p>a <span class="katex"><span class="katex-mathml"><math><semantics><mrow><mn>10</mn></mrow><annotation encoding="application/x-tex">10^6</annotation></semantics></math></span><span class="katex-html"><span>106</span></span></span></p>`,
+    'p("a ", katex)',
+  ],
+  [
     'the caption of a table stands above it',
     '<table><caption>Costs</caption><tr><td>1</td></tr></table>',
-    'p("Costs") table(tableRow(tableCell(p("1"))))',
+    'p("Costs") table(tableRow(tableCell(p("1")))) p',
   ],
   [
     'notes get their headings and code back',

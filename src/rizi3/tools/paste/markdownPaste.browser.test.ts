@@ -78,10 +78,10 @@ test.each([
   ],
   [
     '|a|b|\n|-|-|\n|c|',
-    'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p)))',
+    'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p))) p',
   ],
   ['**Name:** Anna\n  Berlin', 'p(bold("Name:"), " Anna", hardBreak, "Berlin")'],
-  ['| | |\n|-|-|\n|a|b|', 'table(tableRow(tableCell(p("a")), tableCell(p("b"))))'],
+  ['| | |\n|-|-|\n|a|b|', 'table(tableRow(tableCell(p("a")), tableCell(p("b")))) p'],
 ])('Markdown %j', (markdown, expected) => {
   // Else Tiptap's paste rules would do half of it.
   expect(markdownToSlice(markdown, memo.schema)).not.toBeNull()

@@ -1,6 +1,7 @@
 import { fullAddressTarget } from '../../../editing/links/openLink.ts'
 import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
 import { convertChecklists } from './convertChecklists.ts'
+import { convertCode } from './convertCode.ts'
 import { convertEmptyLines } from './convertEmptyLines.ts'
 import { convertListItems } from './convertListItems.ts'
 import { convertRaisedDigits } from './convertRaisedDigits.ts'
@@ -14,6 +15,7 @@ export function convertPastedHtml(html: string): string {
   if (html.includes('data-pm-slice')) return html
   // An inert document: it runs nothing and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  convertCode(body)
   convertEmoji(body)
   removeLocalPictures(body)
   unlinkFiles(body)
@@ -45,10 +47,12 @@ function unlinkFiles(body: HTMLElement) {
       link.removeAttribute('href')
 }
 
-/** ProseMirror's parser takes these elements for parts of a line, and joins their texts. */
+/** ProseMirror's parser takes these elements for parts of a line, and joins their texts. Chats write empty ones between lines. */
 function convertLines(body: HTMLElement) {
-  for (const element of body.querySelectorAll('dt, header, main, nav, summary')) {
-    const line = body.ownerDocument.createElement('div')
+  for (const element of body.querySelectorAll<HTMLElement>('dt, header, main, nav, summary, span')) {
+    const isSpan = element.localName === 'span'
+    if (isSpan && element.style.display !== 'block') continue
+    const line = body.ownerDocument.createElement(isSpan && !element.hasChildNodes() ? 'br' : 'div')
     line.append(...element.childNodes)
     element.replaceWith(line)
   }
