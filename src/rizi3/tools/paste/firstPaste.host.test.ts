@@ -9,12 +9,12 @@ test('what is typed while the first paste loads its converters stands behind it'
   const isAllowed = new Promise<void>(resolve => {
     load = resolve
   })
-  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna', undefined, page =>
-    page.route(/converters/, async route => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna', undefined, async page => {
+    await page.route(/converters/, async route => {
       await isAllowed
       await route.continue()
-    }),
-  )
+    })
+  })
   const [anna] = frames
   await writeInto(anna, 'one two')
   await page.keyboard.press('Control+Shift+ArrowLeft')
