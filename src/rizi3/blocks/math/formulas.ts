@@ -1,4 +1,5 @@
 import { type CommandProps, InputRule, Node, type RawCommands } from '@tiptap/core'
+import type { Node as ProseMirrorNode } from '@tiptap/pm/model'
 import { NodeSelection } from '@tiptap/pm/state'
 import { Radical } from 'lucide-react'
 import { mergeWords } from '../../../common/mergeText.ts'
@@ -142,6 +143,8 @@ function formulaNode(name: 'katex' | 'katexBlock', placeholder: TextKey) {
       return [isBlock ? 'div' : 'span', { ...HTMLAttributes, ...fixed }, text]
     },
     renderText: () => nodeTypePlainLabel(name),
+    extendNodeSchema: extension =>
+      extension.name === name ? { copiedText: ({ attrs }: ProseMirrorNode) => attrs.text } : {},
 
     addNodeView() {
       const isEdited = this.options.context !== 'COMMENT'

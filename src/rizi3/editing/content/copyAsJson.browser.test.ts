@@ -33,6 +33,12 @@ test('a copy carries the blocks as JSON, HTML that fits back in, and text line b
   memo.commands.selectAll()
   expect(copy().clipboardData!.getData('text/plain')).toBe('a b\tc d\te\n\t\tf\ng')
 
+  memo.commands.setContent(
+    '<p>a <span data-type="katex" text="10^6"></span></p><div data-type="katexBlock" text="x"></div>',
+  )
+  memo.commands.selectAll()
+  expect(copy().clipboardData!.getData('text/plain')).toBe('a 10^6\nx')
+
   memo.commands.setContent('<p>one two</p><p>three</p>')
   memo.commands.setTextSelection(1)
   memo.view.pasteHTML(clipboardData!.getData('text/html'))

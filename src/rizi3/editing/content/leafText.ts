@@ -6,13 +6,20 @@ export function leafText(leaf: Node): string {
 }
 
 /** What blocks read as without any looks, line by line. */
-export function plainText(content: Fragment): string {
-  return content.textBetween(0, content.size, '\n', leafText)
+export function plainText(content: Fragment, textOf = leafText): string {
+  return content.textBetween(0, content.size, '\n', textOf)
+}
+
+/** In a copy, a formula reads as its source. Quotes and anchors of comments name it only. */
+function copiedLeafText(leaf: Node): string {
+  return leaf.type.spec.copiedText?.(leaf) || leafText(leaf)
 }
 
 /** The text of copied blocks. Cells of a row stand in one line: other programs read columns from the tabs between them. */
 export function copiedText(content: Fragment): string {
-  return content.firstChild?.isInline ? plainText(content) : content.content.flatMap(linesOf).join('\n')
+  return content.firstChild?.isInline
+    ? plainText(content, copiedLeafText)
+    : content.content.flatMap(linesOf).join('\n')
 }
 
 function linesOf(node: Node): string[] {
@@ -23,7 +30,7 @@ function linesOf(node: Node): string[] {
     })
     return [cells.join('\t')]
   }
-  if (node.isTextblock) return [plainText(node.content)]
-  if (node.isLeaf) return leafText(node) ? [leafText(node)] : []
+  if (node.isTextblock) return [plainText(node.content, copiedLeafText)]
+  if (node.isLeaf) return [copiedLeafText(node)].filter(Boolean)
   return node.children.flatMap(linesOf)
 }
