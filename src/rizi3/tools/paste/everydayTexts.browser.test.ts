@@ -123,7 +123,7 @@ class Item:
     https://b.example/*/c (https://c.example) or https://d.example。
     Ask anna@example.com.`,
   settings: '# Database\nDB_HOST=localhost\n\n# Mail\nSMTP_PORT=587',
-  'a table in a terminal': 'Mode   Name\n----   ----\n-a---  app_1.log',
+  'a table in a terminal': 'Mode   Name\n----   ----\n-a---  app_1.log\nd----  __pycache__',
   'a mail': 'Hi Anna,\n\nthank you.\nIt works.\n\n\nTom\n-- \nfiles_v2/a_b.pdf',
 }
 

@@ -34,7 +34,7 @@ const CLOSES_UNLIKE_NAME = /^([\s*~]|[^\0-\x7f\p{L}\p{N}]|[.,;:!?](?!\w))(?!\s*=
 
 /** Names with a meaning in Python stand in any text: `Call __init__ first.` */
 const NAMES =
-  'all call class del dict doc enter eq exit file getitem hash init iter len main name new next repr setitem slots str version'
+  'all call class del dict doc enter eq exit file getitem hash init iter len main name new next pycache repr setitem slots str version'
 const NAME = new RegExp(`^__(${NAMES.replaceAll(' ', '|')})__$`)
 
 /** The first letters of a word between two pairs of signs, as in `**P**ortable`. */
