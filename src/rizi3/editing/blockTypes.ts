@@ -60,6 +60,15 @@ export function isBlockActionLocked(type: string, attributes: Attributes): boole
   return blockType(type)?.isLocked?.(attributes) === true
 }
 
+/**
+ * The attribute in which blocks of this type have their id. Inline nodes have an `id`, too, but another kind: a mention's is
+ * the person's, who may be mentioned often.
+ */
+export function idAttributeOf(type: string): 'id' | 'cardId' | undefined {
+  if (type === 'aiMeetingNote') return 'cardId'
+  return blockType(type)?.hasId ? 'id' : undefined
+}
+
 /** The key under which hosts, comments and commands know a block. The meeting card has one of its own. */
 export function getCardId({ type, attrs }: { type: { name: string }; attrs: Attributes }): string | null {
   const id = attrs[type.name === 'aiMeetingNote' ? 'cardId' : 'id']

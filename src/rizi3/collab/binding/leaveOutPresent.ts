@@ -1,6 +1,6 @@
 import * as Y from 'yjs'
 import { currentItems, type UndoStep } from './insertionsToUndo.ts'
-import { childrenOf, deleteSetOf, idOf, typeOf } from './sharedItems.ts'
+import { childrenOf, deleteSetOf, idItemOf, idOf, typeOf } from './sharedItems.ts'
 
 /**
  * Leaves out of an undo step the blocks that it would restore although they live on, as somebody else has moved them or
@@ -9,7 +9,7 @@ import { childrenOf, deleteSetOf, idOf, typeOf } from './sharedItems.ts'
 export function leaveOutPresent(transaction: Y.Transaction, step: UndoStep, needed: ReadonlySet<Y.Item>) {
   /** Elements may also have got their ids from this step. */
   const blockId = (item: Y.Item): unknown => {
-    const id = typeOf(item)?._map.get('id')
+    const id = idItemOf(item)
     return id && !removed.has(id) ? idOf(item) : undefined
   }
   const removed = currentItems(transaction, step.insertions)

@@ -1,6 +1,6 @@
 import type { Attrs } from '@tiptap/pm/model'
 import * as Y from 'yjs'
-import { blockType } from '../../editing/blockTypes.ts'
+import { idAttributeOf } from '../../editing/blockTypes.ts'
 
 /** These read what a Y.Doc holds item by item: deleted items, too, as long as Yjs keeps their content. */
 
@@ -13,12 +13,16 @@ export function elementOf({ content }: Y.Item): Y.XmlElement | null {
   return content instanceof Y.ContentType && content.type instanceof Y.XmlElement ? content.type : null
 }
 
-/** The id of a block. Inline nodes have an `id`, too, but another kind: a mention's is the person's, who may be mentioned often. */
+/** The id of a block. */
 export function idOf(item: Y.Item | Y.GC | null): string | undefined {
+  return idItemOf(item)?.content.getContent()[0]
+}
+
+/** The item of the attribute that holds a block's id. */
+export function idItemOf(item: Y.Item | Y.GC | null): Y.Item | undefined {
   const element = item instanceof Y.Item ? elementOf(item) : null
-  return element && blockType(element.nodeName)?.hasId
-    ? element._map.get('id')?.content.getContent()[0]
-    : undefined
+  const attribute = element && idAttributeOf(element.nodeName)
+  return attribute ? element._map.get(attribute) : undefined
 }
 
 export function attributesOf(map: Y.XmlElement['_map']): Attrs {

@@ -1,10 +1,12 @@
-import type { JSONContent } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { afterEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
+import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
+import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { isBlockActionLocked } from '../../editing/blockTypes.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -12,6 +14,7 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { cardBlockIn } from '../card/cardBlock.ts'
 import { SETTINGS } from '../settings.ts'
+import { findMeetingCard } from './attributes.ts'
 import { insertHostCards } from './hostCards.ts'
 import { canInsertAIMeeting, isInsideCellOrColumn, isOtherCardRecording } from './meetingCards.ts'
 
@@ -73,6 +76,46 @@ test('pasted cards get ids of their own and never arrive recording', () => {
     ['IDLE', null],
   ])
 })
+
+test.each<[string, (anna: Editor, mei: Editor, synchronise: () => void) => void]>([
+  [
+    'somebody undoes a move after a colleague has written in it',
+    (anna, mei, synchronise) => {
+      moveToEnd(anna)
+      synchronise()
+      cardBlockIn(mei, 'a').write({ notesContentText: 'lamps' })
+      synchronise()
+      anna.commands.undo()
+    },
+  ],
+  [
+    'two people move it at once',
+    (anna, mei) => {
+      cardBlockIn(mei, 'a').write({ notesContentText: 'lamps' })
+      for (const editor of [anna, mei]) moveToEnd(editor)
+    },
+  ],
+])('a card stands once, with what was written in it, when %s', (_name, act) => {
+  const { editors, copies, synchronise } = openSharedMemo(2)
+  const [anna, mei] = editors
+  // Of two blocks that change places, the other one moves.
+  anna.commands.setContent({ type: 'doc', content: [card('a'), paragraph, paragraph] })
+  ensureBlockIds(anna)
+  synchronise()
+  undoManagerOf(copies[0]).clear()
+  act(anna, mei, synchronise)
+  synchronise()
+  synchronise()
+  for (const editor of editors) {
+    expect(cardsIn(editor)).toEqual(['a'])
+    expect(cardBlockIn(editor, 'a').attributes().notesContentText).toBe('lamps')
+  }
+})
+
+function moveToEnd({ state: { doc, tr }, view }: Editor) {
+  const { pos, node } = findMeetingCard(doc, 'a')!
+  view.dispatch(tr.delete(pos, pos + node.nodeSize).insert(tr.doc.content.size, node))
+}
 
 test('a copied card takes its transcript along', () => {
   const { editors, copies } = openSharedMemo(1)
