@@ -21,7 +21,8 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a recording waits until its memo can be written, and stays on the device until the server knows where its sound is', async () => {
+/** A card in an open memo, and a recording of it on this device. */
+function openCard() {
   vi.useFakeTimers()
   openTestBrowser()
   vi.stubGlobal('window', new EventTarget())
@@ -33,6 +34,11 @@ test('a recording waits until its memo can be written, and stays on the device u
   const meta = { ...owner, cardId: 'card', lang: 'en', noteContent: '', state: 'pending' }
   const files = [{ name: 'segment-1.webm', size: 1 }]
   const recording = { dir: 'card__1', files, meta: meta as RecordingSessionMeta, owner }
+  return { card, provider, owner, recording }
+}
+
+test('a recording waits until its memo can be written, and stays on the device until the server knows where its sound is', async () => {
+  const { card, provider, owner, recording } = openCard()
   const steps: string[] = []
   let isReadable = false
   vi.mocked(callOpfsWorker).mockImplementation(async op => {
@@ -74,4 +80,21 @@ test('a recording waits until its memo can be written, and stays on the device u
   await vi.advanceTimersByTimeAsync(5000)
   expect(steps).toEqual(['upload', 'saveMeta', 'discardRecording'])
   end()
+})
+
+test.each([
+  ['has a summary written', '', undefined],
+  ['leaves the summary alone that colleagues have by now', 'We move.', 'archive'],
+])('a recording that broke off %s', async (_name, summaryContent, purpose) => {
+  const { card, provider, owner, recording } = openCard()
+  provider.isSynced = true
+  card.write({ summaryContent })
+  vi.mocked(callOpfsWorker).mockImplementation(
+    async op => (op === 'readFile' ? { file: new Blob(['a']), owner } : [recording]) as never,
+  )
+  vi.mocked(uploadMeetingSound).mockReset().mockResolvedValue({ status: 'success' })
+  const end = startRecoveryUploader(null as never)
+  await vi.advanceTimersByTimeAsync(500)
+  end()
+  expect(vi.mocked(uploadMeetingSound).mock.calls.map(([sound]) => sound.purpose)).toEqual([purpose])
 })

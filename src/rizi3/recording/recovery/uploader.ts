@@ -65,10 +65,14 @@ export function startRecoveryUploader(editor: Editor): () => void {
     // Its page was gone before it was deleted.
     if (meta.state === 'uploaded') return discardUnplayed(dir)
     const block = cardBlockIn(editor, meta.cardId)
-    const { recordStartTime } = block.attributes()
+    const { recordStartTime, summaryContent, summaryContentJSON } = block.attributes()
+    // Somebody else has gone on with the meeting and ended it. People may have corrected its summary since.
+    const hasSummary =
+      Boolean(summaryContent || summaryContentJSON) &&
+      !MeetingCardRegistry.recoveryManualAttempted.has(meta.cardId)
     // A new meeting has begun on the card since.
     const isOutdated = recordStartTime !== null && recording.endedAt < recordStartTime
-    const purpose = meta.state === 'archive-pending' || isOutdated ? 'archive' : undefined
+    const purpose = meta.state === 'archive-pending' || isOutdated || hasSummary ? 'archive' : undefined
     const report = (type: RecoveryReport['type'], fields: Partial<RecoveryReport> = {}) =>
       postRecoveryMessage({
         type,
