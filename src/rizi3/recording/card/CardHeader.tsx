@@ -21,6 +21,7 @@ interface CardHeaderProps {
   control: MeetingCardControl | null
   /** Whether this page may record on the card. */
   canRecord: boolean
+  onStart(): void
   isStarting?: boolean
   /** The entries of the menu, if there are any. */
   menu: ReactNode
@@ -29,7 +30,7 @@ interface CardHeaderProps {
 
 /** What is going on, and what one can do about it. It has the same height in all phases. */
 export function CardHeader(props: CardHeaderProps) {
-  const { attributes, phase, control, canRecord, isStarting, menu, children } = props
+  const { attributes, phase, control, canRecord, onStart, isStarting, menu, children } = props
   const translate = useTranslate()
   const own = control && isUnderWay(control.recording?.status) ? control : null
   const isLive = phase === 'recording' || phase === 'paused'
@@ -63,7 +64,7 @@ export function CardHeader(props: CardHeaderProps) {
           </Menu>
         )}
         {!isLive && canRecord && (phase === 'new' || phase === 'broken') && (
-          <Button data-style="primary" disabled={isStarting} onClick={() => void control?.handleStart()}>
+          <Button data-style="primary" disabled={isStarting} onClick={onStart}>
             <Icon icon={Mic} />
             {translate(phase === 'broken' ? 'memo.meeting.continue' : 'memo.meeting.start')}
           </Button>

@@ -175,6 +175,10 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         phase={phase}
         control={control}
         canRecord={canRecord}
+        // Only people write the summary's document.
+        onStart={() =>
+          phase === 'broken' && summaryContentJSON ? setReplacing(true) : void control?.handleStart()
+        }
         isStarting={recording?.isStarting || summary?.request === 'uploadAudio'}
         menu={
           canRecord &&
@@ -305,6 +309,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
       )}
       {isReplacing && control && (
         <RecordAgainDialog
+          isContinued={phase === 'broken'}
           onClose={() => setReplacing(false)}
           onConfirm={() => {
             setReplacing(false)

@@ -3,28 +3,30 @@ import { Button } from '../../ui/controls/Button.tsx'
 import { Dialog } from '../../ui/overlays/Dialog.tsx'
 
 interface RecordAgainDialogProps {
+  /** Whether the meeting goes on: then only the summary is written anew. */
+  isContinued: boolean
   onClose(): void
   onConfirm(): void
 }
 
-/** Asks before a new meeting takes the place of the card's last one: undo doesn't bring that back. */
-export function RecordAgainDialog({ onClose, onConfirm }: RecordAgainDialogProps) {
+/** Asks before a recording takes away what people have written or named in the card: undo doesn't bring that back. */
+export function RecordAgainDialog({ isContinued, onClose, onConfirm }: RecordAgainDialogProps) {
   const translate = useTranslate()
   return (
     <Dialog
       open
       onClose={onClose}
-      title={translate('memo.meeting.record.again')}
+      title={translate(isContinued ? 'memo.meeting.continue' : 'memo.meeting.record.again')}
       actions={
         <>
           <Button onClick={onClose}>{translate('common.cancel.label')}</Button>
           <Button data-style="primary" className="is-destructive" onClick={onConfirm}>
-            {translate('memo.meeting.start')}
+            {translate(isContinued ? 'memo.meeting.continue' : 'memo.meeting.start')}
           </Button>
         </>
       }
     >
-      {translate('memo.meeting.record.again.loss')}
+      {translate(isContinued ? 'memo.meeting.continue.loss' : 'memo.meeting.record.again.loss')}
     </Dialog>
   )
 }
