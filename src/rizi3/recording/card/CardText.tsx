@@ -81,7 +81,8 @@ export function CardText({ label, isHidden, versions, deliverNow, ...props }: Ca
     ],
     editorProps: { attributes: { 'aria-label': label }, handleKeyDown: stayInside },
     onUpdate: ({ editor }) => deliverSoon(editor),
-    onBlur: ({ editor }) => deliver(editor),
+    // The focus also goes when a colleague moves the card. What is dispatched during a remote change reaches nobody.
+    onBlur: ({ editor }) => queueMicrotask(() => deliver(editor)),
   })
 
   useEffect(() => {

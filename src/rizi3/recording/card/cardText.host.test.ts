@@ -127,3 +127,22 @@ test('two people correct a summary that the service has written, one goes to ano
   await expect.poll(() => linesOf(anna)).toEqual(expected)
   await page.close()
 })
+
+test('what somebody is writing reaches the others when a colleague moves another card before it', async () => {
+  const { page, people } = await openCard({})
+  const [anna, mei] = people
+  await anna.evaluate(() => {
+    const { commands, state } = window.editor!
+    commands.insertContentAt(state.doc.content.size, { type: 'aiMeetingNote', attrs: { cardId: 'other' } })
+  })
+  await textOf(mei).nth(1).waitFor()
+  await textOf(mei).first().click()
+  await page.keyboard.type('Lamps')
+  await anna.evaluate(() => {
+    const { state, view } = window.editor!
+    const [card, other] = state.doc.children
+    view.dispatch(state.tr.delete(card.nodeSize, card.nodeSize + other.nodeSize).insert(0, other))
+  })
+  await untilKept(anna, 'notesContentText', 'Lamps')
+  await page.close()
+})
