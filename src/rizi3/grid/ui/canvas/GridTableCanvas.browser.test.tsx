@@ -239,6 +239,16 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
 test('an IME searches the options of a cell with what is chosen in it', async () => {
   const fields = [column('name'), column('state', 'SINGLE_SELECT', ['你好', '再见'])]
   const { click, values } = await showTable(fields, [{}])
+test('a date can be typed on its cell, and one that is none stays open', async () => {
+  const { click, values } = await showTable([column('name'), column('due', 'DATE')], [{}, {}, {}])
+  await click(1, 1)
+  await userEvent.keyboard('2025-04-01{Enter}2025/4/2{Enter}2025-02-30{Enter}')
+  expect(values('due')).toEqual([Date.UTC(2025, 3, 1), Date.UTC(2025, 3, 2), null])
+  await expect.element(page.getByLabelText('due')).toHaveAttribute('aria-invalid', 'true')
+  await userEvent.keyboard('{Backspace}{Backspace}28{Enter}')
+  expect(values('due')[2]).toBe(Date.UTC(2025, 1, 28))
+})
+
   await click(1, 1)
   const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
   for (const text of ['z', 'zai'])

@@ -37,7 +37,7 @@ import {
   openValueInput,
   type Table,
 } from './panelRequests.ts'
-import { isTyped, parseTyped, typedText } from './typedValue.ts'
+import { isTyped, parseTyped, takesText, typedText } from './typedValue.ts'
 import { watchRowMenu } from './watchRowMenu.ts'
 
 export interface CellControllerState {
@@ -118,7 +118,7 @@ export function createCellController(options: CellControllerOptions) {
 
   function textOf(place: CellPlace): string | null {
     const cell = cellAt(store, place)
-    const isWritable = isEditable && cell !== null && !isReadonlyField(cell.field) && isTyped(cell.field)
+    const isWritable = isEditable && cell !== null && !isReadonlyField(cell.field) && takesText(cell.field)
     return isWritable ? typedText(cell.record?.[cell.field.fieldId], cell.field) : null
   }
 
@@ -405,7 +405,7 @@ export function createCellController(options: CellControllerOptions) {
         event.preventDefault()
         return update({ unfolded: null })
       }
-      const isTypedAt = (place: CellPlace) => textOf(place) !== null
+      const isTypedAt = (place: CellPlace) => textOf(place) !== null && isTyped(cellAt(store, place)!.field)
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
         input.reveal()

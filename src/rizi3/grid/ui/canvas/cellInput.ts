@@ -70,10 +70,10 @@ export function createCellInput(options: CellInputOptions) {
     onEditingChange(true)
   }
 
-  function begin(place: CellPlace, typed?: string) {
+  function begin(place: CellPlace) {
     const text = textOf(place)
     if (text === null || !finish()) return
-    input.value = typed ?? text
+    input.value = text
     open(place, text)
     focus()
     input.setSelectionRange(input.value.length, input.value.length)

@@ -3,7 +3,6 @@ import {
   fieldOptions,
   type GridField,
   type GridOption,
-  isMomentType,
   isMultiValue,
   specOf,
   t,
@@ -45,12 +44,11 @@ export function parsePastedValue(field: GridField, text: string, minter: OptionM
     case 'longText':
     case 'url':
       return { value: text }
-    case 'number': {
+    case 'number':
+    case 'date': {
       const value = parseTyped(trimmed, field)
       return value === undefined ? undefined : { value }
     }
-    case 'date':
-      return parsePastedDate(trimmed, isMomentType(field.uidt))
     case 'checkbox':
       return parseCheckbox(trimmed.toLowerCase())
     case 'select':
@@ -65,32 +63,6 @@ function parseCheckbox(word: string): Parsed {
   if ([...FALSE_WORDS, t('memo.database.value.unchecked').toLowerCase()].includes(word))
     return { value: false }
   return undefined
-}
-
-const ISO_MOMENT = /^(\d{4})-(\d{2})-(\d{2})T\S+$/
-const DATE =
-  /^(\d{4})(?:-(\d{1,2})-(\d{1,2})|\/(\d{1,2})\/(\d{1,2})|年(\d{1,2})月(\d{1,2})日?)(?: (\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
-
-/** A day is stored as its midnight in UTC, a moment as it is in the reader's time zone. */
-export function parsePastedDate(text: string, isMoment: boolean): Parsed {
-  const iso = ISO_MOMENT.exec(text)
-  if (iso) {
-    const moment = Date.parse(text)
-    if (Number.isNaN(moment)) return undefined
-    const [year, month, day] = iso.slice(1).map(Number)
-    return { value: isMoment ? moment : Date.UTC(year, month - 1, day) }
-  }
-  const parts = DATE.exec(text)
-  if (!parts) return undefined
-  const [year, month, day, hour = 0, minute = 0, second = 0] = parts
-    .slice(1)
-    .filter(part => part !== undefined)
-    .map(Number)
-  const date = new Date(Date.UTC(year, month - 1, day))
-  const exists = date.getUTCMonth() === month - 1 && date.getUTCDate() === day
-  if (!exists || hour > 23 || minute > 59 || second > 59) return undefined
-  const value = isMoment ? new Date(year, month - 1, day, hour, minute, second).getTime() : date.getTime()
-  return { value }
 }
 
 function parsePastedOptions(field: GridField, text: string, minter: OptionMinter): Parsed {
