@@ -165,15 +165,18 @@ test.each<[string, (table: Table) => Promise<unknown>, string, unknown[]]>([
   expect(table.values(changed)).toEqual(expected)
 })
 
-test('what is typed after a column was added goes into it', async () => {
+test.each([
+  ['behind the others', 2, 16, []],
+  ['beside another one', 1, SIZE.colWidth / 2, ['Insert right']],
+])('what is typed after a column was added %s goes into it', async (_where, col, left, entries) => {
   configureGrid({ panels: webPanels })
   onTestFinished(() => configureGrid({ panels: undefined }))
   await page.viewport(900, 600)
   const { canvas, click, values, view } = await people()
   await click(0, 2)
-  await canvas.click({ position: { x: 2 * SIZE.colWidth + 16, y: SIZE.headerHeight / 2 } })
-  // The first type is text.
-  await page.getByRole('menuitem').first().click()
+  await canvas.click({ position: { x: col * SIZE.colWidth + left, y: SIZE.headerHeight / 2 } })
+  // Without a host, types are called by the keys of their texts.
+  for (const name of [...entries, 'singlelinetext']) await page.getByRole('menuitem', { name }).click()
   await expect.element(page.getByLabelText(/^a, /)).toHaveFocus()
   await userEvent.keyboard('new{Enter}')
   expect(values('name')).toEqual(['a', 'b', 'c'])
@@ -236,9 +239,6 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   expect(values('who')).toEqual([['Anna Lind'], ['Ben'], null, null])
 })
 
-test('an IME searches the options of a cell with what is chosen in it', async () => {
-  const fields = [column('name'), column('state', 'SINGLE_SELECT', ['你好', '再见'])]
-  const { click, values } = await showTable(fields, [{}])
 test('a date can be typed on its cell, and one that is none stays open', async () => {
   const { click, values } = await showTable([column('name'), column('due', 'DATE')], [{}, {}, {}])
   await click(1, 1)
@@ -249,6 +249,9 @@ test('a date can be typed on its cell, and one that is none stays open', async (
   expect(values('due')[2]).toBe(Date.UTC(2025, 1, 28))
 })
 
+test('an IME searches the options of a cell with what is chosen in it', async () => {
+  const fields = [column('name'), column('state', 'SINGLE_SELECT', ['你好', '再见'])]
+  const { click, values } = await showTable(fields, [{}])
   await click(1, 1)
   const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
   for (const text of ['z', 'zai'])

@@ -129,6 +129,14 @@ export function createCellController(options: CellControllerOptions) {
     openRowDetail(table, elementAnchor(container), rowId, show)
   }
 
+  /** Selects a new column: as in a new row, what is typed next belongs to it. */
+  const showAdded = (fieldId: string) =>
+    requestAnimationFrame(() => {
+      grid.showColumn(fieldId)
+      grid.startAt({ fieldId })
+      grid.selectStart()
+    })
+
   const grid = createGridCanvas(
     container,
     {
@@ -137,17 +145,10 @@ export function createCellController(options: CellControllerOptions) {
         if (!table.canEdit()) return
         grid.startAt({ fieldId })
         input.focus()
-        show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId)))
+        show(openFieldMenu(table, fieldId, grid.headerAnchor(fieldId), showAdded))
       },
       onAddField() {
         if (!table.canEdit()) return
-        // As in a new row, what is typed next belongs to it.
-        const showAdded = (fieldId: string) =>
-          requestAnimationFrame(() => {
-            grid.showColumn(fieldId)
-            grid.startAt({ fieldId })
-            grid.selectStart()
-          })
         input.focus()
         show(openAddField(table, grid.headerAnchor(), showAdded))
       },

@@ -33,11 +33,12 @@ export interface Table {
 /** Failures are told where they happen. */
 const ignore = () => {}
 
-/** Opens the menu of a column. */
+/** Opens the menu of a column. `onAdded` gets the id of a new one beside it. */
 export function openFieldMenu(
   { session, view }: Table,
   fieldId: string,
   anchor: PopoverAnchor,
+  onAdded: (fieldId: string) => void,
 ): ClosePanel | undefined {
   const { store, actions } = view
   const current = () => store.getField(store.currentId(fieldId))
@@ -62,9 +63,18 @@ export function openFieldMenu(
         },
     onInsertField(position, uidt) {
       const anchorFieldId = store.currentId(fieldId)
-      void actions.addField({ name: '', uidt, anchorFieldId, position }).catch(ignore)
+      void addField(view, { name: '', uidt, anchorFieldId, position }, onAdded)
     },
   })
+}
+
+async function addField(
+  { actions }: TableView,
+  field: Parameters<TableView['actions']['addField']>[0],
+  onAdded: (fieldId: string) => void,
+) {
+  const { fieldId } = await actions.addField(field).catch(() => ({ fieldId: undefined }))
+  if (fieldId) onAdded(fieldId)
 }
 
 /** Asks for the type of a new column. `onAdded` gets its id. */
@@ -76,10 +86,7 @@ export function openAddField(
   return getRuntime().panels?.addField?.({
     tableId: session.tableId,
     anchor,
-    onSubmit: field =>
-      void view.actions.addField(field).then(({ fieldId }) => {
-        if (fieldId) onAdded(fieldId)
-      }, ignore),
+    onSubmit: field => void addField(view, field, onAdded),
   })
 }
 
