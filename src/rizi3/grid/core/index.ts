@@ -54,6 +54,7 @@ export {
   specOf,
 } from './model/fieldTypes.ts'
 export { generateObjectId } from './model/ids.ts'
+export { readDate } from './model/readDate.ts'
 export { readNumber } from './model/readNumber.ts'
 export { unwrapEnvelope } from './model/realtimeOp.ts'
 export type { FieldChanges } from './model/request.ts'

@@ -1,7 +1,8 @@
 import { valueToText } from '../displayText.ts'
 import { dayOf, toEpochMs } from '../model/dates.ts'
-import type { DateFormat, GridField } from '../model/field.ts'
-import { fieldOptions, isMultiValue, specOf } from '../model/fieldTypes.ts'
+import type { GridField } from '../model/field.ts'
+import { fieldOptions, isMomentType, isMultiValue, specOf } from '../model/fieldTypes.ts'
+import { readDate } from '../model/readDate.ts'
 import { readNumber } from '../model/readNumber.ts'
 import type { CellValue } from '../model/row.ts'
 
@@ -22,7 +23,8 @@ export function migrateValue(before: GridField, after: GridField, value: CellVal
   if (from && from === to) return after.uidt === 'DATE' ? toEpochMs(dayOf(value, before.uidt)) : value
   if (from !== 'text') return null
   if (to === 'number') return readNumber(String(value)) ?? null
-  return to === 'date' ? dateIn(String(value), after.colConfig?.dateFormat) : null
+  if (to !== 'date') return null
+  return readDate(String(value), isMomentType(after.uidt), after.colConfig?.dateFormat) ?? null
 }
 
 /** The same options in the other field, known by their ids, or by their names where the ids are others. */
@@ -34,16 +36,4 @@ function optionsIn(value: CellValue, before: GridField, after: GridField): strin
       known.find(each => each.optionId === optionId) ?? known.find(each => name && each.name === name)
     return option?.optionId ?? []
   })
-}
-
-/** A typed date as the UTC midnight of its day. Without a format only the order year, month, day is clear. */
-function dateIn(text: string, format: DateFormat = 'YYYY-MM-DD'): number | null {
-  const numbers = text.trim().split(/[-/.]/)
-  if (numbers.length !== 3 || !numbers.every(number => /^\d{1,4}$/.test(number)))
-    return toEpochMs(text.trim())
-  const places = format.split(/[-/]/)
-  const [year, month, day] = ['YYYY', 'MM', 'DD'].map(part => Number(numbers[places.indexOf(part)]))
-  const date = new Date(Date.UTC(year, month - 1, day))
-  const isReal = year >= 1000 && date.getUTCMonth() === month - 1 && date.getUTCDate() === day
-  return isReal ? date.getTime() : null
 }

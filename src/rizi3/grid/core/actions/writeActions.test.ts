@@ -288,6 +288,14 @@ test.each([
     '02/01/2024',
     Date.UTC(2024, 0, 2),
   ],
+  ['a date as typing takes it', field('f'), field('f', 'DATE'), '2024年1月2日', Date.UTC(2024, 0, 2)],
+  [
+    'a typed moment',
+    field('f'),
+    field('f', 'DATETIME'),
+    '2024-01-02 13:30',
+    new Date(2024, 0, 2, 13, 30).getTime(),
+  ],
 ])('converts %s', (_name, before, after, value, expected) => {
   expect(migrateValue(before, after, value)).toEqual(expected)
 })

@@ -2,6 +2,7 @@ import {
   type CellValue,
   type GridField,
   isMomentType,
+  readDate,
   readNumber,
   specOf,
   valueToText,
@@ -30,32 +31,4 @@ export function parseTyped(text: string, field: GridField): CellValue | undefine
   if (input === 'number') return readNumber(text, display === 'percent')
   if (input === 'date') return readDate(text, isMomentType(field.uidt))
   return text || null
-}
-
-const ISO_MOMENT = /^(\d{4})-(\d{2})-(\d{2})T\S+$/
-const DATE =
-  /^(\d{4})(?:-(\d{1,2})-(\d{1,2})|\/(\d{1,2})\/(\d{1,2})|年(\d{1,2})月(\d{1,2})日?)(?: (\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
-
-/** A day is stored as its midnight in UTC, a moment as it is in the reader's time zone. */
-function readDate(text: string, isMoment: boolean): number | null | undefined {
-  // An IME may write full-width digits.
-  const plain = text.normalize('NFKC').trim()
-  if (!plain) return null
-  const iso = ISO_MOMENT.exec(plain)
-  if (iso) {
-    const moment = Date.parse(plain)
-    if (Number.isNaN(moment)) return undefined
-    const [year, month, day] = iso.slice(1).map(Number)
-    return isMoment ? moment : Date.UTC(year, month - 1, day)
-  }
-  const parts = DATE.exec(plain)
-  if (!parts) return undefined
-  const [year, month, day, hour = 0, minute = 0, second = 0] = parts
-    .slice(1)
-    .filter(part => part !== undefined)
-    .map(Number)
-  const date = new Date(Date.UTC(year, month - 1, day))
-  const exists = date.getUTCMonth() === month - 1 && date.getUTCDate() === day
-  if (!exists || hour > 23 || minute > 59 || second > 59) return undefined
-  return isMoment ? new Date(year, month - 1, day, hour, minute, second).getTime() : date.getTime()
 }
