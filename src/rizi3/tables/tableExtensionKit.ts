@@ -22,6 +22,7 @@ import { insertRowAt } from './operations/insertLine.ts'
 import { mergeSelectedCells } from './operations/mergeSelectedCells.ts'
 import { resolveTable } from './operations/resolveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
+import { leaveTable } from './selection/leaveTable.ts'
 import { lineSelection } from './selection/lineSelection.ts'
 import { publishLineSelection } from './selection/publishLineSelection.ts'
 import { TableWrapperView } from './view/TableWrapperView.ts'
@@ -94,6 +95,8 @@ const DocumentTable = Table.extend({
       },
       Backspace: props => deleteEmptyLeadingParagraphInCell(this.editor) || this.parent!().Backspace(props),
       'Mod-a': () => selectAllInTable(this.editor),
+      ArrowUp: () => leaveTable(this.editor, 'up'),
+      ArrowDown: () => leaveTable(this.editor, 'down'),
     }
   },
 
