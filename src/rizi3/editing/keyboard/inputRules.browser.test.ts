@@ -70,3 +70,12 @@ test.each(['# ', '- ', '> ', '**a**'])(
       )
   },
 )
+
+test('Ctrl+Z right after Backspace has given "# " back makes the heading again', async () => {
+  const [memo] = openSharedMemo(1, '<p>line</p>').editors
+  memo.commands.focus('start')
+  await userEvent.keyboard('# {Backspace}')
+  expect(memo.state.doc.toString()).toBe('doc(paragraph("# line"))')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(memo.state.doc.toString()).toBe('doc(heading("line"))')
+})

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Mapping, type StepMap, type Transform } from '@tiptap/pm/transform'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
+import { startUndoStep } from '../yjs/asOneUndoStep.ts'
 
 /** What Tiptap remembers of an input rule: its steps, and the text that set it off with its place before them. */
 interface AppliedRule {
@@ -9,18 +10,15 @@ interface AppliedRule {
   from: number
   to: number
   text: string
-}
-
-interface KeptRule extends AppliedRule {
   /** What remote changes and repairs have moved since. */
-  later: readonly StepMap[]
+  later?: readonly StepMap[]
 }
 
-const key = new PluginKey<KeptRule | null>('keepInputRule')
+const key = new PluginKey<AppliedRule | null>('keepInputRule')
 
 /** Remembers the last input rule until the user writes on. Tiptap forgets it with any change, remote ones and repairs included. */
 export function keepInputRule(): Plugin {
-  return new Plugin<KeptRule | null>({
+  return new Plugin<AppliedRule | null>({
     key,
     state: {
       init: () => null,
@@ -50,10 +48,10 @@ function lastRule(state: EditorState): AppliedRule | null {
 }
 
 /** Gives back what was typed before an input rule turned it into something else. */
-export function undoInputRule({ state, view, commands }: Editor): boolean {
-  const kept = key.getState(state)
-  if (!kept) return commands.undoInputRule()
-  const { transform, from, to, text, later } = kept
+export function undoInputRule({ state, view }: Editor): boolean {
+  const rule: AppliedRule | null = key.getState(state) ?? lastRule(state)
+  if (!rule) return false
+  const { transform, from, to, text, later = [] } = rule
   const { tr: transaction } = state
   const mapping = new Mapping([...transform.mapping.maps, ...later])
   for (const at of [...transform.steps.keys()].reverse()) {
@@ -63,6 +61,8 @@ export function undoInputRule({ state, view, commands }: Editor): boolean {
     mapping.appendMap(step.getMap(), at)
   }
   transaction.insertText(text, mapping.map(from), mapping.map(to))
+  // Within one undo step, the rule and this would cancel out, and Ctrl+Z would seem to do nothing.
+  startUndoStep(state)
   view.dispatch(transaction.scrollIntoView())
   return true
 }
