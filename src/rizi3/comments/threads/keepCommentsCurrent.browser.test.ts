@@ -78,6 +78,10 @@ test('a comment being written stays on all its words while a colleague splits an
     [() => splitAt(mei, 'e pie'), 'appl|e'],
     [() => mei.commands.joinBackward(), 'apple'],
     [() => mei.commands.toggleHeading({ level: 2 }), 'apple'],
+    [() => mei.commands.insertContentAt(1 + 'red ap'.length, 'ri'), 'apriple'],
+    [() => mei.commands.toggleOrderedList(), 'apriple'],
+    [() => mei.commands.deleteRange({ from: 3 + 'red apri'.length, to: 3 + 'red apriple'.length }), 'apri'],
+    [() => mei.commands.toggleOrderedList(), 'apri'],
   ]
   for (const [edit, expected] of edits) {
     asOneUndoStep(mei, edit)

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { findBlockPosById } from '../../blocks/cards/cardElement.ts'
 import { rebuildAnchorFromParts } from '../../collab/anchors/anchorParts.ts'
+import { getAnchorText } from '../../collab/anchors/anchorText.ts'
 import {
   type CommentAnchor,
   createCommentAnchor,
@@ -54,6 +55,8 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   let regrace: ReturnType<typeof setTimeout> | undefined
   /** The comments being written, or those of before: the native app may close its input before their threads are here. */
   let written: readonly PendingComment[] = []
+  /** What the words of these comments were before the change that is being followed. Colleagues may write in them. */
+  const words = new Map<string, string>()
 
   function publish(places: ThreadPlaces) {
     // What these change leads here again.
@@ -81,6 +84,7 @@ export function keepCommentsCurrent(editor: Editor): () => void {
         console.log('[reanchor]', 'remote change', [id])
         followed.set(id, { ...comment, anchor, isLost: false })
       } else if (isGone !== isLost) followed.set(id, { ...comment, isLost: isGone })
+      if (!isGone) words.set(id, getAnchorText(editor.state.doc, kept, ' ', comment.anchor))
     }
     if (followed.size) changePendingComments(pending => followed.get(pending.id) ?? pending)
     return followed.size > 0
@@ -121,9 +125,9 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     if (!known || (kept.length && anchor.parts)) return null
     const place = resolveCommentAnchor(editor, anchor)
     const { doc } = editor.state
-    const words = kept.flatMap(part => trimToLeaves(doc, part) ?? [])
-    const start = words[0]?.from ?? place?.from
-    const end = words.at(-1)?.to ?? place?.to
+    const rest = kept.flatMap(part => trimToLeaves(doc, part) ?? [])
+    const start = rest[0]?.from ?? place?.from
+    const end = rest.at(-1)?.to ?? place?.to
     const hasArrived = (position: number) => {
       const item = relativePositionAt(editor.state, position)?.item
       return Boolean(item && item.clock >= (known.get(item.client) ?? 0))
@@ -131,9 +135,11 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     const isTheirs = ({ from, to }: ResolvedRange) =>
       (from === start || hasArrived(from)) &&
       (to === end || hasArrived(to - 1)) &&
-      words.every(part => from <= part.from && part.to <= to)
+      rest.every(part => from <= part.from && part.to <= to)
     const near = start ?? extentOf(id)?.from ?? 0
-    const range = findNearestTextMatch(doc, anchorText, near, isTheirs)
+    const range =
+      findNearestTextMatch(doc, anchorText, near, isTheirs) ??
+      findNearestTextMatch(doc, words.get(id) ?? '', near, isTheirs)
     const isSame = range?.from === kept[0]?.from && range?.to === kept.at(-1)?.to
     return range && !isSame ? createCommentAnchor(editor, range.from, range.to) : null
   }
