@@ -213,6 +213,8 @@ describe.each(pairs)('$type: Anna changes its $annas, Mei its $meis', ({ type, a
     await expect.poll(() => String(other.read(mei))).toContain(meis)
     const finish = await one.write(anna, annas)
     if (how !== 'the connection is lost') synchronise()
+    /** What Anna overwrites. */
+    const known = one.read(anna)
     if (how === 'Anna’s page is reloaded' && !one.choices) beforeLeaving.emit('page ends')
     else await finish()
     await expect.poll(() => String(one.read(anna))).toContain(annas)
@@ -229,9 +231,12 @@ describe.each(pairs)('$type: Anna changes its $annas, Mei its $meis', ({ type, a
     if (isSame && (one.choices || isLimit)) {
       await expect.poll(() => String(found())).toMatch(/^(true,false,true,false|false,true,false,true)$/)
       const before = found()
-      const overruled = before[0][0] ? mei : anna
+      const [counts, overruled] = before[0][0] ? [anna, mei] : [mei, anna]
       overruled.commands.undo()
       expect(found()).toEqual(before)
+      counts.commands.undo()
+      synchronise()
+      for (const memo of [anna, mei]) expect(one.read(memo)).toEqual(known)
       return
     }
     const all = [true, true]

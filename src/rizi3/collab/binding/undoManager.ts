@@ -1,7 +1,7 @@
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { insertionsToUndo, type OwnInsertions, type UndoStep } from './insertionsToUndo.ts'
-import { leaveOutPresent } from './leaveOutPresent.ts'
+import { currentItems, insertionsToUndo, type OwnInsertions, type UndoStep } from './insertionsToUndo.ts'
+import { leaveOutPresent, without } from './leaveOutPresent.ts'
 import { textMovedByOthers } from './textMovedByOthers.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
@@ -14,6 +14,8 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
       trackedOrigins: new Set([ySyncPluginKey]),
       // Without it, the transaction meta "addToHistory" has no effect.
       captureTransaction: transaction => transaction.meta.get('addToHistory') !== false,
+      // Or an attribute that two people set at once would be left without a value: see `leaveOutOverruled`.
+      ignoreRemoteMapChanges: true,
     })
     histories.set(yDoc, history)
   }
@@ -53,7 +55,10 @@ class MemoUndoManager extends Y.UndoManager {
       return stack.pop()!
     }
     step.insertions = own.insertions
-    this.doc.transact(transaction => leaveOutPresent(transaction, step, new Set(own.lines?.keys())))
+    this.doc.transact(transaction => {
+      leaveOutPresent(transaction, step, new Set(own.lines?.keys()))
+      leaveOutOverruled(transaction, step)
+    })
     const release = stopAfterOne(stack)
     const { deleteFilter } = this
     // Y.UndoManager calls it once it has restored what the step deleted, in the same transaction.
@@ -87,6 +92,22 @@ class MemoUndoManager extends Y.UndoManager {
       }),
     )
   }
+}
+
+/** Leaves out of an undo step the old values of attributes that others have set since. */
+function leaveOutOverruled(transaction: Y.Transaction, step: UndoStep) {
+  const own = currentItems(transaction, step.insertions)
+  const overruled = new Set<Y.Item>()
+  Y.iterateDeletedStructs(transaction, step.deletions, item => {
+    if (!(item instanceof Y.Item) || item.parentSub === null) return
+    let element = item.parent as Y.XmlElement
+    while (element._item?.redone)
+      element = (Y.getItem(transaction.doc.store, element._item.redone).content as Y.ContentType)
+        .type as Y.XmlElement
+    const latest = element._map.get(item.parentSub)
+    if (latest && !latest.deleted && !own.has(latest)) overruled.add(item)
+  })
+  if (overruled.size) step.deletions = without(transaction, step.deletions, overruled)
 }
 
 /**
