@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type * as Y from 'yjs'
 import { openMemo, openSharedMemo } from '../testing/testMemo.ts'
 import { ensureBlockIds } from './blockIds.ts'
@@ -38,6 +39,38 @@ test.each([
   const memo = openMemo(PLAIN)
   memo.chain().setTextSelection(caret).splitBlock().run()
   expect(blocks(memo)).toEqual(expected)
+})
+
+test.each<[string, (memo: Editor) => unknown, string[]]>([
+  ['"# "', () => userEvent.keyboard('# '), ['a:one', 'b:two']],
+  ['"``` "', () => userEvent.keyboard('``` '), ['new:', 'a:one', 'b:two']],
+  [
+    'a command for several lines',
+    memo => memo.chain().selectAll().toggleHeading({ level: 1 }).run(),
+    ['a:one', 'b:two'],
+  ],
+  [
+    'a heading, and Enter at its start',
+    memo => memo.chain().toggleHeading({ level: 1 }).splitBlock().run(),
+    ['new:', 'a:one', 'b:two'],
+  ],
+])('lines keep their ids when they become something else by %s', async (_how, convert, expected) => {
+  const memo = openMemo(PLAIN)
+  memo.commands.focus('start')
+  await convert(memo)
+  expect(memo.state.doc.toString()).toMatch(/(heading|codeBlock)\("one"\)/)
+  expect(blocks(memo)).toEqual(expected)
+})
+
+test('the caret stays in a line that a colleague makes a heading by typing', async () => {
+  const { editors, synchronise } = openSharedMemo(2, PLAIN)
+  const [anna, mei] = editors
+  anna.commands.setTextSelection(3)
+  mei.commands.focus('start')
+  await userEvent.keyboard('# ')
+  synchronise()
+  anna.commands.insertContent('|')
+  expect(blocks(anna)).toEqual(['a:on|e', 'b:two'])
 })
 
 test('a pasted copy gets ids of its own, down to the last list item', () => {

@@ -132,9 +132,11 @@ function repairIds(state: EditorState, carriers: Carriers, change?: LocalChange)
   if (change && bringsOtherIds(blocks, change, carriers)) {
     blocks = blocksIn(state.doc, everywhere, places, carriers)
   }
+  if (change) keepIdsOfConverted(blocks, change, carriers)
   const transaction = state.tr
   for (const [block, id] of assignIds(blocks)) {
-    if (id !== block.id) transaction.setNodeAttribute(block.position, carriers.attributeName, id)
+    if (id !== block.node.attrs[carriers.attributeName])
+      transaction.setNodeAttribute(block.position, carriers.attributeName, id)
   }
   return transaction
 }
@@ -159,6 +161,24 @@ function bringsOtherIds(blocks: Block[], { before, ranges }: LocalChange, carrie
   const places = ranges.map(range => range.oldRange)
   const known = new Set(blocksIn(before, places, [], carriers).map(block => block.id))
   return blocks.some(block => block.isNew && !known.has(block.id))
+}
+
+/**
+ * Lines that were made headings or code keep their ids, which those commands leave out: by them, the caret of a colleague who
+ * writes there finds its new place. A sign such as "# " stood before the text.
+ */
+function keepIdsOfConverted(blocks: Block[], { before, ranges }: LocalChange, carriers: Carriers) {
+  const converted = blocks.filter(({ id, node }) => !id && node.isTextblock && !isBlank(node))
+  if (!converted.length) return
+  const present = new Set(blocks.map(({ id }) => id))
+  const places = ranges.map(range => range.oldRange)
+  const gone = blocksIn(before, places, [], carriers).filter(({ id }) => id && !present.has(id))
+  for (const block of converted) {
+    const at = gone.findIndex(
+      ({ node }) => node.isTextblock && node.textContent.endsWith(block.node.textContent),
+    )
+    if (at >= 0) block.id = gone.splice(at, 1)[0].id
+  }
 }
 
 function assignIds(blocks: Block[]): Map<Block, string> {
