@@ -30,11 +30,16 @@ export default function LinkCreateMenu({ editor }: { editor: Editor }) {
   const anchor = useMemo(() => editorAnchor(editor, () => selectionRect(editor)), [editor])
   const close = () => useEditorStore.getState().setLinkManager({ linkCreateShow: false, openFrom: undefined })
 
-  /** A colleague deleted the line, or the words. The selection is in the next ones by now. */
+  /**
+   * A colleague deleted the line, or the words. The selection is in the next ones by now. It goes along when the line becomes
+   * a list or a heading, which writes it anew.
+   */
   function isGone(): boolean {
     const { state } = editor
+    const { from, to, empty } = state.selection
+    if (before.text && !empty && state.doc.textBetween(from, to) === before.text) return false
     const isLineGone = before.place !== null && resolveRelativePosition(state, before.place) === null
-    return isLineGone || (before.text !== '' && state.selection.empty)
+    return isLineGone || (before.text !== '' && empty)
   }
 
   function submit(event: FormEvent) {

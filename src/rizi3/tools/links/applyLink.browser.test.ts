@@ -87,3 +87,15 @@ test.each([
   expect(mine.getText()).toBe(theirs.getText())
   expect(mine.view.dom.querySelector('a')).toBeNull()
 })
+
+test('an open form links the selected words although a colleague makes their line a heading', async () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p data-id="a">one and</p><p data-id="b">next</p>')
+  const [mine, theirs] = editors
+  mine.commands.setTextSelection({ from: 1, to: 4 })
+  const form = await render(createElement(LinkCreateMenu, { editor: mine }))
+  theirs.commands.toggleHeading({ level: 1 })
+  synchronise()
+  await form.getByRole('textbox', { name: 'Link' }).fill('example.com')
+  await form.getByRole('button', { name: 'Done' }).click()
+  expect(mine.view.dom.querySelector('h1 a')!.textContent).toBe('one')
+})
