@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../common/createEmitter.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
@@ -74,7 +75,7 @@ export class MeetingCardControl {
   readonly summary: CardSummary
   readonly isDelegated = Platform.isApp()
 
-  private readonly listeners = new Set<() => void>()
+  private readonly changes = createEmitter()
   private readonly writer = new TranscriptWriter(() => this.transcript(false))
   private readonly otherTabs = new SharedStateClaim(RECORDING_SLOT, randomId())
   /** The start or resumption that is under way; an end takes it away. */
@@ -126,10 +127,7 @@ export class MeetingCardControl {
       )
   }
 
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener)
-    return () => void this.listeners.delete(listener)
-  }
+  subscribe = this.changes.subscribe
 
   /** The card is gone, or the memo is being closed. What was recorded is kept and uploaded. */
   dispose() {
@@ -536,7 +534,7 @@ export class MeetingCardControl {
   }
 
   private notify() {
-    for (const listener of [...this.listeners]) listener()
+    this.changes.emit()
   }
 
   private record(stage: string, fields: Record<string, unknown> = {}) {

@@ -1,3 +1,4 @@
+import { createEmitter } from '../../../../common/createEmitter.ts'
 import {
   type Cells,
   createViewStore,
@@ -67,7 +68,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   const { drafts } = session
   const store = createShownStore(createViewStore(withFormulas(session.store), { textOf: sortTextOf }))
   const preferences = createViewPreferences(session)
-  const listeners = new Set<() => void>()
+  const updates = createEmitter()
   let state: TableViewState = { entries: [], isRead: false }
   let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined
   /** Changes that are shown here and aren't stored yet: what is read meanwhile lacks them. */
@@ -110,7 +111,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     // Without the server, or once the table has been opened, no view means that there is none yet.
     const hasNone = !session.wireTableId() || store.snapshot().loading === false
     state = { ...next, isRead: next.shown !== undefined || hasNone }
-    for (const listener of listeners) listener()
+    updates.emit()
   }
 
   async function tryToRead(): Promise<void> {
@@ -180,10 +181,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     preferences,
     withRows: (rows, newRow) => ({ ...view, store: rows, actions: actionsOn(rows), newRow }),
     state: () => state,
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: updates.subscribe,
     change,
     async select(target) {
       const isShown = selectNow(target)
