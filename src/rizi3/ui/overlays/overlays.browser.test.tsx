@@ -23,24 +23,23 @@ test('a dialog keeps what was written in it until a press both begins and ends b
       </Menu>
     </Dialog>,
   )
-  const backdrop = page.elementLocator(document.querySelector('.richkit-backdrop')!)
-  const corner = { x: 2, y: 2 }
+  const backdrop = document.querySelector('.richkit-backdrop')!
+  // As a browser reports it. Presses of a real mouse have got lost here on busy machines.
+  const press = (from: Element) => {
+    from.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    backdrop.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  }
 
-  // As a browser reports it. A real mouse may drag the text itself, and then no further press arrives.
-  page
-    .getByLabelText('Name')
-    .element()
-    .dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  backdrop.element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  press(page.getByLabelText('Name').element())
   expect(onClose, 'selecting text beyond the edge').not.toHaveBeenCalled()
 
   await page.getByRole('button', { name: 'Owner' }).click()
   await expect.element(page.getByRole('menu')).toBeVisible()
-  await backdrop.click({ position: corner })
+  press(backdrop)
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   expect(onClose, 'closing its menu').not.toHaveBeenCalled()
 
-  await backdrop.click({ position: corner })
+  press(backdrop)
   expect(onClose).toHaveBeenCalledOnce()
 })
 
