@@ -36,7 +36,7 @@ test.each([
   (_what, from, to, move) => {
     const { editors, synchronise } = openSharedMemo(
       2,
-      '<p>one</p><img src="data:," data-id="card"><p>two</p><p>six</p>',
+      '<p data-id="a">one</p><img src="data:," data-id="card"><p data-id="b">two</p><p data-id="c">six</p>',
     )
     const [anna, mei] = editors
     const end = keepCommentsCurrent(anna)

@@ -94,10 +94,12 @@ export function keepCommentsCurrent(editor: Editor): () => void {
   function followSent({ ranges }: ThreadPlaces): boolean {
     const pending = getPendingComments()
     if (pending.length) written = pending
+    const moved = written.filter(({ anchor, begunAt }) => anchor !== begunAt)
+    if (!moved.length) return false
     const updates = useSelectComments.getState().threads.flatMap(({ id: threadId, anchor: sent }) => {
       const comment = ranges.get(threadId)?.length
         ? undefined
-        : written.find(({ anchor, begunAt }) => anchor !== begunAt && isEqualJson(begunAt, sent))
+        : moved.find(({ begunAt }) => isEqualJson(begunAt, sent))
       return comment ? { threadId, anchor: comment.anchor, anchorText: comment.anchorText } : []
     })
     if (updates.length) reanchorThreads(updates)
