@@ -4,7 +4,7 @@ import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
-import { openMemo } from '../../testing/testMemo.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { type AppSelection, reportSelectionChange, SELECTION_PAUSE } from './selectionReport.ts'
 
 let isEmbedded = false
@@ -107,4 +107,16 @@ test('nothing is sent while an input method composes', () => {
   const memo = openMemo('<p>word</p>')
   memo.view.dom.dispatchEvent(new CompositionEvent('compositionstart'))
   expect(reported(memo)).toBeUndefined()
+})
+
+test('after an undo, the host hears that there is something to redo', async () => {
+  isEmbedded = true
+  const [memo] = openSharedMemo(1, '<p>one</p>').editors
+  memo.on('transaction', ({ transaction }) => reportSelectionChange(memo, transaction, 'onSelectionUpdate'))
+  memo.commands.insertContentAt(4, 'x')
+  vi.advanceTimersByTime(SELECTION_PAUSE)
+  memo.commands.undo()
+  await Promise.resolve()
+  expect(emit.mock.lastCall?.[1]).toMatchObject({ redo: true })
+  isEmbedded = false
 })

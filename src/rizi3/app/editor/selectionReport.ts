@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, type Transaction } from '@tiptap/pm/state'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { throttle } from '../../../common/throttle.ts'
 import { canInsertMultiColumn } from '../../blocks/columns/columnNodes.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
@@ -48,7 +49,9 @@ export function reportSelectionChange(
 ) {
   const isOwn = latest?.isOwn || !transaction || !comesFromSharedDocument(transaction)
   latest = { editor, reason, isOwn }
-  reportLatest()
+  // While an undo is being applied, there is nothing to redo yet.
+  if (transaction?.getMeta(ySyncPluginKey)?.isUndoRedoOperation) queueMicrotask(reportLatest)
+  else reportLatest()
 }
 
 /** Drops a report that is still due. */
