@@ -224,9 +224,9 @@ const CARDS: readonly (readonly [type: string, attributes: Record<string, string
   ['video', { url: 'https://files.orvik.com/a.mp4', fileName: 'Tour.mp4', fileSize: 2000 }],
 ]
 
-export function longMemo(cards = 0): string {
+export function longMemo(cards = 0, paragraphs = PARAGRAPHS): string {
   const memo = new Y.Doc()
-  const blocks = Array.from({ length: PARAGRAPHS }, (_, at) => {
+  const blocks = Array.from({ length: paragraphs }, (_, at) => {
     const block = new Y.XmlElement('paragraph')
     block.setAttribute('id', `paragraph-${at}`)
     block.insert(0, [

@@ -124,7 +124,10 @@ interface Block {
   isNew: boolean
 }
 
-/** Gives an id to blocks without one, and a new one to all but one of those that share one. */
+/**
+ * Gives an id to blocks without one, and a new one to all but one of those that share one. Doubles that a change didn't write
+ * are left to `removeTwins`: two people have moved the same block.
+ */
 function repairIds(state: EditorState, carriers: Carriers, change?: LocalChange): Transaction {
   const places = change?.ranges.map(range => range.newRange) ?? []
   const everywhere = [{ from: 0, to: state.doc.content.size }]
@@ -134,7 +137,7 @@ function repairIds(state: EditorState, carriers: Carriers, change?: LocalChange)
   }
   if (change) keepIdsOfConverted(blocks, change, carriers)
   const transaction = state.tr
-  for (const [block, id] of assignIds(blocks)) {
+  for (const [block, id] of assignIds(blocks, !change)) {
     if (id !== block.node.attrs[carriers.attributeName])
       transaction.setNodeAttribute(block.position, carriers.attributeName, id)
   }
@@ -181,7 +184,7 @@ function keepIdsOfConverted(blocks: Block[], { before, ranges }: LocalChange, ca
   }
 }
 
-function assignIds(blocks: Block[]): Map<Block, string> {
+function assignIds(blocks: Block[], isWhole: boolean): Map<Block, string> {
   const owners = new Map<string, Block>()
   for (const block of blocks) {
     const owner = block.id && owners.get(block.id)
@@ -190,7 +193,7 @@ function assignIds(blocks: Block[]): Map<Block, string> {
   const ids = new Map<Block, string>()
   const endingAt = new Map(blocks.map(block => [block.position + block.node.nodeSize, block]))
   for (const block of blocks) {
-    if (block.id && owners.get(block.id) === block) {
+    if (block.id && (owners.get(block.id) === block || !(block.isNew || isWhole))) {
       ids.set(block, block.id)
       continue
     }

@@ -26,6 +26,7 @@ export function createHeadlessEditor(schema: Schema, plugins: readonly Plugin[])
       for (const each of views) each.update?.(view as unknown as EditorView, before)
     },
     hasFocus: () => false,
+    domObserver: { flush() {} },
   }
   for (const plugin of plugins) {
     const opened = plugin.spec.view?.(view as unknown as EditorView)

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
@@ -10,7 +10,9 @@ test('after the address of a memo became a card, the next words stand below it f
   anna.commands.setTextSelection(8)
   anna.commands.insertContent(`https://orvik.com/memo/${memoId}`)
   synchronise()
-  // As the server does.
+  // As the server does, a moment later.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 500 })
+  onTestFinished(() => void vi.useRealTimers())
   mei.commands.command(({ tr, state }) => {
     const card = state.schema.nodes.memoLinkBlot.create({ memoId })
     return Boolean(tr.replaceWith(7, tr.doc.content.size, card))

@@ -4,14 +4,14 @@ import { childrenOf, deleteSetOf, idOf, itemsOf, textOf, typeOf } from './shared
 export type UndoStep = Y.UndoManager['undoStack'][number]
 type DeleteSet = UndoStep['insertions']
 
-type LineContent = (Y.XmlElement | Y.XmlText)[]
-
 export interface OwnInsertions {
   insertions: DeleteSet
   /** Whether others have written in the rest. */
   isPartial: boolean
-  /** The lines to restore in which others have written since the step replaced them, and what they hold now. */
-  lines?: ReadonlyMap<Y.Item, LineContent>
+  /** The copies that the step had made of blocks, each with the deleted block that undo restores. */
+  copies: ReadonlyMap<Y.Item, Y.Item>
+  /** The elements in which others have written since. */
+  written: readonly Y.Item[]
 }
 
 /**
@@ -42,8 +42,9 @@ export function insertionsToUndo(
   // Where that copy was moved on, it would stand beside what the step restores.
   const isMovedOn = ({ id, lastId }: Y.Item) => Y.isDeleted(movedOn, id) || Y.isDeleted(movedOn, lastId)
   if ([...own].some(isMovedOn) && haveCopy(removed)) return null
-  const lines = written.length ? linesToRestore() : null
-  if (lines) return { insertions: step.insertions, isPartial: false, lines }
+  const copies = copiesOfRestored()
+  if (written.filter(isOutermost).every(isReplaced))
+    return { insertions: deleteSetOf([...own]), isPartial: false, copies, written }
 
   // Without the empty cells of a row or column, the table would be uneven.
   const kept = new Set(written.some(isInTable) ? [...written, ...elements.filter(isInTable)] : written)
@@ -54,33 +55,38 @@ export function insertionsToUndo(
   const isAttributeOfKept = ({ parent, parentSub }: Y.Item) =>
     parentSub !== null && kept.has((parent as Y.XmlElement)._item!)
   const insertions = deleteSetOf([...own].filter(item => !kept.has(item) && !isAttributeOfKept(item)))
-  return { insertions, isPartial: kept.size > 0 }
+  for (const item of copies.keys()) if (isKept(item)) copies.delete(item)
+  return { insertions, isPartial: kept.size > 0, copies, written }
 
-  /**
-   * Turning a line into something else, or moving it, replaces its element by one with the same id. Null when others have
-   * written in something else, too.
-   */
-  function linesToRestore(): Map<Y.Item, LineContent> | null {
+  /** Turning a block into something else, or moving it, replaces its element by one with the same id. */
+  function copiesOfRestored(): Map<Y.Item, Y.Item> {
     const before = new Map<string, Y.Item>()
     Y.iterateDeletedStructs(transaction, step.deletions, item => {
       if (!(item instanceof Y.Item) || Y.isDeleted(step.insertions, item.id)) return
-      const id = lineId(item)
+      const id = idOf(item)
       if (id && !item.redone && canRestore(item, step)) before.set(id, item)
     })
-    const lines = new Map<Y.Item, LineContent>()
-    const isTurned = (item: Y.Item): boolean => {
-      const type = typeOf(item)
-      if (!type || !own.has(item) || type.nodeName === 'tableRow') return false
-      const old = before.get(lineId(item) ?? '')
-      if (!old) return type.length > 0 && childrenOf(type).filter(holdsOthers).every(isTurned)
-      lines.set(old, type.toArray().map(child => child.clone()) as LineContent)
-      return true
-    }
-    const isOutermost = (item: Y.Item) =>
-      !withParents(item)
-        .slice(1)
-        .some(each => written.includes(each))
-    return written.filter(isOutermost).every(isTurned) ? lines : null
+    return new Map(
+      elements.flatMap(item => {
+        const old = before.get(idOf(item) ?? '')
+        const fits = old && (isLine(old) ? isLine(item) : typeOf(old)!.nodeName === typeOf(item)!.nodeName)
+        return fits ? [[item, old]] : []
+      }),
+    )
+  }
+
+  /** Whether all that others have written in an element has a place in what the step restores. */
+  function isReplaced(item: Y.Item): boolean {
+    const type = typeOf(item)
+    if (!type || !own.has(item) || type.nodeName === 'tableRow') return false
+    if (copies.has(item) && (isLine(item) || !type.length)) return true
+    return type.length > 0 && childrenOf(type).filter(holdsOthers).every(isReplaced)
+  }
+
+  function isOutermost(item: Y.Item): boolean {
+    return !withParents(item)
+      .slice(1)
+      .some(each => written.includes(each))
   }
 
   /** Whether others have written the item or in it. Empty paragraphs don't count. */
@@ -157,11 +163,9 @@ function canRestore({ parent }: Y.Item, step: UndoStep): boolean {
   return isRestored && canRestore(element, step)
 }
 
-/** The block id of a line whose content fits into any other such line. */
-function lineId(item: Y.Item): string | undefined {
-  const type = typeOf(item)
-  const isLine = type?.nodeName === 'paragraph' || type?.nodeName === 'heading'
-  return isLine ? idOf(item) : undefined
+/** Whether an element's content fits into any other such line. */
+export function isLine(item: Y.Item): boolean {
+  return /^(paragraph|heading|codeBlock)$/.test(typeOf(item)?.nodeName ?? '')
 }
 
 function withParents(item: Y.Item): Y.Item[] {

@@ -1,7 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
+import * as Y from 'yjs'
 import { runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { undoManagerOf } from './undoManager.ts'
 
@@ -61,3 +64,44 @@ test('a mention stays when a colleague moves a list in which somebody mentions t
   for (let round = 0; round < 2; round++) synchronise()
   expect(editors.map(textOf)).toEqual(Array(2).fill('one|call @Zeng|tea @Zeng|end'))
 })
+
+test.each<[string, string, (anna: Editor) => unknown, string]>([
+  ['mentions somebody', 'call me', anna => anna.commands.insertContentAt(10, ZENG), 'call@Zeng mexyz'],
+  [
+    'breaks the line',
+    'call me',
+    anna => anna.chain().setTextSelection(10).setHardBreak().run(),
+    'call@undefined mexyz',
+  ],
+  [
+    'takes a mention out',
+    `call ${MENTION} now`,
+    anna => anna.commands.deleteRange({ from: 11, to: 12 }),
+    'call  nowxyz',
+  ],
+])(
+  'who writes at the end of a line goes on there when a colleague %s before it',
+  (_name, line, change, expected) => {
+    for (const [writer, other] of [
+      [0, 1],
+      [1, 0],
+    ]) {
+      const { editors, copies, synchronise, cross } = open(`<p>tea</p><p>${line}</p>`)
+      const [mei, anna] = [editors[writer], editors[other]]
+      const type = (letter: string) => mei.view.dispatch(mei.state.tr.insertText(letter))
+      mei.commands.setTextSelection(mei.state.doc.content.size - 1)
+      type('x')
+      synchronise()
+      const head = Y.relativePositionToJSON(relativePositionAt(mei.state, mei.state.selection.head)!)
+      awarenessOf(copies[other])
+        .getStates()
+        .set(copies[writer].clientID, { cursor: { anchor: head, head } })
+      type('y')
+      change(anna)
+      cross(copies[0], copies[1])
+      type('z')
+      for (let round = 0; round < 2; round++) synchronise()
+      expect(editors.map(textOf)).toEqual(Array(2).fill(`tea|${expected}`))
+    }
+  },
+)

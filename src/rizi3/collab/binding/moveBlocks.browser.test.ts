@@ -51,8 +51,18 @@ function type({ state: { doc }, commands }: Editor, id: string, letters: string)
   return end + letters.length
 }
 
+/** Shows a person where another one's caret is. */
+function showCaret(yDoc: Y.Doc, { clientID }: Y.Doc, { state }: Editor, caret: number) {
+  const head = Y.relativePositionToJSON(relativePositionAt(state, caret)!)
+  awarenessOf(yDoc)
+    .getStates()
+    .set(clientID, { cursor: { anchor: head, head } })
+}
+
 const A = '<p data-id="a">one</p>'
 const B = '<p data-id="b">two</p>'
+const C = '<p data-id="c">three</p>'
+const HEADING = '<h1 data-id="a">one</h1>'
 
 test.each([
   ['the memo', A + B],
@@ -85,10 +95,7 @@ test.each([
   const [mover, writer] = editors
   const caret = type(writer, id, 'x')
   settle()
-  const head = Y.relativePositionToJSON(relativePositionAt(writer.state, caret)!)
-  awarenessOf(copies[0])
-    .getStates()
-    .set(copies[1].clientID, { cursor: { anchor: head, head } })
+  showCaret(copies[0], copies[1], writer, caret)
   const before = settle()
   move(mover, 'b', 'a')
   type(writer, id, 'y')
@@ -96,6 +103,33 @@ test.each([
   type(writer, id, 'z')
   mover.commands.undo()
   expect(settle()).toBe(before.replace('x', 'xyz'))
+})
+
+test.each<[string, string, Record<string, unknown>]>([
+  [
+    'picture',
+    '<div class="node-image"><img src="/a.svg" data-id="a"></div>',
+    { desc: 'caption', align: 'right', width: 300 },
+  ],
+  [
+    'mind map',
+    '<div data-type="mindMap" data-id="a"></div>',
+    { data: { nodeData: { id: 'root', topic: 'New', children: [] } } },
+  ],
+  ['code block', '<pre data-id="a"><code>one</code></pre>', { language: 'python' }],
+  ['heading', HEADING, { textAlign: 'center' }],
+])('a %s takes along what somebody sets on it while a colleague moves it', (_what, html, attributes) => {
+  for (const first of [0, 1]) {
+    const { editors, copies, exchange, settle } = open(2, B + C + html)
+    const [mover, writer] = editors
+    const { position } = findBlock(writer.state.doc, 'a')!
+    for (const [name, value] of Object.entries(attributes))
+      writer.view.dispatch(writer.state.tr.setNodeAttribute(position, name, value))
+    move(mover, 'a', 'b')
+    exchange(copies[first])
+    settle()
+    for (const { state } of editors) expect(findBlock(state.doc, 'a')!.node.attrs).toMatchObject(attributes)
+  }
 })
 
 const TABLE = `<table data-id="c"><tr><td>${A}</td><td>${B}</td></tr></table>`
@@ -130,8 +164,6 @@ test('a table without ids stays single when two people open the memo at once', (
 
 const columns = (...contents: string[]) =>
   `<div data-type="columns">${contents.map(content => `<div data-type="column">${content}</div>`).join('')}</div>`
-const C = '<p data-id="c">three</p>'
-
 test.each([
   ['beside another', A + B + C, B + columns(C, A), 'two three one'],
   ['out of a column', columns(A, B) + C, B + C + A, 'two three one'],
@@ -166,10 +198,7 @@ test.each([
   const [other, writer] = editors
   const caret = type(writer, 'a', '!')
   settle()
-  const head = Y.relativePositionToJSON(relativePositionAt(writer.state, caret)!)
-  awarenessOf(copies[0])
-    .getStates()
-    .set(copies[1].clientID, { cursor: { anchor: head, head } })
+  showCaret(copies[0], copies[1], writer, caret)
   other.commands.setTextSelection(findBlock(other.state.doc, 'a')!.position + 1 + offset)
   other.commands.keyboardShortcut('Enter')
   type(writer, 'a', '?')
@@ -181,8 +210,32 @@ test.each([
   expect(lines.join('|').trim()).toBe(`${expected}!?.`)
 })
 
+test('an item that one splits while a colleague takes the one above out of their list stands once', () => {
+  for (const first of [0, 1]) {
+    const { editors, copies, exchange, settle } = open(
+      3,
+      '<ul data-id="b"><li data-id="x"><p data-id="w">zero</p></li><li data-id="z"><p data-id="y">none</p></li><li data-id="c"><p data-id="a">one two</p></li></ul>',
+    )
+    const [one, other, writer] = editors
+    const caret = findBlock(writer.state.doc, 'a')!.position + 1 + 'one two'.length
+    showCaret(copies[first], copies[2], writer, caret)
+    const [splitter, lifter] = first ? [other, one] : [one, other]
+    splitter
+      .chain()
+      .setTextSelection(findBlock(splitter.state.doc, 'a')!.position + 4)
+      .splitListItem('listItem')
+      .run()
+    lifter
+      .chain()
+      .setTextSelection(findBlock(lifter.state.doc, 'y')!.position + 1)
+      .liftListItem('listItem')
+      .run()
+    exchange(copies[first])
+    expect(settle().split(' ').sort()).toEqual(['none', 'one', 'two', 'zero'])
+  }
+})
+
 const LIST = `<ul><li>${A}</li></ul>`
-const HEADING = '<h1 data-id="a">one</h1>'
 
 test.each([
   ['moved twice', B + A + C, B + A + C],
@@ -204,6 +257,39 @@ test.each([
     doc.descendants(node => void (node.isTextblock && !node.childCount && empty.push(String(doc))))
     expect(empty).toEqual([])
   }
+})
+
+test('a line that two people moved stands once although one of them inserts a block before the other hears of it', () => {
+  const { editors, copies, exchange, settle } = openWithIds(2, A + B + C)
+  for (const editor of editors) move(editor, 'c', 'a')
+  exchange(copies[0])
+  exchange(copies[1])
+  editors[1].commands.insertContentAt(0, '<p data-id="d">four</p>')
+  expect(settle()).toBe('four three one two')
+})
+
+test.each([0, 1])(
+  'a word stands once that one writes and makes a heading while a colleague moves its line (%i)',
+  first => {
+    const { editors, copies, exchange, settle } = open(2, A + B + C)
+    const [mover, writer] = editors
+    move(mover, 'c', 'a')
+    const end = type(writer, 'c', 'NEW')
+    writer.commands.setTextSelection(end)
+    runAction(writer, 'heading1')
+    exchange(copies[first])
+    expect(settle().split(' ').sort()).toEqual(['one', 'threeNEW', 'two'])
+  },
+)
+
+test('a new divider that a colleague deletes at once stays away', () => {
+  const { editors, settle } = open(2, A + B)
+  const [other, writer] = editors
+  writer.commands.insertContentAt(0, '<hr>')
+  settle()
+  other.commands.deleteRange({ from: 0, to: 1 })
+  settle()
+  expect(String(writer.state.doc)).not.toContain('horizontalRule')
 })
 
 test('a block stays where somebody has moved it when a colleague writes beside it', () => {

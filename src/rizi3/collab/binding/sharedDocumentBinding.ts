@@ -10,10 +10,9 @@ import {
   yUndoPluginKey,
 } from '@tiptap/y-tiptap'
 import type * as Y from 'yjs'
-import { registerForComposition } from './compositionHold.ts'
+import { bringToCopies } from './bringToCopies.ts'
+import { registerForComposition } from './heldUpdates.ts'
 import { keepCaretInText } from './keepCaretInText.ts'
-import { keepLateText } from './keepLateText.ts'
-import { keepUnsentText } from './keepUnsentText.ts'
 import { blockWriteBack, isWriteBackBlocked, watchForNewerContent } from './newerContent.ts'
 import { plainAtoms } from './plainAtoms.ts'
 import { refitSharedContent } from './refitSharedContent.ts'
@@ -97,11 +96,10 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       view(view) {
         const { binding } = ySyncPluginKey.getState(view.state)!
         const ends = [
-          removeTwins(yDoc),
+          removeTwins(binding),
           splitDeletedCells(binding),
           keepCaretInText(binding),
-          keepUnsentText(binding),
-          keepLateText(binding),
+          bringToCopies(binding),
         ]
         return {
           destroy() {

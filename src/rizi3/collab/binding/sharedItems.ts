@@ -15,14 +15,9 @@ export function elementOf({ content }: Y.Item): Y.XmlElement | null {
 
 /** The id of a block. */
 export function idOf(item: Y.Item | Y.GC | null): string | undefined {
-  return idItemOf(item)?.content.getContent()[0]
-}
-
-/** The item of the attribute that holds a block's id. */
-export function idItemOf(item: Y.Item | Y.GC | null): Y.Item | undefined {
   const element = item instanceof Y.Item ? elementOf(item) : null
   const attribute = element && idAttributeOf(element.nodeName)
-  return attribute ? element._map.get(attribute) : undefined
+  return attribute ? element._map.get(attribute)?.content.getContent()[0] : undefined
 }
 
 export function attributesOf(map: Y.XmlElement['_map']): Attrs {

@@ -81,7 +81,7 @@ function lostCells({ doc: yDoc, type, mapping }: ProsemirrorBinding, element: Y.
   if (!cells.length) return []
   // Undoing the merge would bring them back once more.
   undoStack.splice(undoStack.indexOf(merge), 1)
-  // `keepUnsentText` would look for a place for the others, too.
+  // `bringToCopies` would look for a place for the others, too.
   for (const block of elementsIn(element)) mapping.delete(block)
 
   const contents = new Map(cells.map(cell => [cell, [] as Node[]]))

@@ -1,7 +1,9 @@
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
-import { currentItems, insertionsToUndo, type OwnInsertions, type UndoStep } from './insertionsToUndo.ts'
-import { leaveOutPresent, without } from './leaveOutPresent.ts'
+import { bringToRestored } from './bringToRestored.ts'
+import { followCopies } from './followCopies.ts'
+import { currentItems, insertionsToUndo, type UndoStep } from './insertionsToUndo.ts'
+import { addIds, deleteSetOf, idOf, typeOf } from './sharedItems.ts'
 import { textMovedByOthers } from './textMovedByOthers.ts'
 
 const histories = new WeakMap<Y.Doc, Y.UndoManager>()
@@ -14,7 +16,7 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
       trackedOrigins: new Set([ySyncPluginKey]),
       // Without it, the transaction meta "addToHistory" has no effect.
       captureTransaction: transaction => transaction.meta.get('addToHistory') !== false,
-      // Or an attribute that two people set at once would be left without a value: see `leaveOutOverruled`.
+      // Or an attribute that two people set at once would be left without a value: see `leaveOutReplaced`.
       ignoreRemoteMapChanges: true,
     })
     histories.set(yDoc, history)
@@ -32,6 +34,7 @@ class MemoUndoManager extends Y.UndoManager {
 
   constructor(...args: ConstructorParameters<typeof Y.UndoManager>) {
     super(...args)
+    this.doc.on('afterTransaction', followCopies())
     this.doc.on('afterTransaction', transaction => {
       const moved = textMovedByOthers(transaction)
       if (moved) this.movedOn = Y.mergeDeleteSets([this.movedOn, moved])
@@ -55,16 +58,14 @@ class MemoUndoManager extends Y.UndoManager {
       return stack.pop()!
     }
     step.insertions = own.insertions
-    this.doc.transact(transaction => {
-      leaveOutPresent(transaction, step, new Set(own.lines?.keys()))
-      leaveOutOverruled(transaction, step)
-    })
+    this.doc.transact(transaction => leaveOutReplaced(transaction, step))
     const release = stopAfterOne(stack)
     const { deleteFilter } = this
     // Y.UndoManager calls it once it has restored what the step deleted, in the same transaction.
     this.deleteFilter = item => {
       this.deleteFilter = deleteFilter
-      this.fillRestored(own.lines)
+      for (const [copy, { redone }] of own.copies)
+        if (redone) bringToRestored(typeOf(Y.getItem(this.doc.store, redone) as Y.Item)!, copy, own)
       this.deleteAll(step.insertions)
       return deleteFilter(item)
     }
@@ -73,14 +74,6 @@ class MemoUndoManager extends Y.UndoManager {
     } finally {
       this.deleteFilter = deleteFilter
       release()
-    }
-  }
-
-  private fillRestored(lines: OwnInsertions['lines'] = new Map()) {
-    for (const [{ redone }, content] of lines) {
-      const line = (Y.getItem(this.doc.store, redone!).content as Y.ContentType).type as Y.XmlElement
-      line.delete(0, line.length)
-      line.insert(0, content)
     }
   }
 
@@ -94,20 +87,39 @@ class MemoUndoManager extends Y.UndoManager {
   }
 }
 
-/** Leaves out of an undo step the old values of attributes that others have set since. */
-function leaveOutOverruled(transaction: Y.Transaction, step: UndoStep) {
+/**
+ * Leaves out of an undo step what it would restore beside something newer: blocks that live on, as others have moved them, and
+ * attributes that others have set since.
+ */
+function leaveOutReplaced(transaction: Y.Transaction, step: UndoStep) {
   const own = currentItems(transaction, step.insertions)
-  const overruled = new Set<Y.Item>()
+  const present = new Set<unknown>()
+  addIds(transaction.doc.getXmlFragment('default'), present)
+  for (const item of own) if (!item.deleted && item.parentSub) present.delete(item.content.getContent()[0])
+  const replaced = new Set<Y.Item>()
   Y.iterateDeletedStructs(transaction, step.deletions, item => {
-    if (!(item instanceof Y.Item) || item.parentSub === null) return
+    if (!(item instanceof Y.Item)) return
+    if (present.has(idOf(item))) replaced.add(item)
+    if (item.parentSub === null) return
     let element = item.parent as Y.XmlElement
     while (element._item?.redone)
-      element = (Y.getItem(transaction.doc.store, element._item.redone).content as Y.ContentType)
-        .type as Y.XmlElement
+      element = typeOf(Y.getItem(transaction.doc.store, element._item.redone) as Y.Item)!
     const latest = element._map.get(item.parentSub)
-    if (latest && !latest.deleted && !own.has(latest)) overruled.add(item)
+    if (latest && !latest.deleted && !own.has(latest)) replaced.add(item)
   })
-  if (overruled.size) step.deletions = without(transaction, step.deletions, overruled)
+  if (replaced.size) step.deletions = without(transaction, step.deletions, replaced)
+}
+
+export function without(
+  transaction: Y.Transaction,
+  deletions: UndoStep['deletions'],
+  items: ReadonlySet<unknown>,
+): UndoStep['deletions'] {
+  const rest: (Y.Item | Y.GC)[] = []
+  Y.iterateDeletedStructs(transaction, deletions, item => {
+    if (!items.has(item)) rest.push(item)
+  })
+  return deleteSetOf(rest)
 }
 
 /**

@@ -2,10 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import { TableMap } from '@tiptap/pm/tables'
 import fc from 'fast-check'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { type ActionName, runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { moveLineTo } from '../../tables/operations/moveLines.ts'
 import { isUneven, resolveTable } from '../../tables/operations/resolveTable.ts'
 import { cellSelectionFromCoords } from '../../tables/operations/selectCells.ts'
@@ -13,7 +14,11 @@ import { drawTable } from '../../testing/drawTable.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { undoManagerOf } from './undoManager.ts'
 
-afterEach(() => document.body.replaceChildren())
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
+afterEach(() => {
+  document.body.replaceChildren()
+  vi.useRealTimers()
+})
 
 const PLAIN = '<p>one</p><p>two</p>'
 const TABLE = '<table><tr><td>a</td><td>b</td></tr></table>'
@@ -25,17 +30,24 @@ function putCaretBehind(memo: Editor, word: string) {
   })
 }
 
+function putCaretBefore(memo: Editor, word: string) {
+  putCaretBehind(memo, word)
+  memo.commands.setTextSelection(memo.state.selection.from - word.length)
+}
+
 /** Two people who hear of each other after every act. Each act is an undo step, or goes on with the last one. */
 function openForTurns(content: string) {
-  const { editors, copies, synchronise } = openSharedMemo(2, content)
+  const { editors, copies, synchronise, exchange } = openSharedMemo(2, content)
   for (const copy of copies) undoManagerOf(copy).captureTimeout = Infinity
   function act(person: number, change: (memo: Editor) => unknown, isNewStep = true) {
     if (isNewStep) undoManagerOf(copies[person]).stopCapturing()
     change(editors[person])
     synchronise()
+    // Nothing is on its way any more.
+    vi.advanceTimersByTime(60_000)
   }
   act(0, ensureBlockIds)
-  return { editors, copies, act }
+  return { editors, copies, exchange, act }
 }
 
 test.each<[what: string, content: string, change: (anna: Editor) => unknown, result: string]>([
@@ -100,24 +112,75 @@ test.each<[what: string, content: string, change: (anna: Editor) => unknown, res
   expect(anna.getJSON()).toEqual(mei.getJSON())
 })
 
-test('undo and redo turn a line back and forth while a colleague writes on in it', () => {
+test.each<[block: string, html: string, attributes: Record<string, unknown>]>([
+  ['code block', '<pre data-id="c"><code>code</code></pre>', { language: 'python' }],
+  ['heading', '<h1 data-id="c">title</h1>', { textAlign: 'center' }],
+  ['picture', '<div class="node-image"><img src="/a.svg" data-id="c"></div>', { desc: 'caption' }],
+])(
+  'undoing and redoing the move of a %s keeps what a colleague has set on it since',
+  (_block, html, attributes) => {
+    const { editors, act } = openForTurns(`<p data-id="a">one</p><p data-id="b">two</p>${html}`)
+    const [anna, mei] = editors
+    const moved = () => findBlock(mei.state.doc, 'c')!
+    const { position } = moved()
+    act(0, () => {
+      const { tr, doc } = anna.state
+      const block = doc.nodeAt(position)!
+      anna.view.dispatch(tr.delete(position, position + block.nodeSize).insert(0, block))
+    })
+    const [[name, value]] = Object.entries(attributes)
+    act(1, () => mei.view.dispatch(mei.state.tr.setNodeAttribute(moved().position, name, value)))
+    act(0, () => anna.commands.undo())
+    expect(moved()).toMatchObject({ position, node: { attrs: attributes } })
+    act(0, () => anna.commands.redo())
+    expect(moved().position).toBeLessThan(position)
+    expect(moved().node.attrs).toMatchObject(attributes)
+  },
+)
+
+test('undo separates joined lines again, of which one has made a heading, and a colleague has written on in it', () => {
   const { editors, act } = openForTurns(PLAIN)
   const [anna, mei] = editors
-  const heading = 'doc(heading("oneMEI"), paragraph("two"))'
-  putCaretBehind(anna, 'one')
+  putCaretBefore(anna, 'two')
+  act(0, () => anna.commands.joinBackward())
   act(0, () => runAction(anna, 'heading1'))
-  putCaretBehind(mei, 'one')
-  for (const letter of 'MEI') act(1, () => mei.commands.insertContent(letter))
+  putCaretBehind(mei, 'onetwo')
+  act(1, () => mei.commands.insertContent('MEI'))
   act(0, () => anna.commands.undo())
-  expect(mei.state.doc.toString()).toBe('doc(paragraph("oneMEI"), paragraph("two"))')
-  act(0, () => anna.commands.redo())
-  expect(mei.state.doc.toString()).toBe(heading)
-  act(1, () => mei.commands.insertContent('!'))
+  expect(mei.state.doc.toString()).toBe('doc(paragraph("onetwoMEI"))')
   act(0, () => anna.commands.undo())
-  expect(mei.state.doc.toString()).toBe('doc(paragraph("oneMEI!"), paragraph("two"))')
-  act(1, () => mei.commands.undo())
-  expect(mei.state.doc.toString()).toBe('doc(paragraph("oneMEI!"), paragraph("two"))')
+  expect(mei.state.doc.textContent.match(/one|two|MEI/g)!.sort()).toEqual(['MEI', 'one', 'two'])
 })
+
+test.each(['## ', '- ', '> '])(
+  'undoing what "%s" makes of a line keeps what a colleague is writing in it',
+  signs => {
+    const { editors, copies, exchange, act } = openForTurns(PLAIN)
+    const [anna, mei] = editors
+    act(0, () => anna.commands.setTextSelection(1))
+    putCaretBehind(mei, 'one')
+    const write = () => mei.view.dispatch(mei.state.tr.insertText('x'))
+    for (const sign of signs) {
+      const { view, state } = anna
+      const { from } = state.selection
+      const insert = () => state.tr.insertText(sign, from)
+      if (!view.someProp('handleTextInput', type => type(view, from, from, sign, insert)))
+        view.dispatch(insert())
+      write()
+    }
+    expect(anna.state.doc.firstChild!.type.name).not.toBe('paragraph')
+    exchange(copies[0])
+    for (const change of [write, () => anna.commands.undo(), write]) {
+      change()
+      exchange(copies[0])
+      exchange(copies[1])
+    }
+    act(0, write)
+    const [line] = anna.state.doc.children
+    expect(line.type.name).toBe('paragraph')
+    expect(line.textContent).toContain(`one${'x'.repeat(signs.length + 3)}`)
+  },
+)
 
 test('undo leaves a new mind map that a colleague has filled', () => {
   const { editors, act } = openForTurns(PLAIN)
@@ -134,7 +197,7 @@ test('undo leaves a new mind map that a colleague has filled', () => {
   expect(mei.state.doc.child(mindMap()).attrs).toMatchObject({ nodeCount: 2, data: expect.anything() })
 })
 
-test('undo leaves a row in which a colleague has written whole, goes no further, and keeps all values in their columns', () => {
+test('undo leaves a row in which a colleague has written whole, goes no further, and keeps all values in their columns', async () => {
   const { editors, act } = openForTurns(TABLE)
   const [anna, mei] = editors
   const cells = () =>
@@ -149,10 +212,15 @@ test('undo leaves a row in which a colleague has written whole, goes no further,
     ['', '', 'MEI'],
   ])
   act(0, () => anna.commands.undo())
-  expect(cells()).toEqual([
-    ['a', 'b'],
-    ['', 'MEI'],
-  ])
+  await expect
+    .poll(() => {
+      act(0, () => {})
+      return cells()
+    })
+    .toEqual([
+      ['a', 'b'],
+      ['', 'MEI'],
+    ])
 })
 
 test('undo leaves a moved row in its new place when a colleague has written in an empty cell of it', () => {

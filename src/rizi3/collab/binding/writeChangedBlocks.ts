@@ -1,7 +1,7 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
-import { childrenBetween, keepBlocksInUse } from './keepBlocksInUse.ts'
-import { keepCellPlaces } from './keepCellPlaces.ts'
+import { childrenBetween } from './childrenBetween.ts'
+import { keepOrder } from './keepOrder.ts'
 import { relativeSelection } from './selectionsInHistory.ts'
 
 /** y-tiptap needs so many unchanged blocks to see that those behind a change only moved. */
@@ -46,15 +46,13 @@ export function writeChangedBlocks(binding: ProsemirrorBinding) {
       const { from, to, end } = changedRange(known, blocks)
       const shared = childrenBetween(memo, from, to)
       const shown = doc.copy(Fragment.from(blocks.slice(from, end)))
-      keepCellPlaces(binding, shared, shown)
-      keepBlocksInUse(binding, shared, shown)
+      keepOrder(binding, shared, shown)
       updateYFragment(yDoc, shared, shown, binding)
       mapping.delete(shared)
       mapping.set(memo, doc)
       binding.beforeTransactionSelection = relativeSelection(binding, binding.prosemirrorView!.state)
     } else {
-      keepCellPlaces(binding, memo, doc)
-      keepBlocksInUse(binding, memo, doc)
+      keepOrder(binding, memo, doc)
       write.call(binding, doc)
     }
     known = blocks

@@ -6,9 +6,10 @@ import {
   WebSocketStatus,
 } from '@hocuspocus/provider'
 import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
-import type * as Y from 'yjs'
+import { messageYjsUpdate } from 'y-protocols/sync'
+import * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
-import { createCompositionHold } from '../binding/compositionHold.ts'
+import { holdUpdates } from '../binding/heldUpdates.ts'
 import { receiveUpdate } from '../binding/receiveUpdate.ts'
 
 interface SyncClientOptions {
@@ -72,27 +73,32 @@ class SyncSocket extends HocuspocusProviderWebsocket {
   }
 }
 
-/** Holds sync messages back while the user composes with an IME. */
+/** Applies updates once per frame, and not while the user composes with an IME. */
 class SyncProvider extends HocuspocusProvider {
-  private readonly hold = createCompositionHold(this.document)
+  private readonly held = holdUpdates(this.document, update =>
+    receiveUpdate(this.document, update, () => Y.applyUpdate(this.document, update, this)),
+  )
 
   override onMessage(event: MessageEvent) {
     const message = createDecoder(new Uint8Array(event.data))
     readVarString(message)
-    if (readVarUint(message) !== MessageType.Sync) return super.onMessage(event)
-    readVarUint(message)
+    const kind = readVarUint(message)
+    if (kind === MessageType.Awareness) return this.held.follow(() => super.onMessage(event))
+    if (kind !== MessageType.Sync) return super.onMessage(event)
+    const type = readVarUint(message)
     // Or a state vector, with which nothing is applied.
     const update = readVarUint8Array(message)
-    this.hold.receive(() => receiveUpdate(this.document, update, () => super.onMessage(event)))
+    if (type === messageYjsUpdate) return this.held.add(update)
+    this.held.receive(() => receiveUpdate(this.document, update, () => super.onMessage(event)))
   }
 
   override onClose() {
-    this.hold.clear()
+    this.held.end()
     super.onClose()
   }
 
   override destroy() {
-    this.hold.clear()
+    this.held.end()
     super.destroy()
   }
 }

@@ -1,6 +1,7 @@
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { Platform } from '../../shell/platform.ts'
+import { readCaret } from '../selection/readCaret.ts'
 
 const KEYS: Readonly<Record<string, string>> = {
   deleteContentBackward: 'Backspace',
@@ -18,7 +19,11 @@ export function softKeyboardKeys(): Plugin {
     key: new PluginKey('softKeyboardKeys'),
     props: {
       handleDOMEvents: {
-        keydown: readCaret,
+        // The caret may have moved just before the key, and phones take their time with frames. ProseMirror would take that for
+        // the effect of Enter, and divide the line at the old place.
+        keydown(view) {
+          if (Platform.isAndroid() && !view.composing) readCaret(view)
+        },
         beforeinput: (view, event) => pressKey(view, event, KEYS[event.inputType]),
         // ProseMirror ignores Enter on Android until here, and then swallows it unless the selection is within one line.
         keypress: (view, event) => pressKey(view, event, event.key === 'Enter' ? 'Enter' : undefined),
@@ -37,16 +42,6 @@ function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: stri
     view.someProp('handleKeyDown', handle => handle(view, press)) === true || isAtEdge(view, key)
   if (isHandled) event.preventDefault()
   return isHandled
-}
-
-/**
- * Browsers tell of a moved caret with the next frame, which may take its time on a phone. Right after the key, ProseMirror
- * would take the caret's move for the effect of Enter, and divide the line at the old place.
- */
-function readCaret(view: EditorView): false {
-  const { domObserver } = view as EditorView & { domObserver: { flush(): void } }
-  if (Platform.isAndroid() && !view.composing) domObserver.flush()
-  return false
 }
 
 /** Where no handler joins a line with the next, the browser would. */

@@ -162,9 +162,9 @@ test('whatever two people do, the search stays on its word', () => {
       for (const { who, what, at, to } of acts) {
         const editor = editors[who]
         const before = what === 'next' ? null : current(editor)
-        // What two people moved at once is gone for a moment, and the next place takes over.
+        // What two people moved at once stands twice or is gone for a moment, and the next place takes over.
         let stays = Boolean(before?.match(/[\u4e00-\u9fff]$/))
-        const look = () => (stays &&= editor.getText({ blockSeparator: '|' }).includes(before!))
+        const look = () => (stays &&= editor.getText({ blockSeparator: '|' }).split(before!).length === 2)
         editor.on('transaction', look)
         if (what === 'exchange') exchange(copies[who])
         else asOneUndoStep(editor, () => edit(editor, what, at, to, String.fromCharCode(nextLetter++)))

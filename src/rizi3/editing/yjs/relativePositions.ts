@@ -2,6 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+import { getCardId } from '../blockTypes.ts'
 
 /**
  * The Yjs relative position of a ProseMirror position: it points at the item right behind. Remember this across remote
@@ -72,9 +73,10 @@ export function isRestoredHere(
 
 /** The block with this id, or null. */
 export function findBlock(doc: Node, id: string): { position: number; node: Node } | null {
+  if (!id) return null
   let found: { position: number; node: Node } | null = null
   doc.descendants((node, position) => {
-    if (!found && node.attrs.id === id) found = { position, node }
+    if (!found && getCardId(node) === id) found = { position, node }
     return !found && !node.isTextblock
   })
   return found

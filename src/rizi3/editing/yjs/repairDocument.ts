@@ -10,6 +10,8 @@ import { awarenessStatesOf } from './sharedDocument.ts'
 export interface LocalChange {
   before: Node
   ranges: ChangedRange[]
+  /** It is itself a repair after a remote change. */
+  isRepair: boolean
 }
 
 /**
@@ -32,13 +34,14 @@ interface Progress {
  * A plugin that repairs the document. After a local change the repair is appended to it, and one undo reverts both. After
  * a remote change it must not be appended: y-tiptap writes nothing back for a transaction of its own, so the repair would
  * stay out of the Y.Doc until the next local edit, and then every client would write a copy of it. There it is dispatched
- * later, on its own, and by one client. The user's own undo is repaired at once, unless it `waitsAfterUndo` for what other
- * clients answer. Letters that the user types or deletes are no reason to repair anything but what `looksAtText`.
+ * later, on its own, and by one client; at once only if it `isUrgent`, as what this client alone can answer. The user's own
+ * undo is repaired at once, unless it `waitsAfterUndo` for what other clients answer. Letters that the user types or deletes
+ * are no reason to repair anything but what `looksAtText`.
  */
 export function repairDocument(
   name: string,
   repair: Repair,
-  { waitsAfterUndo = false, looksAtText = false } = {},
+  { waitsAfterUndo = false, looksAtText = false, isUrgent = false } = {},
 ): Plugin<Progress> {
   const key = new PluginKey<Progress>(name)
   return new Plugin<Progress>({
@@ -56,7 +59,11 @@ export function repairDocument(
       if (!changes.length || changes.some(comesFromSharedDocument)) return null
       const change = lookOnce(before.doc, changes)
       if (change.isText && !looksAtText) return null
-      const repaired = repair(state, { before: before.doc, ranges: change.ranges })
+      const repaired = repair(state, {
+        before: before.doc,
+        ranges: change.ranges,
+        isRepair: rootOf(changes[0]).getMeta('repairs') === true,
+      })
       return isChange(repaired) ? inHistoryWith(changes[0], repaired) : null
     },
     view(view) {
@@ -75,15 +82,17 @@ export function repairDocument(
         looksWhenEditable = !view.editable
         if (!view.editable || isWaitingForContent(view.state)) return
         const repaired = repair(view.state)
-        if (isChange(repaired)) view.dispatch(repaired.setMeta('addToHistory', false))
+        if (isChange(repaired))
+          view.dispatch(repaired.setMeta('addToHistory', false).setMeta('repairs', true))
         if (repaired === 'later' || isChange(repaired)) lookLater(false)
       }
 
-      lookLater(false)
+      lookLater(isUrgent)
       return {
         update(_view, before) {
           const progress = key.getState(view.state)!
-          if (progress.foreign !== key.getState(before)?.foreign) lookLater(progress.isOwn && !waitsAfterUndo)
+          if (progress.foreign !== key.getState(before)?.foreign)
+            lookLater(isUrgent || (progress.isOwn && !waitsAfterUndo))
           else if (looksWhenEditable && view.editable) lookLater(false)
         },
         destroy: () => clearTimeout(timer),

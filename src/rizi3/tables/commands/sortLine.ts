@@ -38,8 +38,10 @@ export function sortTableLine(
   // From the last, so that the places of the others hold.
   for (const [at, { from, node }] of [...sortable.entries()].reverse()) {
     const { attrs, content, marks } = sorted[at]
-    if (sorted[at] !== node)
-      tr.replaceWith(from, from + node.nodeSize, node.type.create(attrs, content, marks))
+    if (sorted[at] === node) continue
+    // The cells stay, and what stands in them moves: colleagues may change rows and columns meanwhile.
+    const { id, colwidth } = node.attrs
+    tr.replaceWith(from, from + node.nodeSize, node.type.create({ ...attrs, id, colwidth }, content, marks))
   }
   if (tr.docChanged) editor.view.dispatch(tr)
   return tr.docChanged

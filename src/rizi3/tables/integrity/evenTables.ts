@@ -1,45 +1,57 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { type Problem, TableMap } from '@tiptap/pm/tables'
-import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import type { LocalChange, Repair } from '../../editing/yjs/repairDocument.ts'
-import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
-import { isMerged } from '../operations/lineCells.ts'
 import { isUneven } from '../operations/resolveTable.ts'
-import { type Columns, columnsBefore, fillRows, missingCells, startOfRow } from './fillRows.ts'
+import { alignRows } from './alignRows.ts'
 import { ghostCells, watchGrowth } from './ghostCells.ts'
+import { hasSameCells, knownTable, learnColumns } from './knownColumns.ts'
 
-/**
- * Makes tables rectangular. A local edit repairs only the tables that it made uneven itself.
- *
- * Row and column edits that cross leave rows without the new column. Such a row belongs to the client that wrote it, which
- * repeats the column there (`repeatCellChanges`): a cell that somebody else filled in would come on top of that. Whatever
- * this client hasn't repeated by its turn, it fills. Rows of clients that have left are anybody's.
- */
+/** After a colleague's change, brings the rows that this page wrote in line with it. */
+export function alignOwnRows(state: EditorState, change?: LocalChange): Transaction {
+  const { tr } = state
+  for (const { table, pos } of tablesIn(state.doc, change)) {
+    if (hasSameCells(table, knownTable(state, table).even)) continue
+    if (change) learnColumns(state, table, findBlock(change.before, table.attrs.id)?.node)
+    else alignRows(state, tr, pos)
+  }
+  return tr
+}
+
+/** Makes tables rectangular that stay uneven. A local edit repairs only the tables that it made uneven itself. */
 export function evenTables(state: EditorState, change?: LocalChange): ReturnType<Repair> {
   const { tr } = state
+  // Rows that others write are theirs to align.
+  if (change?.isRepair) return null
   let isWaiting = false
-  for (const { table, pos } of tablesIn(state.doc, change).reverse()) {
+  for (const { table, pos } of tablesIn(state.doc, change)) {
     watchGrowth(table)
-    const columns = columnsBefore(state, table)
-    if (!TableMap.get(table).problems || (change && wasUneven(change.before, table))) continue
-    // Others are uneven from the start, and their cells stand where their merged cells say.
-    if (columns.size) {
-      endAboveFullRows(tr, pos)
-      leaveDeletedColumns(tr, pos)
+    const known = knownTable(state, table)
+    const before = change && table.attrs.id && findBlock(change.before, table.attrs.id)?.node
+    if (!change && !hasSameCells(table, known.even)) {
+      // Others may be about to align their rows.
+      const standsStill = hasSameCells(table, known.latest)
+      known.latest = table
+      isWaiting ||= !standsStill
+      if (!standsStill) continue
+      // Others are uneven from the start, and their cells stand where their merged cells say.
+      if (known.even) endAboveFullRows(tr, pos)
+      alignRows(state, tr, pos, true)
+      if (tr.doc.nodeAt(pos) === table) learnColumns(state, table)
     }
-    const writers = change ? [] : writersOfShortRows(state, tr.doc.nodeAt(pos)!, pos)
-    isWaiting ||= writers.includes('other')
-    if (!writers.includes('other')) dropUnusedColumns(tr, pos)
-    if (writers.some(writer => writer !== 'gone')) {
-      fillRows(tr, pos, columns, row => writers[row] === 'own')
-    } else makeEven(tr, pos, columns)
+    if (!TableMap.get(table).problems || (before && isUneven(TableMap.get(before)))) continue
+    trimGhosts(tr, pos)
+    dropUnusedColumns(tr, pos)
+    shrinkSpans(tr, pos)
+    fillRows(tr, pos)
+    evenWidths(tr, pos)
   }
   if (tr.docChanged) return tr.setMeta('tableGhostCellTrim', true)
   return isWaiting ? 'later' : null
 }
 
+/** The last ones first, whose repair leaves the positions of the others. */
 function tablesIn(doc: Node, change?: LocalChange): { table: Node; pos: number }[] {
   const found = new Map<number, Node>()
   const collect = (node: Node, pos: number) => {
@@ -49,34 +61,29 @@ function tablesIn(doc: Node, change?: LocalChange): { table: Node; pos: number }
   }
   if (!change) doc.descendants(collect)
   for (const { newRange } of change?.ranges ?? []) doc.nodesBetween(newRange.from, newRange.to, collect)
-  return [...found].map(([pos, table]) => ({ table, pos })).sort((one, other) => one.pos - other.pos)
+  return [...found].map(([pos, table]) => ({ table, pos })).sort((one, other) => other.pos - one.pos)
 }
 
-function wasUneven(before: Node, { attrs }: Node): boolean {
-  const table = attrs.id && findBlock(before, attrs.id)?.node
-  return Boolean(table) && isUneven(TableMap.get(table))
-}
-
-/** For each row that lacks cells, who wrote it. */
-function writersOfShortRows(state: EditorState, table: Node, pos: number): ('own' | 'other' | 'gone')[] {
-  const shared = ySyncPluginKey.getState(state)?.doc
-  const writers: ReturnType<typeof writersOfShortRows> = []
-  for (const { row } of missingCells(table)) {
-    const writer = relativePositionAt(state, startOfRow(table, pos, row))?.item?.client
-    if (shared && writer === shared.clientID) writers[row] = 'own'
-    else writers[row] = shared && awarenessStatesOf(shared).has(writer!) ? 'other' : 'gone'
-  }
-  return writers
-}
-
-function makeEven(tr: Transaction, pos: number, columns: Columns) {
+function trimGhosts(tr: Transaction, pos: number) {
   const table = tr.doc.nodeAt(pos)!
   for (const ghost of ghostCells(table).sort((one, other) => other - one)) {
     tr.delete(pos + 1 + ghost, pos + 1 + ghost + table.nodeAt(ghost)!.nodeSize)
   }
-  shrinkSpans(tr, pos)
-  fillRows(tr, pos, columns)
-  evenWidths(tr, pos)
+}
+
+/** Adds the missing cells, of the type of the row's last cell. */
+function fillRows(tr: Transaction, pos: number) {
+  const table = tr.doc.nodeAt(pos)!
+  const missing = TableMap.get(table).problems?.filter(problem => problem.type === 'missing') ?? []
+  for (const { row, n } of missing.reverse()) {
+    const { lastChild, type } = table.child(row)
+    const cell = lastChild?.type ?? type.schema.nodes.tableCell
+    const end = table.children.slice(0, row + 1).reduce((end, { nodeSize }) => end + nodeSize, pos)
+    tr.insert(
+      end,
+      Array.from({ length: n }, () => cell.createAndFill()!),
+    )
+  }
 }
 
 /**
@@ -85,8 +92,8 @@ function makeEven(tr: Transaction, pos: number, columns: Columns) {
  */
 function dropUnusedColumns(tr: Transaction, pos: number) {
   const table = tr.doc.nodeAt(pos)!
-  if (!missingCells(table).length) return
   const map = TableMap.get(table)
+  if (!map.problems?.some(({ type }) => type === 'missing')) return
   const used = new Set(
     map.map.flatMap((cell, at) => (cell && cell !== map.map[at - 1] ? at % map.width : [])),
   )
@@ -122,28 +129,6 @@ function endAboveFullRows(tr: Transaction, pos: number) {
       ({ length }, row) => row > top && row < bottom && length - (right - left) >= full,
     )
     if (end > 0) tr.setNodeAttribute(pos + 1 + cell, 'rowspan', end - top)
-  }
-}
-
-/**
- * Takes columns from merged cells that somebody deleted before hearing of the merge: there, rows are wider than those without
- * merged cells.
- */
-function leaveDeletedColumns(tr: Transaction, pos: number) {
-  const table = tr.doc.nodeAt(pos)!
-  const rows = cellsOfRows(TableMap.get(table))
-  const isPlain = (cell: number) => !isMerged(table.nodeAt(cell)!)
-  const full = Math.max(...rows.map(cells => (cells.every(isPlain) ? cells.length : 0)))
-  for (const [row, cells] of rows.entries()) {
-    let excess = full && cells.length - full
-    for (const cell of new Set(cells)) {
-      const { colspan, colwidth } = table.nodeAt(cell)!.attrs
-      const kept = Math.max(1, colspan - excess)
-      if (kept >= colspan || rows[row - 1]?.includes(cell)) continue
-      tr.setNodeAttribute(pos + 1 + cell, 'colspan', kept)
-      tr.setNodeAttribute(pos + 1 + cell, 'colwidth', colwidth?.slice(0, kept) ?? null)
-      excess -= colspan - kept
-    }
   }
 }
 

@@ -17,7 +17,7 @@ export function ghostCells(table: Node): number[] {
   )
 }
 
-function isBlank(node: Node): boolean {
+export function isBlank(node: Node): boolean {
   return node.isTextblock ? node.content.size === 0 : !node.isLeaf && node.content.content.every(isBlank)
 }
 

@@ -2,21 +2,14 @@ import { Plugin } from '@tiptap/pm/state'
 import { tableEditingKey } from '@tiptap/pm/tables'
 import { repairDocument } from '../../editing/yjs/repairDocument.ts'
 import { widenForBlocks } from '../view/widenForBlocks.ts'
-import { deleteReturnedCells } from './deleteReturnedCells.ts'
-import { evenTables } from './evenTables.ts'
+import { alignOwnRows, evenTables } from './evenTables.ts'
 import { fillColumnWidths } from './fillColumnWidths.ts'
 import { fillEmptyCells } from './fillEmptyCells.ts'
-import { keepTextOfNewColumn } from './keepTextOfNewColumn.ts'
-import { placeRestoredCells } from './placeRestoredCells.ts'
-import { repeatCellChanges } from './repeatCellChanges.ts'
 
 /** Keeps tables rectangular while several people change them. `editingPlugins` are those of the table extension. */
 export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: number): Plugin[] {
   return [
-    deleteReturnedCells(),
-    repeatCellChanges(),
-    keepTextOfNewColumn(),
-    placeRestoredCells(),
+    repairDocument('tableColumns', alignOwnRows, { isUrgent: true }),
     repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true }),
     ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? withoutRepairs(plugin) : plugin)),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),

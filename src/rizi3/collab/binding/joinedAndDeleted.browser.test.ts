@@ -110,3 +110,22 @@ test.each([
     expect(editors.map(draw)).toEqual([expected, expected])
   },
 )
+
+test('two people who begin to write in the same empty line both go on there', () => {
+  const { editors, copies, synchronise, cross } = openSharedMemo(
+    2,
+    '<p data-id="a"></p><p data-id="b">end</p>',
+  )
+  const type = (letters: string) => {
+    for (const [at, { view }] of editors.entries()) view.dispatch(view.state.tr.insertText(letters[at]))
+  }
+  for (const { commands } of editors) commands.setTextSelection(1)
+  for (const letters of ['ax', 'by', 'cz']) {
+    type(letters)
+    cross(copies[0], copies[1])
+    synchronise()
+  }
+  const [line] = editors.map(({ state }) => state.doc.firstChild!.textContent)
+  expect([...line].filter(letter => 'abc'.includes(letter)).join('')).toBe('abc')
+  expect([...line].filter(letter => 'xyz'.includes(letter)).join('')).toBe('xyz')
+})

@@ -1,9 +1,17 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 
-afterEach(() => document.body.replaceChildren())
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }))
+afterEach(() => {
+  document.body.replaceChildren()
+  vi.useRealTimers()
+})
+
+/** By then, nothing is on its way any more. */
+const later = () => vi.advanceTimersByTime(60_000)
 
 /** A memo of two people. The first of them is offline until `synchronise`. */
 function openMemo() {
@@ -45,6 +53,7 @@ test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
     // Another visit has another client id.
     memo.copies[0].clientID = 99
     change(other)
+    later()
     memo.exchange(memo.copies[firstToConnect])
     memo.synchronise()
     memo.synchronise()
@@ -52,11 +61,26 @@ test.each<[string, (writer: Editor) => void, (other: Editor) => void, string]>([
   }
 })
 
+test('a line that is made a list right before the connection is back takes along what a colleague has written', () => {
+  const { editors, copies, exchange, synchronise, texts } = openMemo()
+  const [writer, other] = editors
+  // Without a connection, nobody is seen.
+  awarenessOf(copies[1]).getStates().delete(copies[0].clientID)
+  select(writer, 'a', 3).insertContent('x').run()
+  exchange(copies[0])
+  later()
+  rewrite(other)
+  exchange(copies[1])
+  synchronise()
+  expect(texts()).toEqual(['onex two|three', 'onex two|three'])
+})
+
 test('leaves text deleted that the server had', () => {
   const memo = openMemo()
   const [writer, other] = memo.editors
   select(writer, 'a', 3).insertContent('x').run()
   memo.synchronise()
+  later()
   select(other, 'a', 3, 8).deleteSelection().run()
   rewrite(other)
   select(other, 'a', 0, 1).deleteSelection().run()

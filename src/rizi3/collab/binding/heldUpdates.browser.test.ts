@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { openSharedMemo } from '../../testing/testMemo.ts'
-import { createCompositionHold } from './compositionHold.ts'
+import { holdUpdates } from './heldUpdates.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -13,7 +13,7 @@ test('a caret that has just been moved stays there when a remote change arrives'
   theirs.commands.insertContentAt(1, 'zero ')
   // The browser tells of it later.
   getSelection()!.collapse(mine.view.dom.querySelector('p')!.firstChild, 3)
-  createCompositionHold(copies[0]).receive(synchronise)
+  holdUpdates(copies[0], () => {}).receive(synchronise)
   await userEvent.keyboard('!')
   expect(mine.getText()).toBe('zero one! two')
 })

@@ -1,0 +1,122 @@
+import type { Node } from '@tiptap/pm/model'
+import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+import { bringToCopy } from './bringToCopy.ts'
+import { type DeletedBlock, type Reading, readBlocks } from './deletedBlocks.ts'
+import { deletedByServer } from './receiveUpdate.ts'
+import { elementOf, itemsOf } from './sharedItems.ts'
+
+/** By then, everybody who is connected has heard of a change, in ms. */
+const UNDER_WAY = 2000
+/** Whoever deletes a line later than this has seen it, in ms. */
+const UNSEEN = 300
+
+interface OwnChange {
+  time: number
+  /** The Yjs clock before it. */
+  clock: number
+  deleteSet: Y.Transaction['deleteSet']
+}
+
+/**
+ * Brings what people write in a block into its copy. Yjs can't move: whoever moves, converts, joins or deletes a block deletes
+ * it, and writes it anew with the same id, but without what is still on its way. The page on which that was written adds it.
+ * After working offline, a page adds to its own copies what it hears of their old blocks, before it sends them. Returns what
+ * ends this.
+ */
+export function bringToCopies(binding: ProsemirrorBinding): () => void {
+  const { doc: yDoc, type: memo } = binding
+  let latest: OwnChange[] = []
+  let late: DeletedBlock[] = []
+  /** What went with rows and columns that others deleted. They may undo that. */
+  let lost: DeletedBlock[] = []
+  let before: Node | undefined
+  let isOwn = true
+
+  function read(transaction: Y.Transaction) {
+    const { local, beforeState, deleteSet } = transaction
+    latest = latest.filter(({ time }) => time > Date.now() - UNDER_WAY)
+    const clock = beforeState.get(yDoc.clientID) ?? 0
+    if (local) {
+      // Without a connection, nobody is seen, and nobody hears of it.
+      if (awarenessStatesOf(yDoc).size > 1) latest.push({ time: Date.now(), clock, deleteSet })
+      return
+    }
+    const deleted = deletedByServer(yDoc)
+    if (!deleted || !binding.prosemirrorView) return
+
+    const isNew = ({ client, clock }: Y.ID) => clock >= (beforeState.get(client) ?? 0)
+    const isUnderWay = ({ client, clock }: Y.ID) =>
+      client === yDoc.clientID && clock >= (latest[0]?.clock ?? Infinity)
+    const unseen = latest.find(({ time }) => time > Date.now() - UNSEEN)?.clock ?? Infinity
+    const byOthers: Reading = {
+      isThere: ({ id, deleted }) => !isNew(id) && (!deleted || Y.isDeleted(deleteSet, id)),
+      // The server's update names what is in a deleted block, too, whether or not its sender knew it.
+      isLate: (id, item) =>
+        item.deleted &&
+        (!Y.isDeleted(deleted, id) ||
+          (isUnderWay(id) && Boolean((item.parent as Y.XmlElement)._item?.deleted))),
+      isMissing: id => !Y.isDeleted(deleted, id),
+      isUnseen: id => !Y.isDeleted(deleted, id) || (id.client === yDoc.clientID && id.clock >= unseen),
+      wasDeleted: ({ id }) => !isNew(id),
+    }
+    const byThisUser: Reading = {
+      isThere: ({ id }) => !Y.isDeleted(deleted, id),
+      isLate: isNew,
+      isMissing: isNew,
+      isUnseen: isNew,
+      wasDeleted: ({ id }) => !isNew(id),
+    }
+    const readings = new Map<Y.XmlElement, Reading>()
+    Y.iterateDeletedStructs(transaction, deleteSet, item => {
+      if (!(item instanceof Y.Item)) return
+      const element = elementOf(item)
+      // Where a mention goes, the texts before and behind it become one, and the line is its own copy.
+      const replaced = element ?? (item.content instanceof Y.ContentType ? blockAround(item) : null)
+      if (replaced && !isNew(item.id) && binding.mapping.has(replaced)) readings.set(replaced, byOthers)
+      if (!isNew(item.id) || Y.isDeleted(deleted, item.id)) return
+      const around = (item.parent as Y.XmlElement)._item!.id
+      // Whoever wrote it will hear of the copy, which is under way, and add it there.
+      if (latest.some(change => Y.isDeleted(change.deleteSet, around))) return
+      const block = blockAround(item)
+      readings.set(block, byThisUser)
+      if (element) readings.set(element, byThisUser)
+      isOwn = false
+    })
+    if (!readings.size) return
+    before ??= binding.prosemirrorView.state.doc
+    late.push(...readBlocks(binding, itemsOf(memo as Y.XmlElement), block => readings.get(block)))
+  }
+
+  function bring(_yDoc: Y.Doc, transactions: Y.Transaction[]) {
+    // While the editor writes a change of its own, y-tiptap misses further ones.
+    if (transactions.every(({ local }) => local)) return
+    const view = binding.prosemirrorView
+    const blocks = late
+    const doc = before
+    // Undo may take back letters. Whole blocks may have moved there, and their old places can be gone.
+    const addToHistory = isOwn && blocks.every(({ node }) => !node)
+    late = []
+    before = undefined
+    isOwn = true
+    if (!view || !(blocks.length || lost.length)) return
+    const { tr } = view.state
+    lost = lost.filter(block => !findBlock(tr.doc, block.id) || !bringToCopy(tr, block, tr.doc))
+    for (const block of blocks)
+      if (!bringToCopy(tr, block, doc!) && !block.node) lost.push({ ...block, selection: null })
+    if (tr.docChanged || tr.selectionSet) view.dispatch(tr.setMeta('addToHistory', addToHistory))
+  }
+
+  yDoc.on('beforeObserverCalls', read)
+  yDoc.on('afterAllTransactions', bring)
+  return () => {
+    yDoc.off('beforeObserverCalls', read)
+    yDoc.off('afterAllTransactions', bring)
+  }
+}
+
+function blockAround({ parent }: Y.Item): Y.XmlElement {
+  return parent instanceof Y.XmlElement ? parent : blockAround((parent as Y.XmlText)._item!)
+}

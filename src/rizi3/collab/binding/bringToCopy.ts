@@ -1,0 +1,119 @@
+import type { Node } from '@tiptap/pm/model'
+import { TextSelection, type Transaction } from '@tiptap/pm/state'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import type { DeletedBlock } from './deletedBlocks.ts'
+import { findLetters, LEAF, type Letter } from './findLetters.ts'
+import { mergedCell, type Span } from './mergedCell.ts'
+
+/**
+ * Brings what was late in a deleted block into its copy, and the selection. Without a copy, it makes a block of its own.
+ * `before` is the document in which the block stood. Returns false where it has no place, as in a deleted row.
+ */
+export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node): boolean {
+  const { id, type, attributes, letters, node, selection } = block
+  const copy = findBlock(tr.doc, id)
+  if (copy) {
+    for (const [name, value] of Object.entries(attributes))
+      if (name in copy.node.attrs && copy.node.attrs[name] !== value)
+        tr.setNodeAttribute(copy.position, name, value)
+    if (copy.node.isTextblock) addLetters(tr, copy.position + 1, copy.node, block)
+    return true
+  }
+  if (!node && !selection && !letters.some(({ isLate }) => isLate)) return true
+  const ownPlace = placeIn(tr.doc, block)
+  const place = ownPlace ?? endOfMergedCell(tr.doc, before, id)
+  if (place === null) return false
+  const joined = joinedTo(tr.doc, place, letters)
+  if (joined) addLetters(tr, joined.position, joined.node, block)
+  if (joined) return true
+  // What whoever deleted a line has seen goes with it. Merging a cell deletes none.
+  const late = letters.filter(({ isLate, isUnseen }) => (ownPlace === null ? isLate : isUnseen))
+  if (!node && !late.length) {
+    if (selection) tr.setSelection(TextSelection.near(tr.doc.resolve(place), -1))
+    return true
+  }
+  // What it holds may have been moved out.
+  if (node && holds(node, ({ attrs }) => attrs.id && findBlock(tr.doc, attrs.id))) return true
+  const line = tr.doc.type.schema.nodes[type]
+  tr.insert(
+    place,
+    node ??
+      line.create(
+        { id },
+        late.map(({ node }) => node),
+      ),
+  )
+  if (selection)
+    tr.setSelection(TextSelection.near(tr.doc.resolve(place + 1 + (node ? selection.head : late.length)), -1))
+  return true
+}
+
+function holds(node: Node, isWanted: (child: Node) => unknown): boolean {
+  return node.children.some(child => isWanted(child) || holds(child, isWanted))
+}
+
+/** Adds the late letters that a line lacks, each behind the one that it stood behind, and deletes those that the user had deleted. */
+function addLetters(tr: Transaction, start: number, line: Node, { letters, selection }: DeletedBlock) {
+  const text = line.textBetween(0, line.content.size, '', LEAF)
+  const places = findLetters(text, letters)
+  // Else somebody has written on in the copy, maybe the same letters.
+  const isUnchanged = places.filter(place => place >= 0).length === text.length
+  /** The position behind each letter. */
+  const positions = [start]
+  let position = start
+  let added = 0
+  for (const [at, { isDeleted, isLate, node }] of letters.entries()) {
+    const { size } = tr.doc.content
+    if (places[at] >= 0) {
+      position = start + places[at] + added
+      if (isDeleted && isUnchanged) tr.delete(position, position + 1)
+      else position++
+    } else if (isLate) tr.insert(position, node)
+    const growth = tr.doc.content.size - size
+    added += growth
+    position += Math.max(0, growth)
+    if (!isDeleted) positions.push(position)
+  }
+  if (!selection) return
+  const [$anchor, $head] = [selection.anchor, selection.head].map(offset =>
+    tr.doc.resolve(positions[offset] ?? position),
+  )
+  tr.setSelection(TextSelection.between($anchor, $head, -1))
+}
+
+/** Where the text of a line is now that was joined to the one above. Whoever did that may have lacked its latest letters. */
+function joinedTo(doc: Node, place: number, letters: readonly Letter[]) {
+  let end = place - 1
+  let line = doc.resolve(place).nodeBefore
+  for (; line && !line.isTextblock; end--) line = line.lastChild
+  if (!line) return null
+  const text = line.textBetween(0, line.content.size, '', LEAF)
+  const known = letters.filter(({ isDeleted }) => !isDeleted)
+  while (known.length) {
+    const at = text.lastIndexOf(known.map(({ sign }) => sign).join(''))
+    if (at >= 0) return { position: end - text.length + at, node: line.cut(at, at + known.length) }
+    const late = known.filter(({ isLate }) => isLate)
+    // A few letters stand in any line.
+    if (!late.length || late.length === known.length) return null
+    const latest = late.reduce((one, other) => (other.clock > one.clock ? other : one))
+    known.splice(known.indexOf(latest), 1)
+  }
+  return null
+}
+
+function placeIn(doc: Node, { places }: DeletedBlock): number | null {
+  for (const place of places) {
+    if (place === 'memo') return 0
+    const found = findBlock(doc, place.id)
+    if (found) return found.position + (place.isAround ? 1 : found.node.nodeSize)
+  }
+  return null
+}
+
+/** Merging leaves out the cells that are empty where somebody merges. */
+function endOfMergedCell(doc: Node, before: Node, id: string): number | null {
+  const old = findBlock(before, id)
+  const spanOf = (id: string) => (findBlock(doc, id)?.node.attrs as Span | undefined) ?? null
+  const cell = old && findBlock(doc, mergedCell(before.resolve(old.position), spanOf) ?? '')
+  return cell && cell.position + cell.node.nodeSize - 1
+}

@@ -1,0 +1,138 @@
+import { Fragment, Node } from '@tiptap/pm/model'
+import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
+import * as Y from 'yjs'
+import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+import { childrenBetween } from './childrenBetween.ts'
+
+/**
+ * Writes blocks into the Y.Doc by their ids. Those that are gone or changed places are deleted, and the latter written anew.
+ * Left to itself, y-tiptap writes two neighbours over each other, and what a colleague types at this moment ends up in the
+ * wrong one.
+ */
+export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
+  if (node.inlineContent) return keepEndInUse(binding, shared, node)
+  keepHalfInUse(binding, shared, node)
+  const children = shared.toArray() as Y.XmlElement[]
+  const places = placesOf(binding, children, node)
+  const kept = longestInOrder(places)
+  /** What stands between the blocks that stay. */
+  let end = children.length
+  let endPlace = node.childCount
+  const write = (from: number, place: number) => {
+    if (from === end && place === endPlace) return
+    const between = childrenBetween(shared, from, end)
+    const shown = node.copy(Fragment.from(node.children.slice(place, endPlace)))
+    updateYFragment(binding.doc, between, shown, binding)
+    binding.mapping.delete(between)
+  }
+  for (const [at, child] of [...children.entries()].reverse()) {
+    if (kept.has(at)) {
+      write(at + 1, places[at] + 1)
+      end = at
+      endPlace = places[at]
+      const shown = node.child(endPlace)
+      if (binding.mapping.get(child) === shown) continue
+      if (child.nodeName !== shown.type.name) {
+        // Each in its own place: colleagues may add columns between cells that become titles.
+        const own = childrenBetween(shared, at, at + 1)
+        updateYFragment(binding.doc, own, node.copy(Fragment.from(shown)), binding)
+        binding.mapping.delete(own)
+        continue
+      }
+      keepOrder(binding, child, shown)
+      // Once its parent holds the same as shown, y-tiptap would leave the nodes that it knew inside.
+      updateYFragment(binding.doc, child, shown, binding)
+    } else if (child.getAttribute('id')) {
+      binding.mapping.delete(child)
+      shared.delete(at, 1)
+      end--
+    }
+  }
+  if (kept.size) write(0, 0)
+}
+
+/** Where each child is shown, or -1. Of two with one id, of which one is gone, that of the smaller client id stays: `removeTwins`. */
+function placesOf({ mapping }: ProsemirrorBinding, children: readonly Y.XmlElement[], node: Node): number[] {
+  const withIds = new Map(
+    [...node.children.entries()].flatMap(([at, child]) => (child.attrs.id ? [[child, at]] : [])),
+  )
+  const places = children.map(child => withIds.get(mapping.get(child) as Node) ?? -1)
+  const known = new Set(places)
+  const byId = new Map(
+    [...withIds].filter(([, at]) => !known.has(at)).map(([{ attrs }, at]) => [attrs.id, at]),
+  )
+  const changed = [...children.entries()].filter(([at]) => places[at] < 0)
+  for (const [at, child] of changed.sort(([, a], [, b]) => a._item!.id.client - b._item!.id.client)) {
+    const id = child.getAttribute('id')
+    places[at] = byId.get(id) ?? -1
+    byId.delete(id)
+  }
+  return places
+}
+
+/** Where a line was split, its Y.XmlText stays with the second half if others write there: the first one is written anew. */
+function keepHalfInUse(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
+  const children = shared.toArray() as Y.XmlElement[]
+  if (node.childCount <= children.length) return
+  const at = children.findIndex((child, index) => binding.mapping.get(child) !== node.maybeChild(index))
+  if (at < 0) return
+  const line = children[at]
+  const before = binding.mapping.get(line)
+  const [first, second] = node.children.slice(at)
+  if (!(before instanceof Node) || !second || second.type !== before.type || first.type !== before.type)
+    return
+  const text = onlyTextIn(line)
+  if (!text || before.textContent !== first.textContent + second.textContent) return
+  const { length } = first.textContent
+  const carets = caretsOfOthers(binding.doc).filter(({ type }) => type === text)
+  if (!carets.length || carets.some(({ index }) => length && index <= length)) return
+  const above = childrenBetween(shared, at, at)
+  updateYFragment(binding.doc, above, node.copy(Fragment.from(first)), binding)
+  binding.mapping.delete(above)
+  updateYFragment(binding.doc, line, second, binding)
+}
+
+/** The same where a mention or line break parts the text of a line: what others write behind it stays there. */
+function keepEndInUse(binding: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
+  const end = node.children.findLastIndex(({ isText }) => !isText) + 1
+  const last = line.length ? line.get(line.length - 1) : null
+  const { length } = node.children.slice(end).reduce((text, child) => text + child.text, '')
+  const countOf = (children: readonly unknown[]) =>
+    children.filter(child => child instanceof Y.XmlElement).length
+  const isParted = node.children.filter(({ isText }) => !isText).length > countOf(line.toArray())
+  if (!(last instanceof Y.XmlText) || !isParted || !length || length >= last.length) return
+  const start = last.length - length
+  if (!caretsOfOthers(binding.doc).some(({ type, index }) => type === last && index > start)) return
+  const before = childrenBetween(line, 0, line.length - 1)
+  updateYFragment(binding.doc, before, node.copy(Fragment.from(node.children.slice(0, end))), binding)
+  binding.mapping.delete(before)
+  binding.mapping.delete(last)
+  last.delete(0, start)
+}
+
+/** The Y.XmlText of an element that holds nothing else. */
+function onlyTextIn(element: Y.XmlElement): Y.XmlText | null {
+  const child = element.length === 1 ? element.get(0) : null
+  return child instanceof Y.XmlElement ? onlyTextIn(child) : child
+}
+
+function caretsOfOthers(yDoc: Y.Doc) {
+  return [...awarenessStatesOf(yDoc)].flatMap(([client, state]) => {
+    if (client === yDoc.clientID || !state?.cursor?.head) return []
+    const head = Y.createRelativePositionFromJSON(state.cursor.head)
+    return Y.createAbsolutePositionFromRelativePosition(head, yDoc) ?? []
+  })
+}
+
+/** The indices of the longest increasing subsequence of those places that there are. */
+function longestInOrder(places: readonly number[]): ReadonlySet<number> {
+  const best: { at: number; before?: (typeof best)[number] }[] = []
+  for (const [at, place] of places.entries()) {
+    if (place < 0) continue
+    const length = best.filter(end => places[end.at] < place).length
+    best[length] = { at, before: best[length - 1] }
+  }
+  const indices = new Set<number>()
+  for (let last = best.at(-1); last; last = last.before) indices.add(last.at)
+  return indices
+}
