@@ -28,8 +28,6 @@ export function insertionsToUndo(
   const elements = living.filter(typeOf)
   const written = elements.filter(holdsOthers)
 
-  if ([...own].some(isSpanOfOthers)) return null
-
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
   const inserted = textOf([...own])
@@ -96,18 +94,6 @@ export function insertionsToUndo(
     if (type.length) return childrenOf(type).some(holdsOthers)
     const isBlock = type.nodeName !== undefined && type.nodeName !== 'paragraph'
     return isBlock && (!own.has(item) || [...type._map.values()].some(isOfOthers))
-  }
-
-  /**
-   * Whether somebody else has changed what a cell spans since, or written the cell anew: the cells that were merged into it
-   * would come back beside others.
-   */
-  function isSpanOfOthers({ parent, parentSub }: Y.Item): boolean {
-    if (parentSub !== 'colspan' && parentSub !== 'rowspan') return false
-    const { _item, _map } = parent as Y.XmlElement
-    if (!_item?.deleted) return !own.has(_map.get(parentSub)!)
-    const rows = ((_item.parent as Y.XmlElement).parent as Y.XmlElement).toArray() as Y.XmlElement[]
-    return rows.some(row => row.toArray().some(cell => idOf(cell._item) === idOf(_item)))
   }
 
   function isOfOthers({ id }: Y.Item): boolean {
