@@ -31,15 +31,12 @@ export function insertionsToUndo(
   // y-tiptap moves text by deleting it and inserting a copy.
   const removed = removedText(transaction, step)
   const inserted = textOf([...own])
-  /** Whether some of this text may live on in a copy. That may begin inside of it, where the text before it is alike. */
-  const haveCopy = (items: ReadonlySet<Y.Item>) =>
-    linesOf(items).some(line => `${inserted}${inserted}`.includes(line))
   const lost = new Set([...removed].filter(item => !canRestore(item, step)))
   // Others may have written in between, so that the copy holds only pieces of the line.
   if (living.length && [...lost].some(item => inserted.includes(textOf([item])))) return null
   // Where that copy was moved on, it would stand beside what the step restores.
   const isMovedOn = ({ id, lastId }: Y.Item) => Y.isDeleted(movedOn, id) || Y.isDeleted(movedOn, lastId)
-  if ([...own].some(isMovedOn) && haveCopy(removed)) return null
+  if ([...own].some(isMovedOn) && linesOf(removed).some(line => inserted.includes(line))) return null
   const copies = copiesOfRestored()
   if (written.filter(isOutermost).every(isReplaced))
     return { insertions: deleteSetOf([...own]), isPartial: false, copies, written }

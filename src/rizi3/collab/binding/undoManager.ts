@@ -29,7 +29,7 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
  * call takes one step, and returns null where nothing was left of it.
  */
 class MemoUndoManager extends Y.UndoManager {
-  /** One's own text that lives on as a copy, which others have made, or a step that can't be taken back. */
+  /** One's own text that lives on as a copy, which others have made. */
   private movedOn = Y.createDeleteSet()
 
   constructor(...args: ConstructorParameters<typeof Y.UndoManager>) {
@@ -53,10 +53,7 @@ class MemoUndoManager extends Y.UndoManager {
     const step = stack.at(-1)
     if (!step) return null
     const own = this.doc.transact(transaction => insertionsToUndo(transaction, step, this.movedOn))
-    if (!own) {
-      this.movedOn = Y.mergeDeleteSets([this.movedOn, step.deletions])
-      return stack.pop()!
-    }
+    if (!own) return stack.pop()!
     step.insertions = own.insertions
     this.doc.transact(transaction => leaveOutReplaced(transaction, step))
     const release = stopAfterOne(stack)
