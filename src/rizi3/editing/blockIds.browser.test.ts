@@ -113,7 +113,7 @@ test('two people add a block with the same id at once: one of them gives the dou
     memo.commands.insertContentAt(memo.state.doc.content.size, '<p data-id="c">three</p>')
   synchronise()
   expect(blocks(editors[0])).toEqual(['a:one', 'b:two', 'c:three', 'c:three'])
-  vi.advanceTimersByTime(1000)
+  vi.advanceTimersByTime(2000)
   synchronise()
   vi.advanceTimersByTime(5000)
   synchronise()

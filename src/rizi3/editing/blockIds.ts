@@ -80,8 +80,17 @@ export const BlockIds = Extension.create<BlockIdOptions>({
     }
 
     if (!updateDocument) return [withoutIds]
-    const repair = (state: EditorState, change?: LocalChange) =>
-      repairIds(state, { types, attributeName }, change)
+    const carriers = { types, attributeName }
+    let hasWaited = false
+    const repair = (state: EditorState, change?: LocalChange) => {
+      const repaired = repairIds(state, carriers, change)
+      if (change) return repaired
+      hasWaited = !hasWaited && repaired.docChanged
+      if (!hasWaited) return repaired
+      // What two people have moved at once stands twice until `removeTwins` answers.
+      const missing = repairIds(state, carriers, undefined, false)
+      return missing.docChanged ? missing : 'later'
+    }
     return [withoutIds, repairDocument('uniqueID', repair, { looksAtText: true })]
   },
 })
@@ -128,7 +137,12 @@ interface Block {
  * Gives an id to blocks without one, and a new one to all but one of those that share one. Doubles that a change didn't write
  * are left to `removeTwins`: two people have moved the same block.
  */
-function repairIds(state: EditorState, carriers: Carriers, change?: LocalChange): Transaction {
+function repairIds(
+  state: EditorState,
+  carriers: Carriers,
+  change?: LocalChange,
+  splitsDoubles = !change,
+): Transaction {
   const places = change?.ranges.map(range => range.newRange) ?? []
   const everywhere = [{ from: 0, to: state.doc.content.size }]
   let blocks = blocksIn(state.doc, change ? places : everywhere, places, carriers)
@@ -137,7 +151,7 @@ function repairIds(state: EditorState, carriers: Carriers, change?: LocalChange)
   }
   if (change) keepIdsOfConverted(blocks, change, carriers)
   const transaction = state.tr
-  for (const [block, id] of assignIds(blocks, !change)) {
+  for (const [block, id] of assignIds(blocks, splitsDoubles)) {
     if (id !== block.node.attrs[carriers.attributeName])
       transaction.setNodeAttribute(block.position, carriers.attributeName, id)
   }
@@ -184,7 +198,7 @@ function keepIdsOfConverted(blocks: Block[], { before, ranges }: LocalChange, ca
   }
 }
 
-function assignIds(blocks: Block[], isWhole: boolean): Map<Block, string> {
+function assignIds(blocks: Block[], splitsDoubles: boolean): Map<Block, string> {
   const owners = new Map<string, Block>()
   for (const block of blocks) {
     const owner = block.id && owners.get(block.id)
@@ -193,7 +207,7 @@ function assignIds(blocks: Block[], isWhole: boolean): Map<Block, string> {
   const ids = new Map<Block, string>()
   const endingAt = new Map(blocks.map(block => [block.position + block.node.nodeSize, block]))
   for (const block of blocks) {
-    if (block.id && (owners.get(block.id) === block || !(block.isNew || isWhole))) {
+    if (block.id && (owners.get(block.id) === block || !(block.isNew || splitsDoubles))) {
       ids.set(block, block.id)
       continue
     }

@@ -46,7 +46,7 @@ export function openSharedMemo(people: number, content?: string) {
 
   /** One copy hears what the server knows, and tells it what is new. */
   function exchange(copy: Y.Doc) {
-    hear(copy)
+    hear(copy, true)
     tell(copy)
   }
 
@@ -58,9 +58,9 @@ export function openSharedMemo(people: number, content?: string) {
     Y.applyUpdate(server, left)
   }
 
-  function hear(copy: Y.Doc) {
+  function hear(copy: Y.Doc, isBeforeAnswer = false) {
     const update = Y.encodeStateAsUpdate(server, Y.encodeStateVector(copy))
-    receiveUpdate(copy, update, () => Y.applyUpdate(copy, update, 'other'))
+    receiveUpdate(copy, update, () => Y.applyUpdate(copy, update, 'other'), isBeforeAnswer)
   }
 
   function tell(copy: Y.Doc) {

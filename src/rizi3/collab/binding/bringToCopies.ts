@@ -2,14 +2,13 @@ import type { Node } from '@tiptap/pm/model'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 import { bringToCopy } from './bringToCopy.ts'
 import { type DeletedBlock, type Reading, readBlocks } from './deletedBlocks.ts'
-import { deletedByServer } from './receiveUpdate.ts'
+import { deletedByServer, isBeforeAnswer } from './receiveUpdate.ts'
 import { elementOf, itemsOf } from './sharedItems.ts'
 
-/** By then, everybody who is connected has heard of a change, in ms. */
-const UNDER_WAY = 2000
+/** By then, everybody who is connected has heard of a change, even where a link hangs or the user composes a word, in ms. */
+const UNDER_WAY = 10_000
 /** Whoever deletes a line later than this has seen it, in ms. */
 const UNSEEN = 300
 
@@ -17,7 +16,6 @@ interface OwnChange {
   time: number
   /** The Yjs clock before it. */
   clock: number
-  deleteSet: Y.Transaction['deleteSet']
 }
 
 /**
@@ -39,11 +37,7 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
     const { local, beforeState, deleteSet } = transaction
     latest = latest.filter(({ time }) => time > Date.now() - UNDER_WAY)
     const clock = beforeState.get(yDoc.clientID) ?? 0
-    if (local) {
-      // Without a connection, nobody is seen, and nobody hears of it.
-      if (awarenessStatesOf(yDoc).size > 1) latest.push({ time: Date.now(), clock, deleteSet })
-      return
-    }
+    if (local) return void latest.push({ time: Date.now(), clock })
     const deleted = deletedByServer(yDoc)
     if (!deleted || !binding.prosemirrorView) return
 
@@ -76,10 +70,8 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
       // Where a mention goes, the texts before and behind it become one, and the line is its own copy.
       const replaced = element ?? (item.content instanceof Y.ContentType ? blockAround(item) : null)
       if (replaced && !isNew(item.id) && binding.mapping.has(replaced)) readings.set(replaced, byOthers)
-      if (!isNew(item.id) || Y.isDeleted(deleted, item.id)) return
-      const around = (item.parent as Y.XmlElement)._item!.id
-      // Whoever wrote it will hear of the copy, which is under way, and add it there.
-      if (latest.some(change => Y.isDeleted(change.deleteSet, around))) return
+      // Later, whoever wrote it hears of the copy, and adds it there.
+      if (!isBeforeAnswer(yDoc) || !isNew(item.id) || Y.isDeleted(deleted, item.id)) return
       const block = blockAround(item)
       readings.set(block, byThisUser)
       if (element) readings.set(element, byThisUser)

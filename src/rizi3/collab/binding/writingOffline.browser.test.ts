@@ -75,6 +75,19 @@ test('a line that is made a list right before the connection is back takes along
   expect(texts()).toEqual(['onex two|three', 'onex two|three'])
 })
 
+test('a line that is made a list while the link hangs takes along what a colleague has written for seconds', () => {
+  const { editors, copies, cross, synchronise, texts } = openMemo()
+  const [writer, other] = editors
+  select(writer, 'a', 3).insertContent('x').run()
+  vi.advanceTimersByTime(5000)
+  select(writer, 'a', 4).insertContent('y').run()
+  rewrite(other)
+  cross(copies[0], copies[1])
+  synchronise()
+  synchronise()
+  expect(texts()).toEqual(['onexy two|three', 'onexy two|three'])
+})
+
 test('leaves text deleted that the server had', () => {
   const memo = openMemo()
   const [writer, other] = memo.editors

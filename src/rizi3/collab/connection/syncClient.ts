@@ -6,7 +6,7 @@ import {
   WebSocketStatus,
 } from '@hocuspocus/provider'
 import { createDecoder, readVarString, readVarUint, readVarUint8Array } from 'lib0/decoding'
-import { messageYjsUpdate } from 'y-protocols/sync'
+import { messageYjsSyncStep1, messageYjsUpdate } from 'y-protocols/sync'
 import * as Y from 'yjs'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { holdUpdates } from '../binding/heldUpdates.ts'
@@ -75,6 +75,11 @@ class SyncSocket extends HocuspocusProviderWebsocket {
 
 /** Applies updates once per frame, and not while the user composes with an IME. */
 class SyncProvider extends HocuspocusProvider {
+  /**
+   * The server asks at once what it lacks, and sends what the page lacks right after. The answer waits for that: what was
+   * changed without a connection may have to be completed.
+   */
+  private question: MessageEvent | null = null
   private readonly held = holdUpdates(this.document, update =>
     receiveUpdate(this.document, update, () => Y.applyUpdate(this.document, update, this)),
   )
@@ -86,14 +91,26 @@ class SyncProvider extends HocuspocusProvider {
     if (kind === MessageType.Awareness) return this.held.follow(() => super.onMessage(event))
     if (kind !== MessageType.Sync) return super.onMessage(event)
     const type = readVarUint(message)
+    if (type === messageYjsSyncStep1 && !this.synced) {
+      this.question = event
+      return
+    }
     // Or a state vector, with which nothing is applied.
     const update = readVarUint8Array(message)
     if (type === messageYjsUpdate) return this.held.add(update)
-    this.held.receive(() => receiveUpdate(this.document, update, () => super.onMessage(event)))
+    this.held.receive(() => {
+      try {
+        receiveUpdate(this.document, update, () => super.onMessage(event), !this.synced)
+      } finally {
+        if (this.question) super.onMessage(this.question)
+        this.question = null
+      }
+    })
   }
 
   override onClose() {
     this.held.end()
+    this.question = null
     super.onClose()
   }
 

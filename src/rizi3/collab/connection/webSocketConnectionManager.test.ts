@@ -204,6 +204,22 @@ test('what is written without a link arrives once it is back, and counts as stor
   expect(events.map(event => 'number' in event && event.number)).toEqual([1, 0])
 })
 
+test('others hear of what was written without a link only once the page has heard of them, and could complete it', async () => {
+  await open()
+  const other = new WebSocketConnectionManager()
+  other.createConnection(configFor(newToken(people[1])))
+  await network.settle()
+  network.cut(line => line === network.lines[0])
+  write('own')
+  other.getYDoc()!.getXmlFragment('default').insert(0, [new Y.XmlElement('theirs')])
+  const seen: string[] = []
+  other.getYDoc()!.on('update', () => seen.push(other.getYDoc()!.getXmlFragment('default').toString()))
+  manager.getYDoc()!.once('update', () => write('completion'))
+  await pass(3)
+  expect(seen).toEqual(['<theirs></theirs><own></own><completion></completion>'])
+  other.destroy()
+})
+
 test('after the last attempt, the page still tries now and then, and at once when the network or the person is back', async () => {
   for (const wakeUp of [
     () => pass(30),
