@@ -91,7 +91,7 @@ function joinedTo(doc: Node, place: number, letters: readonly Letter[]) {
   const known = letters.filter(({ isDeleted }) => !isDeleted)
   while (known.length) {
     const at = text.lastIndexOf(known.map(({ sign }) => sign).join(''))
-    if (at >= 0) return { position: end - text.length + at, node: line.cut(at, at + known.length) }
+    if (at >= 0) return { position: end - text.length + at, node: line.cut(at) }
     const late = known.filter(({ isLate }) => isLate)
     // A few letters stand in any line.
     if (!late.length || late.length === known.length) return null

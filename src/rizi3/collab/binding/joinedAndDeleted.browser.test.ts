@@ -111,6 +111,20 @@ test.each([
   },
 )
 
+test('the letters of which a word is composed go although a colleague has joined the line meanwhile', () => {
+  const { editors, copies, exchange, synchronise } = openSharedMemo(2, LINES)
+  const [other, writer] = editors
+  type(3, 'wo men')(writer)
+  synchronise()
+  press('Backspace', 'b')(other)
+  exchange(copies[0])
+  const end = writer.state.selection.head
+  writer.view.dispatch(writer.state.tr.insertText('我们', end - 6, end))
+  synchronise()
+  synchronise()
+  expect(editors.map(draw)).toEqual(['onetwo我们|[three]', 'onetwo我们|[three]'])
+})
+
 test('two people who begin to write in the same empty line both go on there', () => {
   const { editors, copies, synchronise, cross } = openSharedMemo(
     2,
