@@ -19,7 +19,7 @@ export class TableWrapperView extends TableView {
 
   constructor(node: Node, cellMinWidth: number, view?: EditorView, attributes?: Record<string, unknown>) {
     super(node, cellMinWidth, view, attributes)
-    addStyles(tableStyles)
+    addStyles(tableStyles, 'blocks')
     const frame = document.createElement('div')
     frame.className = 'richkit-table'
     frame.dataset.contentType = 'table'
