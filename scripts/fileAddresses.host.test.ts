@@ -9,9 +9,13 @@ import { makePdf } from '../devhost/services/files/makePdf.ts'
 import { type AppPage, openAppPage } from '../devhost/testing/appPage.ts'
 import { browserForTests } from '../devhost/testing/browser.ts'
 import { beOldWebView } from '../devhost/testing/oldWebView.ts'
+import { diagrams } from '../src/rizi3/blocks/diagrams/sample.ts'
 import type { PageName } from './pages.ts'
 
 const browser = browserForTests()
+
+// What is fulfilled by a test counts as a page of the internet.
+const ON_THE_WEB = { permissions: ['local-network-access'] }
 
 const pages: [page: PageName, started: string][] = [
   ['index', 'document.querySelector(".ProseMirror")'],
@@ -53,25 +57,13 @@ test.each(pages)('the built page %s starts in the oldest web view', async (name,
 })
 
 test('the built editor shows every block in the oldest web view', async () => {
-  const { page, send, faults, close } = await openAppPage(browser(), 'about:blank', {
-    // What is fulfilled here counts as a page of the internet.
-    permissions: ['local-network-access'],
-  })
+  const app = await openAppPage(browser(), 'about:blank', ON_THE_WEB)
+  const { page, faults, close } = app
   await page.addInitScript(beOldWebView)
-  // At the address of the development host, which answers what the blocks ask.
-  const address = `${inject('hostUrl')}built/`
-  const loaded = new Set<string>()
-  await page.route(`${address}**`, route => {
-    const path = `dist/${route.request().url().slice(address.length)}`
-    loaded.add(path)
-    return route.fulfill({ path })
-  })
-  const content = samples.flatMap(sample => sample.content)
-  const seed = { method: 'POST', body: JSON.stringify({ content }) }
-  await fetch(`${inject('hostUrl')}collaboration/sample-old-web-view/seed`, seed)
-  await page.goto(`${address}index.html`)
-  await configure(send, 'sample-old-web-view')
-  await page.locator('.ProseMirror h1').first().waitFor()
+  const loaded = await openBuiltMemo(
+    app,
+    samples.flatMap(sample => sample.content),
+  )
   await expect
     .poll(
       () =>
@@ -89,6 +81,48 @@ test('the built editor shows every block in the oldest web view', async () => {
   await close()
   expectNoLookBehinds([...loaded].filter(path => path.endsWith('.js')))
 })
+
+test('the built editor loads what it lacked without a connection as soon as that is back', async () => {
+  const app = await openAppPage(browser(), 'about:blank', ON_THE_WEB)
+  const { page, close } = app
+  let isConnected = true
+  page.on('requestfinished', request => {
+    if (/index-legacy/.test(request.url())) isConnected = false
+  })
+  // Only a question whether the connection is back has this method.
+  const hasAsked = page.waitForRequest(request => request.method() === 'HEAD')
+  await openBuiltMemo(app, diagrams.content, () => isConnected)
+  await hasAsked
+  isConnected = true
+  await page.locator('.node-codeDiagram svg g.node').first().waitFor()
+  await close()
+})
+
+/**
+ * Opens a new memo in the built editor, at the address of the development host, which answers what the blocks ask. Returns
+ * the files that were loaded.
+ */
+async function openBuiltMemo(
+  { page, send }: AppPage,
+  content: readonly object[],
+  isConnected = () => true,
+): Promise<ReadonlySet<string>> {
+  const address = `${inject('hostUrl')}built/`
+  const loaded = new Set<string>()
+  await page.route(`${address}**`, route => {
+    if (!isConnected()) return route.abort()
+    const path = `dist/${route.request().url().slice(address.length)}`
+    loaded.add(path)
+    return route.fulfill({ path })
+  })
+  const memo = crypto.randomUUID()
+  const seed = { method: 'POST', body: JSON.stringify({ content }) }
+  await fetch(`${inject('hostUrl')}collaboration/${memo}/seed`, seed)
+  await page.goto(`${address}index.html`)
+  await configure(send, memo)
+  await page.locator('.ProseMirror h1, .ProseMirror h2').first().waitFor()
+  return loaded
+}
 
 async function start(page: Page, send: AppPage['send'], name: PageName, started: string) {
   await page.goto(pathToFileURL(`dist/${name}.html`).href)

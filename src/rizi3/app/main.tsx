@@ -10,11 +10,13 @@ import { startHost } from '../shell/startHost.ts'
 import { leaveEscapeToInputMethod } from '../ui/escapeWhileComposing.ts'
 import { addStyles } from '../ui/styleRoot.ts'
 import { assembleEditorStore } from './editor/memoOpening.ts'
+import { forgetFailedImports } from './forgetFailedImports.ts'
 import pageStyles from './layout/page.css?inline'
 import { AppRoutes } from './pages/AppRoutes.tsx'
 import { registerSubAppServiceWorker } from './registerSubAppServiceWorker.ts'
 
 for (const styles of [documentStyles, editorStyles, pageStyles]) addStyles(styles, 'document')
+forgetFailedImports()
 startHost()
 startSaveReports()
 assembleEditorStore()

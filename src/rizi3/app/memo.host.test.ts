@@ -72,6 +72,22 @@ test('a memo disconnects when its host goes offline, and brings along what was w
   await page.close()
 })
 
+test('the menus of a memo are at hand although the connection went before their first use', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  const [anna] = frames
+  // A menu adds its style sheet once it has loaded.
+  await anna.locator('//style[contains(., ".slash-command-item")]').waitFor({ state: 'attached' })
+  await page.context().setOffline(true)
+  await writeInto(anna, '/table')
+  await anna.locator('.slash-command-item').first().waitFor()
+  await page.keyboard.press('Enter')
+  await anna.locator('td').nth(1).click()
+  await anna.locator('[data-table-line-handle]').first().waitFor()
+  // The handles, whose styles are older than the table's, don't cover its cells.
+  await anna.locator('td').first().click()
+  await page.close()
+})
+
 test('a caption that is being written when the memo closes offline is in the copy of the host', async () => {
   const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna')
   const [anna] = frames

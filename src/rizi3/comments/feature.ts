@@ -1,7 +1,8 @@
 import { MessageSquareText } from 'lucide-react'
-import { lazy } from 'react'
 import { isCommentAvailable, registerCommentServices } from '../collab/anchors/commentServices.ts'
 import type { Feature, MemoAction } from '../editing/features.ts'
+import { retryImport } from '../shell/retryImport.ts'
+import { onDemand } from '../ui/onDemand.ts'
 import { CommentHighlights } from './highlights/commentHighlights.ts'
 import { answerAnchorRequests } from './phone/answerAnchorRequests.ts'
 import { selectThread } from './rail/railState.ts'
@@ -29,12 +30,12 @@ export const comments: Feature = {
     },
   },
   frame: {
-    afterText: lazy(() => import('./document/DocumentComments.tsx')),
-    comments: lazy(() => import('./rail/CommentArea.tsx')),
+    afterText: onDemand(() => import('./document/DocumentComments.tsx')),
+    comments: onDemand(() => import('./rail/CommentArea.tsx')),
   },
   displays: {
-    comment: lazy(() => import('./phone/CommentEditorPage.tsx')),
-    selectComment: lazy(() => import('./phone/SelectCommentPage.tsx')),
+    comment: onDemand(() => import('./phone/CommentEditorPage.tsx')),
+    selectComment: onDemand(() => import('./phone/SelectCommentPage.tsx')),
   },
   companions: {
     // The host may ask before the rest is loaded.
@@ -42,7 +43,7 @@ export const comments: Feature = {
     comments({ editor }) {
       let isOver = false
       let end = () => {}
-      void import('./threads/keepCommentsCurrent.ts').then(({ keepCommentsCurrent }) => {
+      void retryImport(() => import('./threads/keepCommentsCurrent.ts')).then(({ keepCommentsCurrent }) => {
         if (!isOver) end = keepCommentsCurrent(editor)
       })
       return () => {

@@ -1,7 +1,7 @@
-import { lazy } from 'react'
 import type { Feature } from '../editing/features.ts'
+import { onDemand } from '../ui/onDemand.ts'
 
 /** Two saved versions of a memo, and what changed between them. */
 export const diff: Feature = {
-  pages: [{ path: '/diff', Page: lazy(() => import('./DiffPage.tsx')) }],
+  pages: [{ path: '/diff', Page: onDemand(() => import('./DiffPage.tsx')) }],
 }

@@ -1,7 +1,8 @@
 import { AudioLines } from 'lucide-react'
-import { lazy } from 'react'
 import type { Feature, MemoAction } from '../editing/features.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
+import { retryImport } from '../shell/retryImport.ts'
+import { onDemand } from '../ui/onDemand.ts'
 import { ensureInitComponents } from './block/hostCards.ts'
 import { isCardInterrupted } from './block/liveness.ts'
 import { canInsertAIMeeting } from './block/meetingCards.ts'
@@ -42,8 +43,8 @@ export const recording: Feature = {
     },
   },
   pages: [
-    { path: '/recording-note', Page: lazy(() => import('./notePage/RecordingNoteEditor.tsx')) },
-    { path: '/recording-bridge-demo', Page: lazy(() => import('./notePage/RecordingBridgeDemo.tsx')) },
+    { path: '/recording-note', Page: onDemand(() => import('./notePage/RecordingNoteEditor.tsx')) },
+    { path: '/recording-bridge-demo', Page: onDemand(() => import('./notePage/RecordingBridgeDemo.tsx')) },
   ],
   hostCommands: {
     'editor.insert.aiMeetingNote': editor => void editor.commands.createAIMeetingNote(),
@@ -58,7 +59,7 @@ export const recording: Feature = {
     recordings({ editor, yDoc }) {
       let end = () => {}
       let isEnded = false
-      void import('./recovery/followRecordings.ts').then(({ followRecordings }) => {
+      void retryImport(() => import('./recovery/followRecordings.ts')).then(({ followRecordings }) => {
         if (!isEnded) end = followRecordings(editor, yDoc)
       })
       return () => {

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getDesktopShell } from '../../shell/desktopShell.ts'
 import { Platform } from '../../shell/platform.ts'
+import { retryImport } from '../../shell/retryImport.ts'
 
 let isStarted = false
 
@@ -13,7 +14,7 @@ export function HostRuntimeMount() {
     console.log('Host mounting runtime', { isEmbedded: Platform.isEmbedded() })
     // Nobody else has to load it.
     if (!getDesktopShell()?.api) return
-    import('./startDesktopUpdates.ts')
+    retryImport(() => import('./startDesktopUpdates.ts'))
       .then(({ startDesktopUpdates }) =>
         startDesktopUpdates({ escapeScriptUrl: getHostProps()?.escapeScriptUrl }),
       )

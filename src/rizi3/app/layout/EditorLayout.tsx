@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
-import { type CSSProperties, lazy, Suspense, useRef } from 'react'
+import { type CSSProperties, Suspense, useEffect, useRef } from 'react'
+import { whenIdle } from '../../../common/whenIdle.ts'
 import { useCompatDialog } from '../../collab/compat/useCompatDialog.tsx'
 import { LOG_IN_AGAIN } from '../../collab/connection/webSocketConnectionManager.ts'
 import type { FramePlace } from '../../editing/features.ts'
@@ -15,12 +16,16 @@ import { useMeasuredLayout } from '../../tools/outline/measuredLayout.ts'
 import { computeOutlineLayout } from '../../tools/outline/outlineLayout.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { loadTools, onDemand } from '../../ui/onDemand.ts'
 import { useCreateEditor } from '../editor/useCreateEditor.ts'
 import { FramePart } from './FramePart.tsx'
 import { MemoContent } from './MemoContent.tsx'
 import { useTableOverhang } from './useTableOverhang.ts'
 
-const OutlinePanel = lazy(() => import('../../tools/outline/OutlinePanel.tsx'))
+const OutlinePanel = onDemand(() => import('../../tools/outline/OutlinePanel.tsx'))
+
+/** The first moments with a memo belong to reading and typing, in ms. */
+const TOOLS_AFTER = 2000
 
 /** The frame around a memo that is written in: what scrolls, the text, and what features put around it. */
 export function EditorLayout() {
@@ -39,6 +44,11 @@ export function EditorLayout() {
   const yDoc = useEditorStore(state => state.yDoc)
   const provider = useEditorStore(state => state.provider)
   const compatDialog = useCompatDialog('doc', { editor, yDoc, provider })
+  useEffect(() => {
+    if (isLoading) return
+    const timer = setTimeout(() => whenIdle(loadTools), TOOLS_AFTER)
+    return () => clearTimeout(timer)
+  }, [isLoading])
   if (!editor) return null
 
   const content = ['simple-editor-content']

@@ -1,9 +1,9 @@
-import { lazy } from 'react'
 import type { Feature } from '../../editing/features.ts'
+import { onDemand } from '../../ui/onDemand.ts'
 
 export const cardToolbar: Feature = {
   frame: {
-    hoverTools: lazy(() =>
+    hoverTools: onDemand(() =>
       import('./BlockHoverToolbar.tsx').then(({ BlockHoverToolbar }) => ({ default: BlockHoverToolbar })),
     ),
   },

@@ -2,6 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { decorateByBlock } from '../../editing/view/decorateByBlock.ts'
+import { retryImport } from '../../shell/retryImport.ts'
 
 type Highlighter = typeof import('./highlighter.ts')['highlighter']
 type Tree = ReturnType<Highlighter['highlight']>['children']
@@ -40,7 +41,7 @@ export function highlightCode(): Plugin {
         // Drawing a code block asks for it. Looking for one would go through the whole memo with each key.
         if (highlighter || !isWanted || isAsked) return
         isAsked = true
-        loading ??= import('./highlighter.ts').then(loaded => {
+        loading ??= retryImport(() => import('./highlighter.ts')).then(loaded => {
           highlighter = loaded.highlighter
         })
         void loading.then(() => {

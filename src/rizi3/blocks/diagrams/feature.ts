@@ -1,7 +1,7 @@
 import { Workflow } from 'lucide-react'
-import { lazy } from 'react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
 import { canInsertCodeDiagram } from '../../editing/keepOutOfCells.ts'
+import { onDemand } from '../../ui/onDemand.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CodeDiagram, readDiagram } from './codeDiagram.ts'
 import diagramStyles from './diagrams.css?inline'
@@ -51,5 +51,5 @@ export const diagrams: Feature = {
       editor.commands.insertCodeDiagram({ languageType: text(languageType), src: text(src) })
     },
   },
-  displays: { codeDiagram: lazy(() => import('./CodeDiagramEditorPage.tsx')) },
+  displays: { codeDiagram: onDemand(() => import('./CodeDiagramEditorPage.tsx')) },
 }

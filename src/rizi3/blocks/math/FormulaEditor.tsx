@@ -1,7 +1,7 @@
-import { lazy } from 'react'
+import { toolOnDemand } from '../../ui/onDemand.ts'
 import { useFormulaEditor } from './formulaEditing.ts'
 
-const FormulaForm = lazy(() => import('./FormulaForm.tsx'))
+const FormulaForm = toolOnDemand(() => import('./FormulaForm.tsx'))
 
 /** The form of the formula that is being edited. */
 export function FormulaEditor() {

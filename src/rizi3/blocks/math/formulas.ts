@@ -11,6 +11,7 @@ import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { findSigns } from '../../editing/keyboard/inputRules.ts'
 import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
+import { retryImport } from '../../shell/retryImport.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { part } from '../../ui/part.ts'
 import { type CardContext, cardView } from '../cards/cardView.ts'
@@ -180,7 +181,7 @@ function drawFormula(text: string, isBlock: boolean, placeholder: TextKey): HTML
     'aria-label': source,
     'aria-busy': 'true',
   })
-  void import('./typeset.ts').then(({ typesetFormula }) => {
+  void retryImport(() => import('./typeset.ts')).then(({ typesetFormula }) => {
     formula.ariaBusy = null
     try {
       formula.innerHTML = typesetFormula(source, isBlock)

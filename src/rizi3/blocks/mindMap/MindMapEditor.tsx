@@ -1,7 +1,7 @@
-import { lazy } from 'react'
+import { onDemand } from '../../ui/onDemand.ts'
 import { useMindMapEditor } from './mindMapEditing.ts'
 
-const MindMapWindow = lazy(() => import('./MindMapWindow.tsx'))
+const MindMapWindow = onDemand(() => import('./MindMapWindow.tsx'))
 
 /** The map that is open over the page. */
 export function MindMapEditor() {

@@ -1,9 +1,10 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { Upload } from 'lucide-react'
-import { type DragEvent, lazy, type ReactNode, Suspense, useState } from 'react'
+import { type DragEvent, type ReactNode, Suspense, useState } from 'react'
 import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { onDemand } from '../../ui/onDemand.ts'
 import { needsReupload } from '../image/isOwnHostImage.ts'
 import { claimPlaceholder, useIsClaimedByOthers } from './claimPlaceholder.ts'
 import { useFileUpload } from './fileUpload.ts'
@@ -15,7 +16,7 @@ import {
 } from './placeholderUploads.ts'
 
 /** Its buttons bring tooltips along, which a memo doesn't need to open. */
-const UploadItemPreview = lazy(async () => ({
+const UploadItemPreview = onDemand(async () => ({
   default: (await import('./UploadItemPreview.tsx')).UploadItemPreview,
 }))
 

@@ -1,6 +1,7 @@
 import type { Feature, OpenMemo } from '../../editing/features.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
+import { retryImport } from '../../shell/retryImport.ts'
 import { copyLink } from './copyLink.ts'
 import { pendingAnchorLink, takeConfiguredLinks } from './pendingAnchorLink.ts'
 
@@ -38,7 +39,7 @@ function openLinksOnDemand({ editor }: OpenMemo): () => void {
   async function load() {
     if (isLoading || !pendingAnchorLink.getState().link) return
     isLoading = true
-    const { openAnchorLinks } = await import('./openAnchorLinks.ts')
+    const { openAnchorLinks } = await retryImport(() => import('./openAnchorLinks.ts'))
     if (!isOver) end = openAnchorLinks(editor)
   }
   const endWaiting = pendingAnchorLink.subscribe(load)

@@ -1,11 +1,12 @@
-import { type ComponentProps, lazy, type ReactNode, Suspense, useEffect, useState } from 'react'
+import { type ComponentProps, type ReactNode, Suspense, useEffect, useState } from 'react'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { onDemand } from '../../ui/onDemand.ts'
 import { useUnknownNodeGuard } from './useUnknownNodeGuard.ts'
 import { useUpgradeRequest } from './useUpgradeRequest.ts'
 import type { VersionCompatDialog } from './VersionCompatDialog.tsx'
 
 const loadDialog = async () => ({ default: (await import('./VersionCompatDialog.tsx')).VersionCompatDialog })
-const DialogOnDemand = lazy(loadDialog)
+const DialogOnDemand = onDemand(loadDialog)
 
 /**
  * Keeps a memo safe that holds more than this build can show, and says so in a dialog. It stays closed once the person

@@ -211,7 +211,10 @@ test('others hear of what was written without a link only once the page has hear
   await network.settle()
   network.cut(line => line === network.lines[0])
   write('own')
-  other.getYDoc()!.getXmlFragment('default').insert(0, [new Y.XmlElement('theirs')])
+  other
+    .getYDoc()!
+    .getXmlFragment('default')
+    .insert(0, [new Y.XmlElement('theirs')])
   const seen: string[] = []
   other.getYDoc()!.on('update', () => seen.push(other.getYDoc()!.getXmlFragment('default').toString()))
   manager.getYDoc()!.once('update', () => write('completion'))

@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { LANGUAGES, languageOf } from '../../blocks/code/languages.ts'
 import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
 import { useTranslate } from '../../shell/i18n.ts'
+import { retryImport } from '../../shell/retryImport.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
 
 type Highlighter = typeof import('../../blocks/code/highlighter.ts')['highlighter']
@@ -53,7 +54,7 @@ function useHighlighted(code: string, language: string): ReactNode {
   const isPlain = language === 'plaintext'
   useEffect(() => {
     if (isPlain) return
-    import('../../blocks/code/highlighter.ts').then(
+    retryImport(() => import('../../blocks/code/highlighter.ts')).then(
       loaded => setHighlighter(() => loaded.highlighter),
       error => console.warn('[CommentPreview]', error),
     )

@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { useLayoutEffect, useRef } from 'react'
+import { retryImport } from '../../shell/retryImport.ts'
 
 /** A formula in a comment. Its source stands there until it can be typeset. */
 export function CommentFormula({ node }: { node: Node }) {
@@ -11,7 +12,7 @@ export function CommentFormula({ node }: { node: Node }) {
     element.textContent = source
     let isOver = false
     if (source)
-      import('../../blocks/math/typeset.ts').then(
+      retryImport(() => import('../../blocks/math/typeset.ts')).then(
         ({ typesetFormula }) => {
           if (!isOver) element.innerHTML = typesetFormula(source, isBlock)
         },

@@ -1,10 +1,11 @@
-import { lazy, Suspense, useEffect, useRef, useState } from 'react'
+import { Suspense, useEffect, useRef, useState } from 'react'
 import { getHostProps, useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { viewScene } from '../../shell/config/viewScene.ts'
 import { hasEditRight } from '../../shell/editRight.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { onDemand } from '../../ui/onDemand.ts'
 import {
   getGridCacheKey,
   lookupTableId,
@@ -27,7 +28,7 @@ import { DatabasePageContainer } from './DatabasePageContainer.tsx'
 import { markDesktopGridInit } from './desktopInit.ts'
 import { emitGridPresence } from './gridPresence.ts'
 
-const DocumentComments = lazy(() => import('../../comments/document/DocumentComments.tsx'))
+const DocumentComments = onDemand(() => import('../../comments/document/DocumentComments.tsx'))
 
 interface DatabasePageProps {
   /** The database that the page's path names. */

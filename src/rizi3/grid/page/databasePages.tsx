@@ -1,9 +1,10 @@
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
+import { onDemand } from '../../ui/onDemand.ts'
 
 // Loads with every memo: the pages themselves load when they are shown.
-const DatabasePage = lazy(() => import('./DatabasePage.tsx'))
-const PublicGridPage = lazy(() => import('./PublicGridPage.tsx'))
+const DatabasePage = onDemand(() => import('./DatabasePage.tsx'))
+const PublicGridPage = onDemand(() => import('./PublicGridPage.tsx'))
 
 /** The kinds of documents that are databases, as the server numbers them. */
 const DATABASE_TYPES: readonly unknown[] = [11, 12]

@@ -1,8 +1,9 @@
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { onDemand } from '../../ui/onDemand.ts'
 import type { CardViewProps } from './sharedCardNodeView.ts'
 
-const MeetingCard = lazy(() => import('../card/MeetingCard.tsx'))
+const MeetingCard = onDemand(() => import('../card/MeetingCard.tsx'))
 
 /** A meeting card. All that it shows and does loads with the first one. */
 export function MeetingCardView(props: CardViewProps) {

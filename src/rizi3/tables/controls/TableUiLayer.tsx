@@ -1,14 +1,15 @@
 import { useEditorState } from '@tiptap/react'
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import type { FrameProps } from '../../editing/features.ts'
 import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { hasHoverTools } from '../../shell/config/viewScene.ts'
+import { toolOnDemand } from '../../ui/onDemand.ts'
 import { frameOfSelectedCells } from './selectedCellsFrame.ts'
 import { useActiveTable } from './useActiveTable.ts'
 
-const TableControls = lazy(() => import('./TableControls.tsx'))
-const CellSelectionOverlay = lazy(() => import('./CellSelectionOverlay.tsx'))
+const TableControls = toolOnDemand(() => import('./TableControls.tsx'))
+const CellSelectionOverlay = toolOnDemand(() => import('./CellSelectionOverlay.tsx'))
 
 /** What tables show around their cells while they can be edited. */
 export function TableUiLayer({ editor, scroller }: FrameProps) {

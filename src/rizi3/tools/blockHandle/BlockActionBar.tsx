@@ -1,9 +1,10 @@
 import { GripVertical } from 'lucide-react'
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { FrameProps } from '../../editing/features.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { toolOnDemand } from '../../ui/onDemand.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import barStyles from './BlockActionBar.css?inline'
 import type { FoundBlock } from './blockAtPoint.ts'
@@ -20,7 +21,7 @@ addStyles(barStyles)
 /** Between the handle and its block, in px, as in the style sheet. */
 const MARGIN = 8
 
-const BlockMenu = lazy(() => import('./BlockMenu.tsx'))
+const BlockMenu = toolOnDemand(() => import('./BlockMenu.tsx'))
 
 /** The handle left of the block under the pointer: its kind opens the menu of the block, the grip moves it. */
 export function BlockActionBar({ editor, scroller }: FrameProps) {

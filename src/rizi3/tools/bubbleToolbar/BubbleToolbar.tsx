@@ -2,18 +2,19 @@ import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { StepMap } from '@tiptap/pm/transform'
 import { useEditorState } from '@tiptap/react'
-import { lazy, useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import type { FrameProps } from '../../editing/features.ts'
 import { followEditor } from '../../editing/view/editorAnchor.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { hasHoverTools } from '../../shell/config/viewScene.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
+import { toolOnDemand } from '../../ui/onDemand.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
 import { toolbarKind } from './toolbarKind.ts'
 import { usesFixedToolbar } from './toolbarRect.ts'
 
-const BubbleToolbarContent = lazy(() => import('./BubbleToolbarContent.tsx'))
+const BubbleToolbarContent = toolOnDemand(() => import('./BubbleToolbarContent.tsx'))
 
 /** How long a selection that fills the window stands still before the toolbar covers a part of it, in ms. */
 const REST = 1500

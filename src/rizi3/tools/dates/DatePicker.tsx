@@ -1,7 +1,7 @@
-import { lazy } from 'react'
+import { onDemand } from '../../ui/onDemand.ts'
 import { useDatePickerStore } from './datePickerStore.ts'
 
-const DateBlotPicker = lazy(() => import('./DateBlotPicker.tsx'))
+const DateBlotPicker = onDemand(() => import('./DateBlotPicker.tsx'))
 
 /** The calendar of dates in the text, while it is open. */
 export function DatePicker() {

@@ -1,13 +1,13 @@
-import { lazy } from 'react'
 import type { FrameProps } from '../../editing/features.ts'
 import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { isCrossOrgDocument } from '../../shell/config/modes.ts'
 import { Platform } from '../../shell/platform.ts'
+import { toolOnDemand } from '../../ui/onDemand.ts'
 import { mentionMenu } from './mentionMenu.ts'
 import { useHoveredMention } from './useHoveredMention.ts'
 
-const MentionSuggestionDropdown = lazy(() => import('./MentionSuggestionDropdown.tsx'))
-const MentionHoverCard = lazy(() => import('./MentionHoverCard.tsx'))
+const MentionSuggestionDropdown = toolOnDemand(() => import('./MentionSuggestionDropdown.tsx'))
+const MentionHoverCard = toolOnDemand(() => import('./MentionHoverCard.tsx'))
 
 /** The list of people behind a typed "@", and the card of a mention under the pointer. */
 export function MentionTools({ editor }: FrameProps) {

@@ -1,3 +1,4 @@
+import { retryImport } from '../../shell/retryImport.ts'
 import {
   type Contact,
   getContacts,
@@ -40,7 +41,7 @@ async function spellContacts() {
     ({ label, searchInfo }) => !searchInfo && !spelled.has(label) && /\p{Script=Han}/u.test(label),
   )
   if (!unspelled.length) return
-  const { pinyin } = await import('pinyin-pro')
+  const { pinyin } = await retryImport(() => import('pinyin-pro'))
   for (let start = 0; start < unspelled.length && isCurrent(); start += BATCH) {
     for (const { label } of unspelled.slice(start, start + BATCH))
       spelled.set(

@@ -1,7 +1,7 @@
-import { lazy } from 'react'
+import { toolOnDemand } from '../../ui/onDemand.ts'
 import { slashMenu } from './slashCommand.ts'
 
-const SlashCommandDropdown = lazy(() => import('./SlashCommandDropdown.tsx'))
+const SlashCommandDropdown = toolOnDemand(() => import('./SlashCommandDropdown.tsx'))
 
 /** The slash menu while it is open. */
 export function SlashMenu() {

@@ -14,7 +14,7 @@ interface CalendarProps {
   onSelect(date: Date | undefined): void
 }
 
-/** One month of days to choose from, in the user's language. Load it on first use: `lazy(() => import(…))`. */
+/** One month of days to choose from, in the user's language. Load it on first use: `onDemand(() => import(…))`. */
 export default function Calendar({ selected, onSelect }: CalendarProps) {
   return (
     <DayPicker

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { CircleAlert, Download, Maximize2, Pencil, Workflow } from 'lucide-react'
-import { lazy, type RefObject, Suspense, useEffect, useRef, useState } from 'react'
+import { type RefObject, Suspense, useEffect, useRef, useState } from 'react'
 import { formatCommentTime } from '../../../collab/anchors/formatCommentTime.ts'
 import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
 import { dismissEditorFocus, suppressFocusEffects } from '../../../editing/focus/focusGuards.ts'
@@ -10,6 +10,7 @@ import { useTranslate } from '../../../shell/i18n.ts'
 import { Platform } from '../../../shell/platform.ts'
 import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
+import { onDemand } from '../../../ui/onDemand.ts'
 import { showToast } from '../../../ui/overlays/showToast.ts'
 import { cardToolbarActionsAttr, onCardToolbarAction } from '../../cards/cardElement.ts'
 import { CardMoreButton } from '../../cards/cardMenu.ts'
@@ -22,7 +23,7 @@ import { diagramErrorText } from '../source/DiagramSourceEditor.tsx'
 import { diagramLanguageName } from '../source/diagramLanguages.ts'
 import type { CodeDiagramData } from '../source/sidecar.ts'
 
-const DiagramFullscreenViewer = lazy(() => import('../viewer/DiagramFullscreenViewer.tsx'))
+const DiagramFullscreenViewer = onDemand(() => import('../viewer/DiagramFullscreenViewer.tsx'))
 
 const MOST_HEIGHT = 448
 /** A second press within so many ms is no second download. */

@@ -1,12 +1,13 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
-import { lazy, Suspense, useEffect, useRef, useState } from 'react'
+import { Suspense, useEffect, useRef, useState } from 'react'
 import { Platform } from '../../../shell/platform.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
+import { onDemand } from '../../../ui/onDemand.ts'
 import { useNearViewport } from '../../../ui/scrolling/nearViewport.ts'
 import { onCardToolbarAction } from '../../cards/cardElement.ts'
 import { useInlineDiagram } from './inlineDiagram.ts'
 
-const CodeDiagramNodeView = lazy(() => import('./CodeDiagramNodeView.tsx'))
+const CodeDiagramNodeView = onDemand(() => import('./CodeDiagramNodeView.tsx'))
 
 /** A diagram's place in a memo. What shows it loads with the first one that is near what can be seen. */
 export function CodeDiagramView({ editor, node, getPos }: ReactNodeViewProps) {

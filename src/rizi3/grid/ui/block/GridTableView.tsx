@@ -1,9 +1,10 @@
 import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react'
-import { type CSSProperties, type KeyboardEvent, lazy, Suspense } from 'react'
+import { type CSSProperties, type KeyboardEvent, Suspense } from 'react'
 import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
+import { onDemand } from '../../../ui/onDemand.ts'
 
-const GridBlock = lazy(() => import('./GridBlock.tsx'))
+const GridBlock = onDemand(() => import('./GridBlock.tsx'))
 
 /** How many rows a new table has. */
 const FIRST_ROWS = 3

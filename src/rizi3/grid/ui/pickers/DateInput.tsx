@@ -1,7 +1,8 @@
-import { lazy, Suspense, useLayoutEffect, useRef } from 'react'
+import { Suspense, useLayoutEffect, useRef } from 'react'
 import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
+import { onDemand } from '../../../ui/onDemand.ts'
 
-const Calendar = lazy(() => import('../../../ui/controls/Calendar.tsx'))
+const Calendar = onDemand(() => import('../../../ui/controls/Calendar.tsx'))
 
 interface DateInputProps {
   /** A day as its midnight in UTC; null for none. */
