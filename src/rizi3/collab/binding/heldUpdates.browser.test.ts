@@ -17,3 +17,28 @@ test('a caret that has just been moved stays there when a remote change arrives'
   await userEvent.keyboard('!')
   expect(mine.getText()).toBe('zero one! two')
 })
+
+const column = (html: string) => `<div data-type="column">${html}</div><div data-type="columnTool"></div>`
+
+test.each([
+  ['the memo', '<p>one</p><p></p>'],
+  ['a table', '<table><tr><td></td><td></td></tr></table>'],
+  ['a list', '<ul><li><p></p></li><li><p></p></li></ul>'],
+  ['a quote', '<blockquote><p>one</p><h1></h1></blockquote><p>two</p>'],
+  ['columns', `<div data-type="columns">${column('<p></p>')}${column('<p></p>')}</div>`],
+])('a caret in an empty line of %s stays there, before what a colleague types', (_name, html) => {
+  const { editors, synchronise } = openSharedMemo(2, html)
+  const [mine, theirs] = editors
+  synchronise()
+  const places: number[] = []
+  mine.state.doc.descendants(({ isTextblock, content }, position) => {
+    if (isTextblock && !content.size) places.push(position + 1)
+  })
+  for (const { commands } of editors) commands.setTextSelection(places[0])
+  for (const letter of 'two') {
+    theirs.commands.insertContent(letter)
+    synchronise()
+  }
+  mine.commands.insertContent('one ')
+  expect(mine.state.selection.$head.parent.textContent).toBe('one two')
+})

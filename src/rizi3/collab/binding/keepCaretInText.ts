@@ -14,7 +14,8 @@ interface Place {
 /**
  * Keeps the caret in place while others write in the same text. After a remote change y-tiptap distrusts the relative
  * position of a caret whose block has another text now, and falls back to the old offset, which leads into the middle of a
- * word. It gets no offset to fall back to while the caret's Y.XmlText still exists. Returns what ends this.
+ * word, or into another cell. It gets no offset to fall back to while the caret's text or line still exists. Returns what ends
+ * this.
  */
 export function keepCaretInText(binding: ProsemirrorBinding): () => void {
   const { doc } = binding
@@ -22,15 +23,18 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
 
   function trustPosition({ local }: Y.Transaction) {
     const selection = binding.beforeTransactionSelection
-    if (!selection) return
-    const { anchor, head, absAnchor, absHead } = selection
-    const [from, to] = [anchor, head].map(position => findInText(position, doc))
+    if (selection?.type !== 'text') return
+    const { absAnchor, absHead } = selection
+    const [anchor, head] = [selection.anchor, selection.head].map(startOfEmptyLine)
+    const [from, to] = [anchor, head].map(position => findInLine(position, doc))
     binding.beforeTransactionSelection = {
       ...selection,
+      anchor,
+      head,
       absAnchor: from ? -1 : absAnchor,
       absHead: to ? -1 : absHead,
     }
-    if (local || !from || from.type !== to?.type) return
+    if (local || !(from?.type instanceof Y.XmlText) || from.type !== to?.type) return
     const text = to.type._item!
     const line = idOf((text.parent as Y.XmlElement)._item)
     if (line && text.left?.content instanceof Y.ContentType)
@@ -59,9 +63,15 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
   }
 }
 
-function findInText(position: Y.RelativePosition, doc: Y.Doc): Y.AbsolutePosition | null {
+/** An empty line has no Y.XmlText. y-tiptap's position there is the line's end, behind whatever others begin to write. */
+function startOfEmptyLine(position: Y.RelativePosition): Y.RelativePosition {
+  const { type, item, assoc } = position
+  return type && !item && assoc >= 0 ? new Y.RelativePosition(type, null, null, -1) : position
+}
+
+function findInLine(position: Y.RelativePosition, doc: Y.Doc): Y.AbsolutePosition | null {
   const found = Y.createAbsolutePositionFromRelativePosition(position, doc)
-  return found?.type instanceof Y.XmlText && !found.type._item!.deleted ? found : null
+  return found?.type._item?.deleted === false ? found : null
 }
 
 function offsetInLine({ type, index }: Y.AbsolutePosition): number {
