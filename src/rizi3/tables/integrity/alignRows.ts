@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
-import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
+import { cellAround } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { childrenOf, typeOf } from '../../collab/binding/sharedItems.ts'
@@ -105,7 +106,7 @@ function oldestRow(rows: readonly Row[], shared: Y.XmlElement): Row {
   return rows.reduce((oldest, row) => (ages.get(row)! < ages.get(oldest)! ? row : oldest))
 }
 
-/** Leaves the cells at both ends alone that stay. */
+/** Leaves the cells at both ends alone that stay. The caret goes along with its cell. */
 function replaceCells(tr: Transaction, { start, cells: before }: Row, after: readonly Node[]) {
   const count = Math.min(before.length, after.length)
   let [first, same] = [0, 0]
@@ -115,5 +116,12 @@ function replaceCells(tr: Transaction, { start, cells: before }: Row, after: rea
   const from = start + sizeOf(before.slice(0, first))
   const replaced = before.slice(first, before.length - same)
   const added = after.slice(first, after.length - same)
-  if (replaced.length || added.length) tr.replaceWith(from, from + sizeOf(replaced), added)
+  if (!replaced.length && !added.length) return
+  const { empty, $head } = tr.selection
+  const $cell = empty ? cellAround($head) : null
+  tr.replaceWith(from, from + sizeOf(replaced), added)
+  const at = $cell ? added.indexOf($cell.nodeAfter!) : -1
+  if (at < 0) return
+  const cellPos = from + sizeOf(added.slice(0, at))
+  tr.setSelection(Selection.near(tr.doc.resolve(cellPos + $head.pos - $cell!.pos)))
 }

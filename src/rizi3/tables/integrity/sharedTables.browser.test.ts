@@ -165,17 +165,36 @@ test.each<[LineOrientation, number, number, number, string, string]>([
   },
 )
 
-test('a caret goes with its cell where the colleague who moves it cannot know of it', () => {
-  const memo = openTables(2)
-  const [mover, writer] = memo.editors
-  const { start, map } = resolveTable(writer, 0)!
-  writer.commands.setTextSelection(start + map.map[0] + 3)
-  moveLineTo(mover, 0, 'column', 0, 2)
-  settle(memo)
-  writer.view.dispatch(writer.state.tr.insertText('y'))
-  settle(memo)
-  expect(memo.editors.map(draw)).toEqual(['bcay/efd/hig', 'bcay/efd/hig'])
-})
+test.each<[string, (writer: Editor) => void, string]>([
+  [
+    'the moved column',
+    writer => {
+      const { start, map } = resolveTable(writer, 0)!
+      writer.commands.setTextSelection(start + map.map[0] + 3)
+    },
+    'bcay/efd/hig',
+  ],
+  [
+    'a new row',
+    writer => {
+      insertRowAt(writer, 0, 1)
+      writer.commands.insertContent('x')
+    },
+    'bca/..xy/efd/hig',
+  ],
+])(
+  'a caret in %s goes with its cell where the colleague who moves a column cannot know of it',
+  (_place, write, expected) => {
+    const memo = openTables(2)
+    const [mover, writer] = memo.editors
+    write(writer)
+    moveLineTo(mover, 0, 'column', 0, 2)
+    settle(memo)
+    writer.view.dispatch(writer.state.tr.insertText('y'))
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual([expected, expected])
+  },
+)
 
 test('a column that a colleague adds beside a moved one stays whole, wherever their caret is', () => {
   for (const row of [0, 1, 2]) {
