@@ -3,6 +3,7 @@ import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 import { childrenBetween } from './childrenBetween.ts'
+import { writeAsEveryone } from './writeAsEveryone.ts'
 
 /**
  * Writes blocks into the Y.Doc by their ids. Those that are gone or changed places are deleted, and the latter written anew.
@@ -10,7 +11,10 @@ import { childrenBetween } from './childrenBetween.ts'
  * wrong one.
  */
 export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
-  if (node.inlineContent) return keepEndInUse(binding, shared, node)
+  if (node.inlineContent) {
+    shareFirstText(binding, shared, node)
+    return keepEndInUse(binding, shared, node)
+  }
   keepHalfInUse(binding, shared, node)
   const children = shared.toArray() as Y.XmlElement[]
   const places = placesOf(binding, children, node)
@@ -49,6 +53,17 @@ export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, no
     }
   }
   if (kept.size) write(0, 0)
+}
+
+/**
+ * Two people who begin to write in an empty line get one Y.XmlText. Of two, each would write the other's letters into their
+ * own, and they would stand there twice.
+ */
+function shareFirstText({ doc: yDoc }: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
+  if (line.length || !node.firstChild?.isText) return
+  // Each such text adds a client id to the Y.Doc: that is too much for every line.
+  if (caretsOfOthers(yDoc).some(({ type }) => type === line))
+    writeAsEveryone(line, () => line.insert(0, [new Y.XmlText()]))
 }
 
 /** Where each child is shown, or -1. Of two with one id, of which one is gone, that of the smaller client id stays: `removeTwins`. */

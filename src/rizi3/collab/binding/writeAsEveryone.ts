@@ -3,9 +3,9 @@ import { hashText } from '../../../common/hashText.ts'
 import { withClientId } from './withClientId.ts'
 
 /**
- * Writes a repair that every client makes by itself, so that it exists once and not once per client. During the write the
- * Y.Doc has a client id that follows from the parent's content alone: all clients then create items with the same ids, and
- * Yjs takes these for one. `written` names what else the new items hold.
+ * Writes what several clients add by themselves, such as a repair, so that it exists once and not once per client. During the
+ * write the Y.Doc has a client id that follows from the parent's content alone: all clients then create items with the same
+ * ids, and Yjs takes these for one. `written` names what else the new items hold.
  */
 export function writeAsEveryone(parent: Y.XmlFragment, write: () => void, written = '') {
   writeUnderSharedId(parent.doc!, describe(parent) + written, write)
