@@ -206,6 +206,7 @@ test('what is written without a link arrives once it is back, and counts as stor
 
 test('others hear of what was written without a link only once the page has heard of them, and could complete it', async () => {
   await open()
+  write('first')
   const other = new WebSocketConnectionManager()
   other.createConnection(configFor(newToken(people[1])))
   await network.settle()
@@ -219,7 +220,7 @@ test('others hear of what was written without a link only once the page has hear
   other.getYDoc()!.on('update', () => seen.push(other.getYDoc()!.getXmlFragment('default').toString()))
   manager.getYDoc()!.once('update', () => write('completion'))
   await pass(3)
-  expect(seen).toEqual(['<theirs></theirs><own></own><completion></completion>'])
+  expect(seen).toEqual(['<theirs></theirs><first></first><own></own><completion></completion>'])
   other.destroy()
 })
 
