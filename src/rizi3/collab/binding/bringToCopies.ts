@@ -5,7 +5,7 @@ import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { bringToCopy } from './bringToCopy.ts'
 import { type DeletedBlock, type Reading, readBlocks } from './deletedBlocks.ts'
 import { deletedByServer, isBeforeAnswer } from './receiveUpdate.ts'
-import { elementOf, itemsOf } from './sharedItems.ts'
+import { childrenOf, elementOf, itemsOf, typeOf } from './sharedItems.ts'
 
 /** By then, everybody who is connected has heard of a change, even where a link hangs or the user composes a word, in ms. */
 const UNDER_WAY = 10_000
@@ -45,13 +45,19 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
     const isUnderWay = ({ client, clock }: Y.ID) =>
       client === yDoc.clientID && clock >= (latest[0]?.clock ?? Infinity)
     const unseen = latest.find(({ time }) => time > Date.now() - UNSEEN)?.clock ?? Infinity
+    /** Where a line was split, the texts behind a mention went, and nothing new came: they stand in the next line. */
+    const isReplaced = (type: Y.XmlFragment | Y.XmlText) => {
+      if (!(type instanceof Y.XmlText) || !type._item!.deleted) return type._item?.deleted === true
+      const line = type._item!.parent as Y.XmlElement
+      const texts = childrenOf(line).flatMap(child => childrenOf(typeOf(child)!))
+      return line._item!.deleted || texts.some(({ id }) => isNew(id))
+    }
     const byOthers: Reading = {
       isThere: ({ id, deleted }) => !isNew(id) && (!deleted || Y.isDeleted(deleteSet, id)),
       // The server's update names what is in a deleted block, too, whether or not its sender knew it.
       isLate: (id, item) =>
         item.deleted &&
-        (!Y.isDeleted(deleted, id) ||
-          (isUnderWay(id) && Boolean((item.parent as Y.XmlElement)._item?.deleted))),
+        (!Y.isDeleted(deleted, id) || (isUnderWay(id) && isReplaced(item.parent as Y.XmlFragment))),
       isMissing: id => !Y.isDeleted(deleted, id),
       isUnseen: id => !Y.isDeleted(deleted, id) || (id.client === yDoc.clientID && id.clock >= unseen),
       wasDeleted: ({ id }) => !isNew(id),

@@ -105,3 +105,14 @@ test.each<[string, string, (anna: Editor) => unknown, string]>([
     }
   },
 )
+
+test('what was just written behind a mention stands there once when a colleague breaks the line before it', () => {
+  const { editors, anna, mei, synchronise } = open(`<p>call ${MENTION} now</p>`)
+  mei.commands.setTextSelection(mei.state.doc.content.size - 1)
+  mei.view.dispatch(mei.state.tr.insertText(' please'))
+  synchronise()
+  anna.commands.setTextSelection(6)
+  anna.commands.splitBlock()
+  for (let round = 0; round < 2; round++) synchronise()
+  expect(editors.map(textOf)).toEqual(Array(2).fill('call |@Zeng now please'))
+})
