@@ -21,6 +21,10 @@ test.each([
   ['a $ x$', ['a $ x$']],
   ['$x $', ['$x $']],
   ['\\$x$', ['\\$x$']],
+  ['CO$_2$, 5$\\mu$m', ['CO<_2>, 5<\\mu>m']],
+  ['Price ($), cost ($)', ['Price ($), cost ($)']],
+  ['5$, 10$, US$5 or US$6', ['5$, 10$, US$5 or US$6']],
+  ['$5-$10', ['$5-$10']],
   ['a $$x$$', ['a ', '[x]']],
   ['a $$x$$ b', ['a ', '[x]', ' b']],
 ])('typing %j gives %j', async (typed, expected) => {
@@ -33,8 +37,8 @@ test.each([
 test('Backspace gives back what was typed, and code stays code', async () => {
   const memo = openMemo('<p></p><pre><code>x</code></pre><p></p>')
   memo.view.focus()
-  await userEvent.keyboard('$100-$[Backspace]200')
-  expect(written(memo)[0]).toBe('$100-$200')
+  await userEvent.keyboard('$HOME$[Backspace]x')
+  expect(written(memo)[0]).toBe('$HOME$x')
   memo.commands.focus(memo.state.doc.child(0).nodeSize + 1)
   await userEvent.keyboard('$a$')
   expect(written(memo)[1]).toBe('$a$x')

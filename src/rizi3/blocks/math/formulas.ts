@@ -23,6 +23,7 @@ import {
   formulasIn,
   pendingMathEdit,
 } from './formulaEditing.ts'
+import { isInlineFormula } from './isInlineFormula.ts'
 
 type Formula = Record<string, unknown>
 
@@ -68,8 +69,10 @@ export const Katex = formulaNode('katex', 'memo.editor.katex.inline.placeholder'
     const { type } = this
     return [
       new InputRule({
-        find: findSigns(/(?:^|[^$\\])(\$([^\s$](?:[^$\n]*[^\s$])?)\$)$/),
+        find: findSigns(/(?:^|[^$])(\$([^$\n]+)\$)$/),
         handler({ state, range, match: [, source] }) {
+          const { nodeBefore } = state.doc.resolve(range.from)
+          if (!isInlineFormula(source, nodeBefore?.text?.at(-1))) return null
           state.tr.replaceWith(range.from, range.to, type.create({ text: source, id: randomId() }))
         },
       }),

@@ -1,3 +1,5 @@
+import { isInlineFormula } from '../../blocks/math/isInlineFormula.ts'
+
 type TexSegment = string | { latex: string }
 
 // Without limits, text full of beginnings would be searched to its end for each of them.
@@ -19,13 +21,4 @@ export function splitTexSegments(text: string): TexSegment[] {
   }
   if (end < text.length || !segments.length) segments.push(text.slice(end))
   return segments
-}
-
-/**
- * Whether what stands between two single dollar signs is a formula, and not the text between two prices or variables:
- * `$HOME/$USER`.
- */
-export function isInlineFormula(formula: string, before = '', after = ''): boolean {
-  const isBetweenNames = /\w/.test(after) && /[^\w)\]}]$/.test(formula)
-  return /^\S([^\n]*\S)?$/.test(formula) && !/[\w\\]/.test(before) && !/\d/.test(after) && !isBetweenNames
 }

@@ -79,6 +79,8 @@ test.each([
   [
     '|a|b|\n|-|-|\n|c|',
     'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p))) p',
+  ['CO$_2$, H$_2$O, 5$\\mu$m', 'p("CO", katex, ", H", katex, "O, 5", katex, "m")'],
+  ['**Price** ($), cost ($), 5$, 10$', 'p(bold("Price"), " ($), cost ($), 5$, 10$")'],
   ],
   ['**Name:** Anna\n  Berlin', 'p(bold("Name:"), " Anna", hardBreak, "Berlin")'],
   ['| | |\n|-|-|\n|a|b|', 'table(tableRow(tableCell(p("a")), tableCell(p("b")))) p'],
@@ -119,6 +121,8 @@ test.each([
   expect(memo.state.doc.children.every(({ type }) => type.name === 'paragraph')).toBe(true)
   expect(memo.getHTML()).not.toMatch(/<(em|s|strong|mark|code)>/)
 })
+  'Price ($), cost ($), 5$, 10$',
+  'robocopy \\\\a\\c$\\data \\\\b\\d$\\data',
 
 test('pasted text names files: only full addresses in it are links', () => {
   pasteInto(memo, {

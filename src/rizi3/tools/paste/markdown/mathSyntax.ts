@@ -1,6 +1,6 @@
 import { math } from 'micromark-extension-math'
 import type { Code, Construct, Extension } from 'micromark-util-types'
-import { isInlineFormula } from '../formulaSegments.ts'
+import { isInlineFormula } from '../../../blocks/math/isInlineFormula.ts'
 
 /**
  * Formulas between dollar signs. A dollar sign that begins none is plain text while Markdown is parsed, so marks and

@@ -54,7 +54,7 @@ export function parseMarkdown(text: string): Root {
 
 /**
  * Whether a text has been written as Markdown. What any other text may hold by chance is no sign of that: line breaks,
- * addresses, tags, indented lines, template literals, and a dollar sign amid a word.
+ * addresses, tags, indented lines, template literals, and a variable before another: `$a$b`.
  */
 export function isMarkdown(text: string, node: Nodes): boolean {
   // mdast-util-gfm finds bare addresses later, and leaves them and the text around them without a position.
@@ -75,7 +75,7 @@ export function isMarkdown(text: string, node: Nodes): boolean {
     case 'inlineCode':
       return !node.value.includes('${')
     case 'inlineMath':
-      return !/\w/.test(text[end] ?? '')
+      return !/\w/.test(text[end] ?? '') || /^[_^\\]/.test(node.value)
     case 'root':
     case 'paragraph':
       return node.children.some(child => isMarkdown(text, child))
