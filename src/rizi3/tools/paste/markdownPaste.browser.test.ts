@@ -44,6 +44,15 @@ test.each([
   ['<u>under</u> `x<br>`<br>y', 'p(underline("under"), " ", code("x<br>"), hardBreak, "y")'],
   ['- [x] done\n- [ ] open', 'taskList(taskItem(p("done")), taskItem(p("open")))'],
   ['- # Title\n- ```\n  code\n  ```', 'bulletList(listItem(p("Title")), listItem(p, codeBlock("code")))'],
+  ['- the price;\n- the term;', 'bulletList(listItem(p("the price;")), listItem(p("the term;")))'],
+  [
+    'Anna\n- API\nBen\n1. docs\nsoon\n2. tests',
+    'p("Anna") bulletList(listItem(p("API"))) p("Ben") orderedList(listItem(p("docs"))) p("soon") orderedList(listItem(p("tests")))',
+  ],
+  [
+    '- an item of a mail that goes on until its line is full, and then\nin the next\n- ```\n  - a\n  ```\n```\n- a\nb\n```',
+    'bulletList(listItem(p("an item of a mail that goes on until its line is full, and then", hardBreak, "in the next")), listItem(p, codeBlock("- a"))) codeBlock("- a\\nb") p',
+  ],
   [
     '1. one\n  a. sub\n  b. sub',
     'orderedList(listItem(p("one"), orderedList(listItem(p("sub")), listItem(p("sub")))))',

@@ -9,8 +9,8 @@ const SCRIPT_OR_DIFF = /^(\$ .*\n)?(#!\/|diff --git |--- \S.*\n\+\+\+ |@@ -\d)/
 const INDENTED = /^([ \t]*)(?!#+ |[-*+>|<]|\d+[.)] )\S.*\n\1(?: {2}|\t)[ \t]*(?![-*+>|<]|\d+[.)] )\S/m
 
 const COMMENT = /^\s*(#|\/[/*]|\*|--|;)/
-/** An assignment, or the end of a statement. */
-const STATEMENT = /^\s*([\w$]+ ){0,3}[\w.$-]+ ?[:+?]?= ?\S|[;{}]$/
+/** An assignment, or the end of a statement. Contracts end the items of a list with a semicolon, too. */
+const STATEMENT = /^\s*([\w$]+ ){0,3}[\w.$-]+ ?[:+?]?= ?\S|^(?!\s*([-*+]|\w{1,4}[.)]) ).*[;{}]$/
 
 /**
  * Whether a text is a program, a diff, a log or a file of settings. Markdown would make headings of their comments,

@@ -69,3 +69,32 @@ export function indentRewrittenItems(original: string, rewritten: string): strin
     })
     .join('\n')
 }
+
+const ITEM = /^\s*([-*+]|\d+[.)]) /
+/** Also one in a list or quote. */
+const ANY_FENCE = /^[\s>*+\d.)-]*(```|~~~(?!~))/
+
+/** Mails wrap longer lines, and write the rest without indent. */
+const SHORTEST_WRAP = 65
+
+/** Ends a list above a line without indent, such as the next name in notes by person: few write an empty line there. */
+export function endLists(text: string): string {
+  let isCode = false
+  let isBelowList = false
+  let above = ''
+  const lines: string[] = []
+  for (const line of text.split('\n')) {
+    const isFence = ANY_FENCE.test(line)
+    if (isFence) isCode = !isCode
+    const isText = !isCode && !isFence && /^\S/.test(line) && !ITEM.test(line)
+    // Behind two blanks or a backslash, Markdown goes on in the same item.
+    const isRestOfItem = /( {2}|\\)$/.test(above) || `${above} ${line.split(' ')[0]}`.length > SHORTEST_WRAP
+    const endsList: boolean = isText && !isBelowList && ITEM.test(above) && !isRestOfItem
+    // Right behind text, only the number 1 begins a list.
+    if (endsList || (isBelowList && ITEM.test(line))) lines.push('')
+    lines.push(line)
+    isBelowList = endsList || (isBelowList && isText)
+    above = line
+  }
+  return lines.join('\n')
+}
