@@ -70,7 +70,7 @@ Cost: $5 or $6, **P**retty **G**ood!`,
 2、付款：签约后5~7个工作日内支付30%，余款于2027年1月15日前付清。
 （一）违约金：每日0.5‰；`,
   'a manual': `# Tool
-See [how to help](CONTRIBUTING.md), [usage](#usage) and ![a picture](img/a.png).
+See [how to help](CONTRIBUTING.md) and ![a picture](img/a.png).
 Set \`x\` in config.yml, then export $HOME/$USER **now**.
 [guide]: docs/guide.md`,
   'a pattern in a shell': 'find . -name \\*.ts | grep -v "\\[id\\]"',

@@ -75,10 +75,12 @@ test.each([
     '[`code`](https://a.com) [a](www.a.com) <b@a.com> [bad](javascript:run()) [c](c.md) ![d](d.png)',
     'p(link("code"), " ", link("a"), " ", link("b@a.com"), " [bad](javascript:run()) [c](c.md) ![d](d.png)")',
   ],
-  ['[a] **b** [a](#a)\n\n[a]: https://a.com', 'p(link("a"), " ", bold("b"), " [a](#a)")'],
+  ['[a] **b** [a](#a)\n\n[a]: https://a.com', 'p(link("a"), " ", bold("b"), " a")'],
   ['<u>a</u> Set<U>', 'p(underline("a"), " Set<U>")'],
   ['**P**ortable **D**oc, x**2', 'p(bold("P"), "ortable ", bold("D"), "oc, x**2")'],
   ['__Call__ __init__, **not** __main__.', 'p(bold("Call"), " __init__, ", bold("not"), " __main__.")'],
+  ['CO$_2$, H$_2$O, 5$\\mu$m', 'p("CO", katex, ", H", katex, "O, 5", katex, "m")'],
+  ['**Price** ($), cost ($), 5$, 10$', 'p(bold("Price"), " ($), cost ($), 5$, 10$")'],
   ['5$-10$ **now** $HOME/$USER, $n$th', 'p("5$-10$ ", bold("now"), " $HOME/$USER, ", katex, "th")'],
   ['~~~\na\n~~~\nb', 'p codeBlock("a") p("b")'],
   [
@@ -88,8 +90,6 @@ test.each([
   [
     '|a|b|\n|-|-|\n|c|',
     'table(tableRow(tableHeader(p("a")), tableHeader(p("b"))), tableRow(tableCell(p("c")), tableCell(p))) p',
-  ['CO$_2$, H$_2$O, 5$\\mu$m', 'p("CO", katex, ", H", katex, "O, 5", katex, "m")'],
-  ['**Price** ($), cost ($), 5$, 10$', 'p(bold("Price"), " ($), cost ($), 5$, 10$")'],
   ],
   ['**Name:** Anna\n  Berlin', 'p(bold("Name:"), " Anna", hardBreak, "Berlin")'],
   ['| | |\n|-|-|\n|a|b|', 'table(tableRow(tableCell(p("a")), tableCell(p("b")))) p'],
@@ -121,6 +121,8 @@ test.each([
   'Regards\n-- \nTom',
   '2026. 12. 27 회의\n2026. 12. 29 휴가',
   '27. 12. 2026',
+  'Price ($), cost ($), 5$, 10$',
+  'robocopy \\\\a\\c$\\data \\\\b\\d$\\data',
   'A. Smith called',
   'a &lt; b &amp;&amp; c > d',
   'Title\n~~~~~\ntext',
@@ -130,8 +132,6 @@ test.each([
   expect(memo.state.doc.children.every(({ type }) => type.name === 'paragraph')).toBe(true)
   expect(memo.getHTML()).not.toMatch(/<(em|s|strong|mark|code)>/)
 })
-  'Price ($), cost ($), 5$, 10$',
-  'robocopy \\\\a\\c$\\data \\\\b\\d$\\data',
 
 test('pasted text names files: only full addresses in it are links', () => {
   pasteInto(memo, {

@@ -12,8 +12,9 @@ const DEFINITION = /\[((?:\\.|[^\\[\]]){1,999})\]:/y
 const PICTURE = /!\[[^[\]]*\]\(https?:[^()\s]*\)$/i
 
 /**
- * A micromark extension for links, pictures and definitions whose address leads somewhere. Other brackets are text:
- * `handlers[type](event)`, `vector<std::string>`, and the names before the lines of a chat.
+ * A micromark extension for links, pictures and definitions whose address leads somewhere, if only to a heading of the text:
+ * `[Install](#install)`. Other brackets are text: `handlers[type](event)`, `vector<std::string>`, and the names before the
+ * lines of a chat.
  */
 export function realLinks(text: string): Extension {
   const isAddressAt = (offset: number) => {
@@ -38,7 +39,8 @@ export function realLinks(text: string): Extension {
       const attempt: Effects['attempt'] = (construct, found, missing) => {
         const read = effects.attempt(construct, found, missing)
         return code => {
-          isText = code === PARENTHESIS && !isPicture && !isAddressAt(this.now().offset + 1)
+          const address = this.now().offset + 1
+          isText = code === PARENTHESIS && !isPicture && text[address] !== '#' && !isAddressAt(address)
           return isText ? missing!(code) : read(code)
         }
       }
