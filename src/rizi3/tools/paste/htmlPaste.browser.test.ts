@@ -111,6 +111,7 @@ test.each([
     `<dl><dt>m<sup>2</sup></dt><dd>10<span style="vertical-align: super">-6</span></dd><dt>H<sub>2</sub>O</dt></dl><p>5<sup>th</sup></p>`,
     'p("m²") p("10⁻⁶") p("H₂O") p("5th")',
   ],
+  ['raised numbers of another editor', '<p data-pm-slice="1 1 []">10<sup>6</sup></p>', 'p("10⁶")'],
   [
     'links lead to sites, not to files beside the page that was copied',
     '<p><a href="https://a.com">a</a> <a href="www.b.com">b</a> <a href="c.md">c.md</a> <a href="#d">d</a></p>',

@@ -12,9 +12,15 @@ import { removeLocalPictures } from './removeLocalPictures.ts'
 
 /** Makes HTML of web pages, notes and office programs say what a memo can hold. What a memo wrote stays as it is. */
 export function convertPastedHtml(html: string): string {
-  if (html.includes('data-pm-slice')) return html
+  const isSlice = html.includes('data-pm-slice')
+  // Other editors mark theirs, too. Only they have raised text.
+  if (isSlice && !/<su[bp]\b/.test(html)) return html
   // An inert document: it runs nothing and loads nothing.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  if (isSlice) {
+    convertRaisedDigits(body)
+    return body.innerHTML
+  }
   convertCode(body)
   convertEmoji(body)
   removeLocalPictures(body)
