@@ -25,6 +25,25 @@ test.each([
     '````markdown\n```\na\n```\n````',
   ],
   [
+    'a line that was split before a blank, and an empty line within a paragraph',
+    {
+      type: 'blockquote',
+      content: [
+        { type: 'paragraph', content: [{ type: 'text', text: ' two' }] },
+        {
+          type: 'paragraph',
+          content: [
+            { type: 'text', text: 'a' },
+            { type: 'hardBreak' },
+            { type: 'hardBreak' },
+            { type: 'text', text: 'b' },
+          ],
+        },
+      ],
+    },
+    '> two\n>\n> a  \n> <br>b',
+  ],
+  [
     'a picture whose name ends in a link',
     { type: 'image', attrs: { src: 'https://a.example/b (1).png', alt: 'c](javascript:alert(1)) [d' } },
     '![c\\](javascript:alert(1)) \\[d](https://a.example/b%20%281%29.png)',

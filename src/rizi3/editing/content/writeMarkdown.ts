@@ -27,7 +27,15 @@ class TextWriter extends MarkdownManager {
     const written = super.renderNodeToMarkdown(...given)
     if (given[0].type !== 'paragraph') return written
     const escaped = written.replace(LINE_START, '$1\\')
-    return this.isPlainText ? escaped : escaped.replace(/^[ \t]/gm, blank => `&#${blank.charCodeAt(0)};`)
+    if (this.isPlainText) return escaped
+    return (
+      escaped
+        // Between two line breaks, which would end the paragraph.
+        .replace(/^[ \t]+\n/gm, '<br>')
+        // A single blank is left over where a line was split before it.
+        .replace(/^ (?=\S)|^[ \t]+$/gm, '')
+        .replace(/^[ \t]/gm, blank => `&#${blank.charCodeAt(0)};`)
+    )
   }
 }
 
