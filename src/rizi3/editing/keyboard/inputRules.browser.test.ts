@@ -10,6 +10,8 @@ test.each([
   ['***so*** it', '<p><strong><em>so</em></strong> it|</p>'],
   ['a ___so***', '<p>a <strong><em>so</em></strong>|</p>'],
   ['***a_b***', '<p>***a_b***|</p>'],
+  ['这是**重要**的，~~旧~~', '<p>这是<strong>重要</strong>的，<s>旧</s>|</p>'],
+  ['长*宽*高', '<p>长*宽*高|</p>'],
   ['***so***{Backspace}', '<p>***so***|</p>'],
 ])('typing "%s"', async (keys, after) => {
   const memo = takeCaret(openMemo('<p>|</p>'))

@@ -44,7 +44,7 @@ function boldItalic(schema: Schema): InputRule {
   })
 }
 
-/** Lets the signs of a mark, such as "**", stand behind a line break, too. */
+/** Lets the signs of a mark, such as "**", stand behind a line break, and behind Chinese and Japanese text. */
 export function withSignsBehindBreaks(mark: Mark): Mark {
   return mark.extend({
     addInputRules() {
@@ -55,13 +55,17 @@ export function withSignsBehindBreaks(mark: Mark): Mark {
   })
 }
 
+/** The letter before the signs in text that has no blanks. A single star there multiplies: `长*宽*高`. */
+const UNSPACED = /[\u3000-\u9fff\uff00-\uffef](?=(\*\*|~~|==)((?!\1).)+\1$)/
+
 /**
  * Leaves out what an expression matches before its first group. Tiptap refuses a match that holds more than text, such as
  * the line break or the mention before the signs.
  */
 export function findSigns(expression: RegExp): InputRuleFinder {
   return text => {
-    const match = expression.exec(text)
+    // Tiptap asks for a blank there.
+    const match = expression.exec(text.replace(UNSPACED, ' '))
     return match && { index: text.length - match[1].length, text: match[1], replaceWith: match[2] }
   }
 }
