@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { type FormEvent, useMemo, useState } from 'react'
+import { mergeWords } from '../../../common/mergeText.ts'
 import { isValidLinkUrl } from '../../editing/links/openLink.ts'
 import { editorAnchor, selectionRect } from '../../editing/view/editorAnchor.ts'
 import { relativePositionAt, resolveRelativePosition } from '../../editing/yjs/relativePositions.ts'
@@ -17,14 +18,17 @@ addStyles(linkStyles)
 /** The form that links the selection, or changes the link that it holds. */
 export default function LinkCreateMenu({ editor }: { editor: Editor }) {
   const translate = useTranslate()
-  const [before] = useState(() => {
+  const linkNow = () => {
     const { doc, selection } = editor.state
     return {
       text: doc.textBetween(selection.from, selection.to),
       address: String(editor.getAttributes('link').href ?? ''),
-      place: relativePositionAt(editor.state, selection.from),
     }
-  })
+  }
+  const [before] = useState(() => ({
+    ...linkNow(),
+    place: relativePositionAt(editor.state, editor.state.selection.from),
+  }))
   const [text, setText] = useState(before.text)
   const [address, setAddress] = useState(before.address)
   const anchor = useMemo(() => editorAnchor(editor, () => selectionRect(editor)), [editor])
@@ -45,7 +49,11 @@ export default function LinkCreateMenu({ editor }: { editor: Editor }) {
   function submit(event: FormEvent) {
     event.preventDefault()
     if (!isValidLinkUrl(address)) return
-    if (!isGone()) applyLink(editor, address, text === before.text ? undefined : text)
+    // What a colleague has changed meanwhile stays.
+    const now = linkNow()
+    const target = address === before.address ? now.address || address : address
+    const words = text === before.text ? undefined : mergeWords(before.text, text, now.text)
+    if (!isGone()) applyLink(editor, target, words)
     close()
     editor.commands.focus()
   }

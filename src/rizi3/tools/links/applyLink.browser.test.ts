@@ -99,3 +99,17 @@ test('an open form links the selected words although a colleague makes their lin
   await form.getByRole('button', { name: 'Done' }).click()
   expect(mine.view.dom.querySelector('h1 a')!.textContent).toBe('one')
 })
+
+test('an open form changes the words, and keeps the address and the words that a colleague has changed', async () => {
+  const { editors, synchronise } = openSharedMemo(2, `<p>${link('one two', 'https://old.com/')}</p>`)
+  const [mine, theirs] = editors
+  for (const { commands } of editors) commands.setTextSelection({ from: 1, to: 8 })
+  const form = await render(createElement(LinkCreateMenu, { editor: mine }))
+  applyLink(theirs, 'example.com')
+  theirs.commands.insertContentAt(5, 'last ')
+  synchronise()
+  await form.getByRole('textbox', { name: 'Text' }).fill('first two')
+  await form.getByRole('button', { name: 'Done' }).click()
+  const changed = mine.view.dom.querySelector('a')!
+  expect([changed.textContent, changed.href]).toEqual(['first last two', 'https://example.com/'])
+})
