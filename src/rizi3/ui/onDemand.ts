@@ -8,8 +8,13 @@ export const onDemand: typeof lazy = load => lazy(() => retryImport(load))
 
 /** The same for small tools of a memo, which are to be at hand without a connection: `loadTools` loads them ahead. */
 export const toolOnDemand: typeof lazy = load => {
-  tools.push(load)
+  loadWithTools(load)
   return onDemand(load)
+}
+
+/** Has `loadTools` load what a small tool needs, too. */
+export function loadWithTools(load: () => Promise<unknown>) {
+  tools.push(load)
 }
 
 /** What fails now is tried again when it is needed. */

@@ -1,8 +1,9 @@
 import { pinyin } from 'pinyin-pro'
 import { expect, test } from 'vitest'
-import type { Contact } from '../../shell/services/contacts.ts'
+import { type Contact, setContacts } from '../../shell/services/contacts.ts'
+import { loadTools } from '../../ui/onDemand.ts'
 import { levenshteinDistance, rankMentionCandidates } from './mentionSearch.ts'
-import { spell } from './spelledContacts.ts'
+import { getSpelledContacts, spell } from './spelledContacts.ts'
 
 const person = (label: string, updateTime = 0): Contact => {
   const syllables = pinyin(label, { toneType: 'none', type: 'array', surname: 'head', v: true })
@@ -48,4 +49,10 @@ test('whoever was in touch last comes first, and an alias before the name', () =
 test('the edit distance leaves out blanks and case', () => {
   expect(levenshteinDistance('An na', 'anna')).toBe(0)
   expect(levenshteinDistance('kitten', 'sitting')).toBe(3)
+})
+
+test('Chinese names are spelled before anybody writes "@"', async () => {
+  setContacts([{ id: 'zeng', label: '曾伟', avatar: '' }])
+  loadTools()
+  await expect.poll(() => rankMentionCandidates('zeng', getSpelledContacts())).toHaveLength(1)
 })

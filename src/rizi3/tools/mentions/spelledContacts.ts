@@ -5,6 +5,7 @@ import {
   type SearchInfo,
   subscribeContacts,
 } from '../../shell/services/contacts.ts'
+import { loadWithTools } from '../../ui/onDemand.ts'
 
 /** How many names are spelled before the page gets a chance to draw. */
 const BATCH = 250
@@ -32,6 +33,9 @@ export function followSpelledContacts(listener: () => void): () => void {
 }
 
 let unsubscribe = () => {}
+
+// The first "@" would find no Chinese name until the library has loaded.
+loadWithTools(spellContacts)
 
 async function spellContacts() {
   const contacts = getContacts()
