@@ -25,6 +25,7 @@ import { leaveTable } from './selection/leaveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
 import { publishLineSelection } from './selection/publishLineSelection.ts'
+import { textAcrossCells } from './selection/textAcrossCells.ts'
 import { TableWrapperView } from './view/TableWrapperView.ts'
 
 export interface TableKitOptions {
@@ -105,6 +106,7 @@ const DocumentTable = Table.extend({
       lineKeys(this.editor),
       lineSelection(),
       publishLineSelection(),
+      textAcrossCells(),
       pasteCells(),
       tableLineCutPlugin(this.editor),
       ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),

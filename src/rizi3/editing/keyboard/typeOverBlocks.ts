@@ -1,4 +1,4 @@
-import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
@@ -33,6 +33,7 @@ export function typeOverBlocks(): Plugin {
 }
 
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
-  const isText = selection instanceof TextSelection || selection.$from.parent.inlineContent
+  // Text in several cells has a range in each.
+  const isText = selection.$from.parent.inlineContent && selection.ranges.length === 1
   return editable && !selection.empty && !isText
 }

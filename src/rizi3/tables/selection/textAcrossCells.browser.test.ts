@@ -1,0 +1,55 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
+import { drawTable } from '../../testing/drawTable.ts'
+import { takeCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const table = (...rows: string[]) =>
+  `<table>${rows.map(row => `<tr><td>${row.split(' ').join('</td><td>')}</td></tr>`).join('')}</table>`
+
+const draw = ({ state: { doc } }: Editor) =>
+  doc.children.map(block => (block.type.name === 'table' ? drawTable(doc) : block.textContent)).join(' ')
+
+test.each([
+  ['within a row', table('a|a b c|c', 'd e f'), 'ax.c/def'],
+  ['from one row into the next', table('a b|b c', 'd e|e f'), 'abx./.ef'],
+  ['from the end of a cell', table('a| b c|c', 'd e f'), 'ax.c/def'],
+  ['in whole cells', table('|a b c|', 'd e f'), 'x../def'],
+  ['from the text above', `<p>o|ne</p><hr>${table('a b|b c')}`, 'ox .bc'],
+  ['into the text below', `${table('a b|b c')}<hr><p>o|ne</p>`, 'abx. ne'],
+  [
+    'in merged cells',
+    '<table><tr><td colspan="2">a|a</td></tr><tr><td>b</td><td>c|c</td></tr></table>',
+    'axax/.c',
+  ],
+  ['in a list', '<table><tr><td><ul><li>a|a</li><li>b</li></ul></td><td>c|c</td></tr></table>', 'axc'],
+])('text selected %s is replaced, and every cell stays in its column', async (_where, content, after) => {
+  const memo = takeCaret(openMemo(content))
+  await userEvent.keyboard('x')
+  expect(draw(memo)).toBe(after)
+})
+
+async function compose(text: string) {
+  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+  await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 })
+  await session.send('Input.insertText', { text })
+}
+
+test.each<[hand: string, press: () => Promise<unknown>, after: string]>([
+  ['Backspace', () => userEvent.keyboard('{Backspace}'), 'ax./.dd'],
+  ['cutting', () => userEvent.keyboard('{Control>}x{/Control}'), 'ax./.dd'],
+  ['an input method', () => compose('y'), 'ayx./.dd'],
+])('%s does the same, also while a colleague writes', async (_hand, press, after) => {
+  const { editors, synchronise } = openSharedMemo(2, `<p>one</p>${table('a|a b', 'c d|dd')}`)
+  const [memo, colleague] = editors
+  takeCaret(memo)
+  synchronise()
+  colleague.commands.insertContentAt(1, 'far ')
+  synchronise()
+  await press()
+  await userEvent.keyboard('x')
+  expect(draw(memo)).toBe(`far one ${after}`)
+})
