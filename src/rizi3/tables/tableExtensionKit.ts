@@ -25,6 +25,7 @@ import { leaveTable } from './selection/leaveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
 import { publishLineSelection } from './selection/publishLineSelection.ts'
+import { selectByKeyboard } from './selection/selectByKeyboard.ts'
 import { textAcrossCells } from './selection/textAcrossCells.ts'
 import { TableWrapperView } from './view/TableWrapperView.ts'
 
@@ -110,6 +111,7 @@ const DocumentTable = Table.extend({
       pasteCells(),
       tableLineCutPlugin(this.editor),
       ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),
+      selectByKeyboard(),
     ]
   },
 })

@@ -1,0 +1,53 @@
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
+import { CellSelection, cellAround } from '@tiptap/pm/tables'
+
+const MOVES = /^(Arrow|Home|End|Page)/
+
+/**
+ * What is selected with Shift and the keys that move the caret stays in the cell where it began. From outside, it stops at a
+ * table first, and then takes it as a whole. prosemirror-tables goes on with whole cells at the edge of a cell; those stay in
+ * their table.
+ */
+export function selectByKeyboard(): Plugin {
+  let isByKeyboard = false
+  return new Plugin({
+    props: {
+      // At the table's edge, ProseMirror would put the caret into the next text, which may be in another row.
+      handleKeyDown: ({ state }) => isByKeyboard && state.selection instanceof CellSelection,
+      handleDOMEvents: {
+        keydown({ state: { selection } }, { key, shiftKey }) {
+          isByKeyboard = shiftKey && MOVES.test(key)
+          // From text across cells, prosemirror-tables would go on with the last cell alone.
+          return isByKeyboard && selection instanceof TextSelection && selection.ranges.length > 1
+        },
+        pointerdown() {
+          isByKeyboard = false
+        },
+      },
+      createSelectionBetween({ state: { selection } }, $anchor, $head) {
+        const $cell = cellAround($anchor)
+        if (!isByKeyboard || $cell?.pos === cellAround($head)?.pos) return null
+        if (selection instanceof CellSelection) return selection
+        if (!$cell) {
+          const side = $head.pos < selection.head ? -1 : 1
+          const $edge = leaveTables($head, side < 0 ? 1 : -1)
+          const isAtEdge = (selection.head - $edge.pos) * side >= 0
+          return new TextSelection($anchor, isAtEdge ? leaveTables($head, side) : $edge)
+        }
+        const isAbove = $head.pos < $cell.pos
+        const edge = isAbove ? $cell.pos + 1 : $cell.pos + $cell.nodeAfter!.nodeSize - 1
+        return TextSelection.between($anchor, $anchor.doc.resolve(edge))
+      },
+    },
+  })
+}
+
+/** The next text that is in no cell. In a table that ends the memo, the last text. */
+function leaveTables($place: ResolvedPos, side: -1 | 1): ResolvedPos {
+  const $cell = cellAround($place)
+  if (!$cell) return $place
+  const $edge = $place.doc.resolve(side < 0 ? $cell.before(-1) : $cell.after(-1))
+  const next = Selection.findFrom($edge, side, true)
+  return next ? leaveTables(next.$head, side) : Selection.near($edge, -side).$head
+}
