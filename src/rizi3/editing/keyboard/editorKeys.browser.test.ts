@@ -6,6 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
+import { drawTable } from '../../testing/drawTable.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 
@@ -99,10 +100,10 @@ test.each<[keys: string, what: string, before: string, after: string]>([
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
 
-test('Tab goes on to the next cell of a table', async () => {
+test('Tab goes on to the next cell of a table, and from the last one into a new row', async () => {
   const memo = takeCaret(openMemo('<table><tr><td>|a</td><td>b</td></tr></table>'))
-  await userEvent.keyboard('{Tab}')
-  expect(memo.state.selection.$from.parent.textContent).toBe('b')
+  await userEvent.keyboard('{Tab}c{Tab}d{Tab}e')
+  expect(drawTable(memo.state.doc)).toBe('ac/de')
 })
 
 test('Backspace below a table selects its cells first, and below a nested list that list', async () => {
