@@ -9,6 +9,7 @@ import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { ensureBlockIds } from '../blockIds.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -117,6 +118,36 @@ test('Backspace below a table selects its cells first, and below a nested list t
   await userEvent.keyboard('{Backspace}')
   expect((item.state.selection as NodeSelection).node.type.name).toBe('bulletList')
   expect(item.state.doc.textContent).toBe('abc')
+})
+
+const columns = (...each: string[]) =>
+  `<div data-type="columns">${each.map(content => `<div data-type="column"><p>${content}</p></div><div data-type="columnTool"></div>`).join('')}</div>`
+
+test.each([
+  ['Backspace', 'a table', '<p>a</p><table><tr><td>b</td></tr></table><p>c|</p>', 'ab'],
+  ['Backspace', 'a divider', '<p>a</p><hr><p>b|</p>', 'a'],
+  ['Delete', 'a table', '<p>a|b</p><table><tr><td>c</td></tr></table><p>d</p>', 'acd'],
+  ['Backspace', 'the top of a column', columns('a', 'bc|d'), 'ad'],
+  ['Backspace', 'the column that it has emptied', columns('a', 'b', 'c|'), 'ab'],
+])('%s that is held down stops at %s', async (key, _what, content, left) => {
+  const memo = takeCaret(openMemo(content))
+  ensureBlockIds(memo)
+  await userEvent.keyboard(`{${key}>6/}`)
+  expect(memo.state.doc.textContent).toBe(left)
+})
+
+test.each([
+  ['Backspace', 6],
+  ['Delete', 3],
+])('%s beside words selects a card first, then deletes it', async (key, caret) => {
+  const memo = openMemo('<p>ab</p><p>cd</p>')
+  memo.commands.insertContentAt(4, { type: 'fileCard', attrs: { fileName: 'a.pdf', src: '/a.pdf' } })
+  const blocks = () => memo.state.doc.children.map(block => block.textContent || block.type.name)
+  memo.commands.focus(caret)
+  await userEvent.keyboard(`{${key}}`)
+  expect(blocks()).toEqual(['ab', 'fileCard', 'cd'])
+  await userEvent.keyboard(`{${key}}`)
+  expect(blocks()).toEqual(['ab', 'cd'])
 })
 
 /** Stands in for the card of a meeting. */

@@ -7,6 +7,7 @@ import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
 import { softKeyboardKeys } from './softKeyboardKeys.ts'
+import { stopHeldKeys } from './stopHeldKeys.ts'
 import { typeOverBlocks } from './typeOverBlocks.ts'
 import { keepInputRule, undoInputRule } from './undoInputRule.ts'
 
@@ -77,6 +78,7 @@ export const EditorKeys = Extension.create({
     enterAfterComposition(),
     keepInputRule(),
     typeOverBlocks(),
+    stopHeldKeys(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),
       props: {

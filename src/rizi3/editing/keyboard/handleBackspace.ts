@@ -28,6 +28,7 @@ const RULES: readonly Rule[] = [
   outdentLine,
   eraseBesideFold,
   selectTableAbove,
+  selectCardBeside,
   selectImageAbove,
   removeLineBelowCard,
   removeCardAboveGap,
@@ -52,6 +53,20 @@ function selectTableAbove(editor: Editor, isDeleteKey: boolean): boolean | null 
   const start = below - table.nodeSize + 1
   const cells = CellSelection.create(state.doc, start + map[0], start + map[map.length - 1])
   view.dispatch(state.tr.setSelection(cells))
+  return true
+}
+
+/** Beside words, the usual keys would delete a card at once, with a meeting's notes or a database. */
+function selectCardBeside({ state, view }: Editor, isDeleteKey: boolean): boolean | null {
+  const { empty, $from } = state.selection
+  const { isTextblock, content } = $from.parent
+  if (!empty || !isTextblock || !content.size) return null
+  if ($from.parentOffset !== (isDeleteKey ? content.size : 0)) return null
+  const $edge = state.doc.resolve(isDeleteKey ? $from.after() : $from.before())
+  const card = isDeleteKey ? $edge.nodeAfter : $edge.nodeBefore
+  if (!card?.isAtom || card.type.name === 'horizontalRule') return null
+  const place = isDeleteKey ? $edge.pos : $edge.pos - card.nodeSize
+  view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, place)).scrollIntoView())
   return true
 }
 
