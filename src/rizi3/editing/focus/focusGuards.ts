@@ -18,8 +18,7 @@ export function beginFocusGuard(duration = 400) {
 }
 
 /** Takes the focus from the memo, wherever in it the focus is: a caption or a formula has a field of its own. Its selection stays. */
-export function dismissEditorFocus() {
-  const dom = getLiveEditor()?.editor.view.dom
+export function dismissEditorFocus(dom = getLiveEditor()?.editor.view.dom) {
   const { activeElement } = (dom?.getRootNode() ?? document) as Document | ShadowRoot
   if (activeElement instanceof HTMLElement && dom?.contains(activeElement)) activeElement.blur()
 }

@@ -3,7 +3,6 @@ import { useEditorState } from '@tiptap/react'
 import { GripHorizontal, GripVertical, Plus } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, memo, type PointerEvent, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -87,7 +86,6 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     const indices = isChosen && (isAdding || !others.length) ? kept : [...kept, ...group]
     if (!indices.length) return unselectLines(editor)
     selectLines(editor, { tablePos: now.pos, orientation, indices })
-    dismissEditorFocus()
   }
 
   function press(event: PointerEvent) {

@@ -4,6 +4,7 @@ import { type EditorState, Plugin, Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { copyBeforeCut } from '../../blocks/actions/waitingCut.ts'
 import { writeSliceToClipboard } from '../../blocks/actions/writeSliceToClipboard.ts'
+import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { hasHoverTools } from '../../shell/config/viewScene.ts'
@@ -64,7 +65,16 @@ export function lineKeys(editor: Editor): Plugin {
         if (!needsKeys(event) && handleKey(view, event)) event.preventDefault()
       }
       window.addEventListener('keydown', press)
-      return { destroy: () => window.removeEventListener('keydown', press) }
+      return {
+        // Undo can take the selected lines away, and redo brings them back selected.
+        update({ state, dom }, before) {
+          const areSelected = selectedLines(state) !== null
+          if (areSelected === (selectedLines(before) !== null) || !hasHoverTools(getHostProps())) return
+          if (areSelected) dismissEditorFocus(dom)
+          else if (document.activeElement === document.body) view.focus()
+        },
+        destroy: () => window.removeEventListener('keydown', press),
+      }
     },
   })
 }

@@ -2,9 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { insertRowAt } from '../operations/insertLine.ts'
 import { selectedLines, selectLines } from './lineSelection.ts'
 import { tableNodeHighlightKey } from './tableNodeHighlight.ts'
 
@@ -15,7 +17,6 @@ const TABLE = '<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr>
 function select(editor: Editor, row: number) {
   const tablePos = editor.state.doc.firstChild!.nodeSize
   selectLines(editor, { tablePos, orientation: 'row', indices: [row] })
-  editor.view.dom.blur()
 }
 
 test('keys act on selected lines and write nothing where the caret was', async () => {
@@ -66,6 +67,25 @@ test('undo that is pressed before the clipboard has a cut row takes back the cut
   await new Promise(resolve => setTimeout(resolve))
   expect(draw()).toBe('far above ab/cd')
   write.mockRestore()
+})
+
+test('undo of a selected row gives the focus back, and redo takes it again', async () => {
+  updateHostProps({ scene: 'web' })
+  const [editor] = openSharedMemo(1, `<p>above</p>${TABLE}`).editors
+  const draw = () => `${editor.state.doc.firstChild!.textContent} ${drawTable(editor.state.doc)}`
+  editor.view.focus()
+  ensureBlockIds(editor)
+  const tablePos = editor.state.doc.firstChild!.nodeSize
+  asOneUndoStep(editor, () => insertRowAt(editor, tablePos, 2))
+  select(editor, 2)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(draw()).toBe('above ab/cd')
+  await userEvent.keyboard('{Control>}y{/Control}')
+  expect(draw()).toBe('above ab/cd/..')
+  await userEvent.keyboard('x')
+  expect(draw()).toBe('above ab/cd/..')
+  await userEvent.keyboard('{Control>}z{/Control}x')
+  expect(draw()).toMatch('x')
 })
 
 test('a highlighted table stays so while text is written above', () => {

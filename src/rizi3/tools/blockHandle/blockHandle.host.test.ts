@@ -63,3 +63,19 @@ test('after a card was moved by its handle, the next letter leaves it alone', as
   await expect.poll(drawn).toBe('one|-|xtwo|three')
   await page.close()
 })
+
+test('after a drag that was given up, keys arrive in the memo', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p>'))
+  await pointAt(page, memo, 'one')
+  const grip = (await memo.locator('.bab-grip').boundingBox())!
+  await page.mouse.move(grip.x + grip.width / 2, grip.y + grip.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(grip.x + 200, grip.y + 20, { steps: 5 })
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  await page.keyboard.type('x')
+  await expect.poll(() => textIn(memo)).toBe('xone|two')
+  await page.close()
+})

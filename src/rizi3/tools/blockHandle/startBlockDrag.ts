@@ -53,6 +53,8 @@ export function endBlockDrag({ isDestroyed, view }: Editor) {
     placeCaretBehind(transaction, selection.from)
   else transaction.setSelection(Selection.near(selection.$from))
   view.dispatch(transaction.setMeta('addToHistory', false))
+  // The handle took the focus. Only a drop gives it back by itself.
+  view.focus()
 }
 
 function showDragImage(dataTransfer: DataTransfer, element: HTMLElement, editorClasses: string) {
