@@ -79,3 +79,25 @@ test('after a drag that was given up, keys arrive in the memo', async () => {
   await expect.poll(() => textIn(memo)).toBe('xone|two')
   await page.close()
 })
+
+test('the handle of a table stands beside the line above, and becomes that of the line on which the pointer is', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  const table = '<table><tr><td>two</td><td>three</td></tr></table>'
+  await memo.evaluate(html => window.editor!.commands.setContent(`<p>one</p>${html}`), table)
+  const handle = (kind: string) => memo.locator(`.bab-root .lucide-${kind}`)
+  await pointAt(page, memo, 'three')
+  const grip = (await memo.locator('.bab-grip').boundingBox())!
+  await page.mouse.move(grip.x, grip.y + grip.height / 2, { steps: 20 })
+  await handle('table').waitFor()
+
+  await pointAt(page, memo, 'two')
+  await handle('table').waitFor()
+  await pointAt(page, memo, 'one')
+  await handle('type').waitFor()
+  await memo.locator('.bab-root button').click()
+  await memo.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(() => memo.evaluate(() => window.editor!.getText())).not.toContain('one')
+  await expect.poll(() => memo.evaluate(() => window.editor!.getText())).toContain('three')
+  await page.close()
+})

@@ -45,14 +45,16 @@ export function useHoveredBlock(
       if (!held.current) set(found)
     }
 
-    function move({ clientX, clientY, buttons, target }: MouseEvent) {
+    function move({ clientX, clientY, movementX, movementY, buttons, target }: MouseEvent) {
       clearTimeout(timer)
       cancelAnimationFrame(frame)
       // The handle itself, and whoever selects text or drags something.
       if (buttons || (target as Element).closest('.bab-root')) return
-      // That of a table stands above it: on the way there, the pointer crosses the block above.
+      // That of a table stands above it, beside the block above. On the way there, the pointer may cross that block sideways.
       const handle = shown.current?.node.type.name === 'table' && area!.querySelector('.bab-root')
-      if (handle && isNear(handle.getBoundingClientRect(), clientX, clientY)) return
+      const isOnBlock = target !== view.dom && view.dom.contains(target as Element)
+      const isOnTheWay = !isOnBlock || -movementX > Math.abs(movementY)
+      if (handle && isOnTheWay && isNear(handle.getBoundingClientRect(), clientX, clientY)) return
       const divider = (target as Element).closest('[data-column-tool]')
       // On the way to the handle of a block in a column, the pointer crosses the divider.
       if (divider) {
