@@ -9,6 +9,7 @@ import {
 } from '@tiptap/extension-table'
 import { type Plugin, Selection } from '@tiptap/pm/state'
 import { columnResizingPluginKey, goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { textAcrossParts } from '../editing/selection/textAcrossParts.ts'
 import { asOneUndoStep } from '../editing/yjs/asOneUndoStep.ts'
 import { withIntegrity } from './integrity/integrityPlugins.ts'
 import { CELL_ATTRIBUTES } from './model/cellAttributes.ts'
@@ -26,7 +27,6 @@ import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
 import { publishLineSelection } from './selection/publishLineSelection.ts'
 import { selectByKeyboard } from './selection/selectByKeyboard.ts'
-import { textAcrossCells } from './selection/textAcrossCells.ts'
 import { TableWrapperView } from './view/TableWrapperView.ts'
 
 export interface TableKitOptions {
@@ -107,7 +107,7 @@ const DocumentTable = Table.extend({
       lineKeys(this.editor),
       lineSelection(),
       publishLineSelection(),
-      textAcrossCells(),
+      textAcrossParts(),
       pasteCells(),
       tableLineCutPlugin(this.editor),
       ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),

@@ -75,7 +75,7 @@ function selectedRuns(
 }
 
 /** Whether text in several children of a node lies in several cells or columns. */
-function isMadeOfParts({ type }: Node): boolean {
+export function isMadeOfParts({ type }: Node): boolean {
   return type.name === 'columns' || ['table', 'row'].includes(type.spec.tableRole)
 }
 

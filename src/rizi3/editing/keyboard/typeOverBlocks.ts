@@ -33,7 +33,7 @@ export function typeOverBlocks(): Plugin {
 }
 
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
-  // Text in several cells has a range in each.
+  // Text in several cells or columns has a range in each.
   const isText = selection.$from.parent.inlineContent && selection.ranges.length === 1
   return editable && !selection.empty && !isText
 }

@@ -10,8 +10,18 @@ afterEach(() => document.body.replaceChildren())
 const table = (...rows: string[]) =>
   `<table>${rows.map(row => `<tr><td>${row.split(' ').join('</td><td>')}</td></tr>`).join('')}</table>`
 
+/** The columns of a memo are divided by "|", and its cells by "/" where a row ends. */
 const draw = ({ state: { doc } }: Editor) =>
-  doc.children.map(block => (block.type.name === 'table' ? drawTable(doc) : block.textContent)).join(' ')
+  doc.children
+    .map(block => {
+      if (block.type.name === 'table') return drawTable(doc)
+      const columns = block.children.filter(({ type }) => type.name === 'column')
+      return columns.map(column => column.textContent).join('|') || block.textContent
+    })
+    .join(' ')
+
+const columns = (...each: string[]) =>
+  `<div data-type="columns">${each.map(content => `<div data-type="column">${content}</div><div data-type="columnTool"></div>`).join('')}</div>`
 
 test.each([
   ['within a row', table('a|a b c|c', 'd e f'), 'ax.c/def'],
@@ -25,12 +35,18 @@ test.each([
     '<table><tr><td colspan="2">a|a</td></tr><tr><td>b</td><td>c|c</td></tr></table>',
     'axax/.c',
   ],
+  ['from one column into the next', columns('a|a', 'b', 'c|c'), 'ax|c'],
+  ['out of a column', `${columns('a', 'b|b')}<p>c|c</p>`, 'a|bx c'],
+  ['from a column into a cell', columns('a|a', `b${table('c d|d')}`), 'ax|d'],
   ['in a list', '<table><tr><td><ul><li>a|a</li><li>b</li></ul></td><td>c|c</td></tr></table>', 'axc'],
-])('text selected %s is replaced, and every cell stays in its column', async (_where, content, after) => {
-  const memo = takeCaret(openMemo(content))
-  await userEvent.keyboard('x')
-  expect(draw(memo)).toBe(after)
-})
+])(
+  'text selected %s is replaced, and every cell and column stays in its place',
+  async (_where, content, after) => {
+    const memo = takeCaret(openMemo(content))
+    await userEvent.keyboard('x')
+    expect(draw(memo)).toBe(after)
+  },
+)
 
 async function compose(text: string) {
   const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
