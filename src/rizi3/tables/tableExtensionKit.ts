@@ -15,6 +15,7 @@ import { withIntegrity } from './integrity/integrityPlugins.ts'
 import { CELL_ATTRIBUTES } from './model/cellAttributes.ts'
 import { COLUMN_WIDTH, createTableNode } from './model/createTableNode.ts'
 import { deleteEmptyLeadingParagraphInCell } from './model/deleteEmptyLeadingParagraph.ts'
+import { limitSpans } from './model/limitSpans.ts'
 import { pasteCells } from './model/pasteCells.ts'
 import { selectAllInTable } from './model/selectAllInTable.ts'
 import { setCellAttrs } from './operations/cellAttrs.ts'
@@ -56,6 +57,10 @@ export const TableExtensionKit = Extension.create<TableKitOptions>({
 const DocumentTable = Table.extend({
   addOptions() {
     return { ...this.parent!(), View: TableWrapperView, cellMinWidth: 50, handleWidth: 0 }
+  },
+
+  onBeforeCreate() {
+    limitSpans(this.editor.schema.nodes.table)
   },
 
   /** By itself, the extension writes only what is in each block of a cell with several: a list loses its signs. */

@@ -674,6 +674,20 @@ test('who types in a merged cell goes on there when a colleague deletes its firs
   }
 })
 
+test('cells whose spans together exceed what a table can have are single ones from the start', () => {
+  const memo = openTables(2)
+  const table = memo.copies[0].getXmlFragment('default').get(0) as Y.XmlElement
+  memo.copies[0].transact(() => {
+    for (const cell of table.toArray().flatMap(row => (row as Y.XmlElement).toArray() as Y.XmlElement[]))
+      for (const span of ['colspan', 'rowspan']) cell.setAttribute(span, 100 as unknown as string)
+  })
+  memo.synchronise()
+  expect(memo.editors.map(draw)).toEqual(['abc/def/ghi', 'abc/def/ghi'])
+  insertColumnAt(memo.editors[1], 0, 1)
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(['a.bc/d.ef/g.hi', 'a.bc/d.ef/g.hi'])
+})
+
 test('a new column stands between the same cells of a row that becomes a header meanwhile', () => {
   for (const headerFirst of [true, false]) {
     const memo = openTables(2)
