@@ -10,6 +10,8 @@ import { awarenessStatesOf } from './sharedDocument.ts'
 export interface LocalChange {
   before: Node
   ranges: ChangedRange[]
+  /** Only letters were typed or deleted. */
+  isText: boolean
   /** It is itself a repair after a remote change. */
   isRepair: boolean
 }
@@ -62,6 +64,7 @@ export function repairDocument(
       const repaired = repair(state, {
         before: before.doc,
         ranges: change.ranges,
+        isText: change.isText,
         isRepair: rootOf(changes[0]).getMeta('repairs') === true,
       })
       return isChange(repaired) ? inHistoryWith(changes[0], repaired) : null

@@ -19,17 +19,22 @@ export function alignOwnRows(state: EditorState, change?: LocalChange): Transact
   return tr
 }
 
-/** Makes tables rectangular that stay uneven. A local edit repairs only the tables that it made uneven itself. */
+/**
+ * Makes tables rectangular that stay uneven. A local edit repairs the tables that it made uneven itself, and those that are
+ * uneven although this page has repaired them: pages that hear of each other late would undo each other's repairs for ever.
+ */
 export function evenTables(state: EditorState, change?: LocalChange): ReturnType<Repair> {
   const { tr } = state
   // Rows that others write are theirs to align.
   if (change?.isRepair) return null
   let isWaiting = false
   for (const { table, pos } of tablesIn(state.doc, change)) {
-    watchGrowth(table)
     const known = knownTable(state, table)
-    const before = change && table.attrs.id && findBlock(change.before, table.attrs.id)?.node
-    if (!change && !hasSameCells(table, known.even)) {
+    if (!change?.isText) watchGrowth(table)
+    else if (!known.isRepaired) continue
+    const isEven = !isUneven(TableMap.get(table))
+    // The same cells are uneven when a merged one has changed its span.
+    if (!change && !(isEven && hasSameCells(table, known.even))) {
       // Others may be about to align their rows.
       const standsStill = hasSameCells(table, known.latest)
       known.latest = table
@@ -39,8 +44,9 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
       if (known.even) endAboveFullRows(tr, pos)
       alignRows(state, tr, pos, true)
       if (tr.doc.nodeAt(pos) === table) learnColumns(state, table)
+      if (!isEven) known.isRepaired = true
     }
-    if (!TableMap.get(table).problems || (before && isUneven(TableMap.get(before)))) continue
+    if (!TableMap.get(table).problems || (change && !known.isRepaired && wasUneven(table, change))) continue
     trimGhosts(tr, pos)
     dropUnusedColumns(tr, pos)
     shrinkSpans(tr, pos)
@@ -49,6 +55,11 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
   }
   if (tr.docChanged) return tr.setMeta('tableGhostCellTrim', true)
   return isWaiting ? 'later' : null
+}
+
+function wasUneven({ attrs }: Node, { before }: LocalChange): boolean {
+  const table = attrs.id && findBlock(before, attrs.id)?.node
+  return table ? isUneven(TableMap.get(table)) : false
 }
 
 /** The last ones first, whose repair leaves the positions of the others. */

@@ -10,7 +10,7 @@ import { fillEmptyCells } from './fillEmptyCells.ts'
 export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: number): Plugin[] {
   return [
     repairDocument('tableColumns', alignOwnRows, { isUrgent: true }),
-    repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true }),
+    repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true, looksAtText: true }),
     ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? withoutRepairs(plugin) : plugin)),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),
     repairDocument('tableEmptyCellGuard', fillEmptyCells),

@@ -19,6 +19,8 @@ interface KnownTable {
   even?: Node
   /** How it was when this page last asked whether it stands still. */
   latest?: Node
+  /** This page has made it even after others' changes. */
+  isRepaired?: boolean
 }
 
 export interface Row {

@@ -674,6 +674,47 @@ test('who types in a merged cell goes on there when a colleague deletes its firs
   }
 })
 
+test('a merged cell ends with its rows when a colleague deletes the first of them right after the merge', () => {
+  for (const merger of [0, 1]) {
+    const memo = openTables(2)
+    mergeCells(
+      cellSelectionFromCoords(memo.editors[merger], 0, [
+        { row: 0, column: 0 },
+        { row: 1, column: 0 },
+      ])!,
+      memo.editors[merger].view.dispatch,
+    )
+    memo.synchronise()
+    deleteLines(memo.editors[1 - merger], 0, 'row', [0])
+    settle(memo)
+    expect(memo.editors.map(draw)).toEqual(['adef/ghi', 'adef/ghi'])
+  }
+})
+
+test('whoever writes in a table that two slow connections keep uneven makes it even', () => {
+  const memo = openTables(2)
+  const [one, other] = memo.editors
+  insertColumnAt(other, 0, 2)
+  insertColumnAt(one, 0, 3)
+  insertColumnAt(one, 0, 2)
+  insertRowAt(one, 0, 3)
+  // Both pages repair the table before they hear of each other, and that makes it uneven again.
+  const exchangeLate = (rounds: number) => {
+    for (let round = 0; round < rounds; round++) {
+      memo.synchronise()
+      vi.advanceTimersByTime(5000)
+    }
+    memo.synchronise()
+  }
+  exchangeLate(5)
+  expect(draw(one)).toContain('?')
+  one.view.dispatch(one.state.tr.insertText('x', 4))
+  const expected = draw(one)
+  expect(expected).not.toContain('?')
+  exchangeLate(3)
+  expect(memo.editors.map(draw)).toEqual([expected, expected])
+})
+
 test('cells whose spans together exceed what a table can have are single ones from the start', () => {
   const memo = openTables(2)
   const table = memo.copies[0].getXmlFragment('default').get(0) as Y.XmlElement
