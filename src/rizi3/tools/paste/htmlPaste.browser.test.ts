@@ -118,6 +118,11 @@ test.each([
     'p(link("a"), " ", link("b"), " c.md d")',
   ],
   [
+    'a single cell of a spreadsheet is text',
+    '<style>td { color: black }</style><table><col width="64"><tr><td height="20">7 <b>kg</b></td></tr></table>',
+    'p("7 ", bold("kg"))',
+  ],
+  [
     'a page of plain text is read as the Markdown that it shows',
     '<meta charset="utf-8"><span style="color: rgb(1, 2, 3)"># Title</span><br><span>- one</span>',
     'heading("Title") bulletList(listItem(p("one")))',

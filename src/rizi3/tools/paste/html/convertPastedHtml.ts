@@ -66,9 +66,12 @@ function convertLines(body: HTMLElement) {
 
 /**
  * A table has no caption, and its columns get the width of a memo's: those of a spreadsheet, which Tiptap would take, are
- * made for smaller letters.
+ * made for smaller letters. A single cell is a value, which goes into the line.
  */
 function convertTables(body: HTMLElement) {
+  const [cell, ...others] = body.querySelectorAll('td, th')
+  if (cell && !others.length && cell.textContent.trim() === body.textContent.trim())
+    cell.closest('table')!.replaceWith(...cell.childNodes)
   for (const columns of body.querySelectorAll('colgroup')) columns.remove()
   for (const caption of body.querySelectorAll('table > caption')) {
     const line = body.ownerDocument.createElement('p')
