@@ -1,17 +1,23 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, expect, test } from 'vitest'
+import { Fragment, Slice } from '@tiptap/pm/model'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { type ActionName, runAction } from '../editing/actions.ts'
+import { serializeSlice } from '../editing/content/serializeSlice.ts'
 import { toggleHeadingFold } from '../editing/headings/toggleHeadingFold.ts'
-import { takeCaret } from '../testing/testCaret.ts'
+import { startUndoStep } from '../editing/yjs/asOneUndoStep.ts'
+import { takeCaret, withCaret } from '../testing/testCaret.ts'
 import { openTestContainer } from '../testing/testContainer.ts'
 import { openSharedMemo } from '../testing/testMemo.ts'
 import { blockToHandle } from '../tools/blockHandle/blockAtPoint.ts'
 import { selectAt, selectionAt } from '../tools/blockHandle/placesOfBlock.ts'
+import { loadConverters } from '../tools/paste/markdownPaste.ts'
+import { pasteInto } from '../tools/paste/testing/pasteInto.ts'
 import { slashMenu } from '../tools/slashMenu/slashCommand.ts'
 import { getInsertItems, getSlashCommandItems } from '../tools/slashMenu/slashItems.ts'
 
 openTestContainer({ _name: 'memo', isPC: true })
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}))
 afterEach(() => document.body.replaceChildren())
 
 const columns = (...each: string[]) =>
@@ -25,17 +31,23 @@ function open(content: string): Editor {
 const drawn = (memo: Editor) => memo.state.doc.toString().replaceAll(', columnTool', '')
 
 /**
- * Runs an action that must leave all but a place of the memo as it was, and undoes it in one step. Answers what is wrong.
+ * Runs an action that must leave all but a place of the memo as it was, writes on, and undoes each in one step. Answers what
+ * is wrong.
  */
-function faults(name: string, memo: Editor, before: string, place: RegExp, act: () => void): string[] {
+async function faults(name: string, memo: Editor, before: string, place: RegExp, act: () => void) {
   const [start, end] = before.split(place)
   act()
+  const isIdle = drawn(memo) === before
+  if (!isIdle) {
+    startUndoStep(memo.state)
+    await userEvent.keyboard('x')
+  }
   const after = drawn(memo)
-  const isIdle = after === before && !['text', 'memo', 'file'].includes(name)
+  if (!isIdle) runAction(memo, 'undo')
   runAction(memo, 'undo')
   const undone = drawn(memo)
   return [
-    ...(isIdle ? [`${name} does nothing`] : []),
+    ...(isIdle && !['text', 'memo', 'file'].includes(name) ? [`${name} does nothing`] : []),
     ...(after.startsWith(start) && after.endsWith(end) ? [] : [`${name}: ${after}`]),
     ...(undone === before ? [] : [`${name}, undone: ${undone}`]),
   ]
@@ -44,6 +56,7 @@ function faults(name: string, memo: Editor, before: string, place: RegExp, act: 
 test.each([
   ['alone', '<p>|</p>'],
   ['between lines', '<p>above</p><p>|</p><p>below</p>'],
+  ['above a card', '<p>above</p><p>|</p><hr><p>below</p>'],
   ['in a quote', '<blockquote><p>above</p><p>|</p></blockquote><p>below</p>'],
   ['in a cell', '<table><tr><td><p>left</p></td><td><p>|</p></td></tr></table><p>below</p>'],
   ['in an empty column', `${columns('<p>left</p>', '<p>|</p>')}<p>below</p>`],
@@ -59,7 +72,7 @@ test.each([
       const before = drawn(memo)
       await userEvent.keyboard('/')
       const index = slashMenu.useStore.getState().items.findIndex(item => item.key === key)
-      found.push(...faults(key, memo, before, /paragraph(?!\()/, () => slashMenu.runAt(memo, index)))
+      found.push(...(await faults(key, memo, before, /paragraph(?!\()/, () => slashMenu.runAt(memo, index))))
     }
     expect(found).toEqual([])
   },
@@ -87,14 +100,15 @@ test.each([
     'paragraph("two")',
   ],
   ['an item', '<ul><li><p>one|</p></li><li><p>two</p></li></ul><p>below</p>', 'paragraph("one")'],
-])('blocks come below %s', (_what, content, last) => {
+])('blocks come below %s', async (_what, content, last) => {
   const found: string[] = []
   const { selection } = rule(open(content)).state
   for (const { key, place } of getInsertItems(open(content), () => selection)) {
     // These turn what is selected into one.
     if (place !== 'below' || key === 'blockquote' || key === 'codeBlock') continue
     const memo = rule(open(content))
-    found.push(...faults(key, memo, drawn(memo), behind(last), () => runAction(memo, key as ActionName)))
+    const act = () => runAction(memo, key as ActionName)
+    found.push(...(await faults(key, memo, drawn(memo), behind(last), act)))
   }
   expect(found).toEqual([])
 })
@@ -114,7 +128,7 @@ test.each([
   ],
   ['a list', '<ul><li><p>one|</p></li></ul><p>below</p>', 'bulletList(listItem(paragraph("one")))'],
   ['a folded section', '<h2>one|</h2><p>two</p><h2>below</h2>', 'paragraph("two")'],
-])('the block menu inserts below %s, wherever the caret is', (_what, content, last) => {
+])('the block menu inserts below %s, wherever the caret is', async (_what, content, last) => {
   const found: string[] = []
   const items = (memo: Editor) => {
     const first = memo.state.doc.firstChild!
@@ -129,10 +143,10 @@ test.each([
     const memo = open(content)
     const { block } = items(memo)
     found.push(
-      ...faults(key, memo, drawn(memo), behind(last), () => {
+      ...(await faults(key, memo, drawn(memo), behind(last), () => {
         selectAt(memo, block, place)
         runAction(memo, key as ActionName, value as never)
-      }),
+      })),
     )
   }
   expect(found).toEqual([])
@@ -190,3 +204,63 @@ test.each([
     expect(found).toEqual([])
   },
 )
+
+type Clipboard = [forms: Record<string, string>, files?: File[]]
+
+/** What a memo writes to the clipboard when its first block is copied. */
+function copied(content: string): Clipboard {
+  const { view, state } = open(`${content}<p>|</p>`)
+  return [{ 'text/html': serializeSlice(view, new Slice(Fragment.from(state.doc.firstChild), 0, 0)).html }]
+}
+
+const TABLE = '<table><tr><td>1</td><td>2</td></tr></table>'
+const CLIPBOARDS: Record<string, () => Clipboard> = {
+  'a word': () => [{ 'text/plain': 'word' }],
+  lines: () => [{ 'text/plain': 'one\ntwo' }],
+  'a list': () => [{ 'text/html': '<ul><li>one</li><li>two</li></ul>' }],
+  'a table': () => [{ 'text/html': TABLE }],
+  'text and a table': () => [{ 'text/html': `<p>text</p>${TABLE}` }],
+  'a divider of a memo': () => copied('<hr>'),
+  'a list of a memo that ends in a card': () => copied('<ul><li><p>one</p><hr></li></ul>'),
+  'a picture': () => [{}, [new File(['picture'], 'Plan.png', { type: 'image/png' })]],
+}
+
+/** A paste may begin or end in a list. */
+const withoutLists = (html: string) => html.replace(/<\/?(ul|li)\b[^>]*>/g, '')
+
+test.each([
+  ['into an empty line', '<p>|</p>'],
+  ['amid a line', '<p>one |two</p>'],
+  ['in place of a word', '<p>one |two|</p>'],
+  ['into an item', '<ul><li><p>one |</p></li><li><p>two</p></li></ul>'],
+  ['into a quote', '<blockquote><p>|</p></blockquote>'],
+  ['into a column', columns('<p>left |</p>', '<hr><p>right</p>')],
+  ['into a cell', '<table><tr><td><p>left |</p></td><td><p>right</p></td></tr></table>'],
+])('the next word stands right behind what is pasted %s, and undo takes back each', async (_where, place) => {
+  await loadConverters()
+  const found: string[] = []
+  for (const [name, read] of Object.entries(CLIPBOARDS)) {
+    // Cells replace cells.
+    if (place.startsWith('<table') && name === 'a table') continue
+    const clipboard = read()
+    const memo = open(`${place}<hr><p>below</p>`)
+    const before = withCaret(memo)
+    // A block takes the place of an empty line.
+    const [start, ...rest] = withoutLists(before).split(/(?:<p>)?\|/)
+    pasteInto(memo, ...clipboard)
+    await userEvent.keyboard('next')
+    const after = withoutLists(withCaret(memo))
+    if (!after.startsWith(start) || !after.endsWith(`next|${rest.at(-1)}`)) found.push(`${name}: ${after}`)
+    runAction(memo, 'undo')
+    runAction(memo, 'undo')
+    if (withCaret(memo) !== before) found.push(`${name}, undone: ${withCaret(memo)}`)
+  }
+  expect(found).toEqual([])
+})
+
+test.each(['---', '$$x$$'])('the next word stands below a block that is typed as %s', async typed => {
+  const memo = open('<p>|</p><p>below</p>')
+  await userEvent.keyboard(`${typed}next`)
+  const lines = memo.state.doc.children.map(({ textContent }) => textContent)
+  expect(lines.slice(-2)).toEqual(['next', 'below'])
+})

@@ -1,6 +1,5 @@
-import type { ChainedCommands, Command, CommandProps, Content, Editor } from '@tiptap/core'
+import type { ChainedCommands, Command, Content, Editor } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { NodeSelection, Selection } from '@tiptap/pm/state'
 import {
   Baseline,
   Bold,
@@ -31,7 +30,6 @@ import {
 import type { TextKey } from '../shell/i18n.ts'
 import { inEachRun, inEachRunOfLines } from './commands/inEachPart.ts'
 import { insertBehindSelection } from './commands/insertBehindSelection.ts'
-import { leaveSelection } from './commands/leaveSelection.ts'
 import { liftOutOfLists } from './commands/liftOutOfLists.ts'
 import { toggleCodeBlock } from './commands/toggleCodeBlock.ts'
 import { type ListType, toggleList } from './commands/toggleList.ts'
@@ -78,14 +76,6 @@ const convertOrInsert =
   (block: Content, convert: Command): Command =>
   props =>
     props.tr.selection instanceof GapCursor ? insertBehindSelection(block)(props) : convert(props)
-
-/** Writing goes on in the block below, and never in its place. */
-function writeOnBelow({ tr }: CommandProps): boolean {
-  const { selection } = tr
-  if (selection instanceof NodeSelection)
-    tr.setSelection(selection.node.isAtom ? new GapCursor(selection.$from) : Selection.near(selection.$from))
-  return true
-}
 
 /** What a user can do to the text and the basic blocks of a memo. Features add their own actions. */
 export const MEMO_ACTIONS = {
@@ -139,7 +129,7 @@ export const MEMO_ACTIONS = {
   divider: {
     text: 'editor.divider.label',
     icon: Minus,
-    run: chain => chain.command(leaveSelection).setHorizontalRule().command(writeOnBelow),
+    run: chain => chain.command(insertBehindSelection({ type: 'horizontalRule' })),
     slash: { keywords: 'divider horizontal rule 分割 分隔线' },
   },
   alignLeft: alignment('left', TextAlignStart),

@@ -10,6 +10,7 @@ import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
 import { fencedCode } from '../editing/content/fencedCode.ts'
 import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
 import { RedoKey } from '../editing/keyboard/redoKey.ts'
+import { CaretBehindInsertion } from '../editing/selection/caretBehindInsertion.ts'
 import { MemoTaskItem } from './taskItem.ts'
 
 const TextKit = StarterKit.extend({
@@ -59,6 +60,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
     CleanPaste,
     CorrectAttributes,
     RedoKey,
+    CaretBehindInsertion,
     TextKit.configure({
       link: false,
       trailingNode: false,

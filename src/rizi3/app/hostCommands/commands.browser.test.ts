@@ -61,7 +61,7 @@ test.each<[command: string, payload: object, before: string, after: string]>([
   ['editor.block.code', {}, '<pre><code>one\ntwo</code></pre>', '<p>one<br>two</p>'],
   ['editor.block.code', {}, LIST, '<pre><code>one\ntwo</code></pre>'],
   ['editor.block.code', {}, TABLE, '<table><tr><td><pre><code>one</code></pre><p>two</p></td></tr></table>'],
-  ['editor.block.horizontalRule', {}, '<p>one</p><p>two</p>', '<p>one</p><hr><p>two</p>'],
+  ['editor.block.horizontalRule', {}, '<p>one</p><p>two</p>', '<p>one</p><hr><p></p><p>two</p>'],
   ['editor.list.toggle', { type: 'ordered' }, '<p>one</p>', '<ol><li><p>one</p></li></ol>'],
   ['editor.list.toggle', { type: 'bullet' }, '<pre>one\ntwo</pre>', '<ul><li><p>one<br>two</p></li></ul>'],
   ['editor.align.set', { align: 'center' }, '<p>one</p>', '<p style="text-align: center">one</p>'],
@@ -213,18 +213,19 @@ test.each<[command: string, payload: object, before: string, after: string]>([
   expect(html(memo)).not.toMatch(/<(ul|pre)/)
 })
 
-test.each(['<ul><li><p>two</p></li></ul>', SMALL_TABLE, '<hr>'])(
-  'below a new divider, writing goes on without replacing %s',
-  next => {
-    const memo = open(`<p>one</p>${next}<p>end</p>`)
-    memo.commands.setTextSelection(4)
-    press('editor.block.horizontalRule')
-    const { doc, selection } = memo.state
-    expect(selection.empty).toBe(true)
-    expect(doc.textBetween(0, selection.from)).toBe('one')
-    expect(html(memo)).toBe(html(openMemo(`<p>one</p><hr>${next}<p>end</p>`)))
-  },
-)
+test.each([
+  ['<ul><li><p>two</p></li></ul>', '<p></p>'],
+  [SMALL_TABLE, ''],
+  ['<hr>', ''],
+])('below a new divider, writing goes on above %s', (next, line) => {
+  const memo = open(`<p>one</p>${next}<p>end</p>`)
+  memo.commands.setTextSelection(4)
+  press('editor.block.horizontalRule')
+  const { doc, selection } = memo.state
+  expect(selection.empty).toBe(true)
+  expect(doc.textBetween(0, selection.from)).toBe('one')
+  expect(html(memo)).toBe(html(openMemo(`<p>one</p><hr>${line}${next}<p>end</p>`)))
+})
 
 test.each(['editor.block.horizontalRule', 'editor.insert.table'])('"%s" replaces nothing', command => {
   const content = '<p>one</p><hr>'

@@ -6,8 +6,8 @@ import { mergeWords } from '../../../common/mergeText.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import type { MarkdownBlock, ReadBlock } from '../../editing/content/markdownBlock.ts'
-import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { findSigns } from '../../editing/keyboard/inputRules.ts'
 import { uniqueInlineIds } from '../../editing/uniqueInlineIds.ts'
 import { type TextKey, translate } from '../../shell/i18n.ts'
@@ -99,11 +99,8 @@ export const KatexBlock = formulaNode('katexBlock', 'memo.editor.katex.block.pla
       new InputRule({
         find: /\$\$(.*?[^\s$].*?)\$\$$/,
         handler({ state, range, match: [, source] }) {
-          const id = randomId()
-          const { tr: transaction } = state
-          transaction.replaceWith(range.from, range.to, type.create({ text: source.trim(), id }))
-          const formula = formulasIn(transaction.doc, type.name).find(({ node }) => node.attrs.id === id)
-          placeCaretBehind(transaction, formula!.position)
+          const formula = type.create({ text: source.trim(), id: randomId() })
+          writeOnBehind(state.tr.replaceWith(range.from, range.to, formula))
         },
       }),
     ]

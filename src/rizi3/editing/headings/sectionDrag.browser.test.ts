@@ -76,8 +76,8 @@ test('nothing but the drop of the section moves it', () => {
   const files = new DataTransfer()
   files.items.add(new File(['x'], 'x.txt'))
   dropAtEndOf(editors[0], 'c', files)
-  // The empty block is the file's placeholder.
-  expect(blocks(editors[0])).toBe('A! (a) (b) C c  D d q')
+  // The empty blocks are the file's placeholder and the line below it.
+  expect(blocks(editors[0])).toBe('A! (a) (b) C c   D d q')
 })
 
 test('a heading that somebody deleted or turned into text takes no other words with it', () => {

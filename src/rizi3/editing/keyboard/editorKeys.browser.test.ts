@@ -141,7 +141,8 @@ test.each([
   ['Delete', 3],
 ])('%s beside words selects a card first, then deletes it', async (key, caret) => {
   const memo = openMemo('<p>ab</p><p>cd</p>')
-  memo.commands.insertContentAt(4, { type: 'fileCard', attrs: { fileName: 'a.pdf', src: '/a.pdf' } })
+  const card = { type: 'fileCard', attrs: { fileName: 'a.pdf', src: '/a.pdf' } }
+  memo.commands.insertContentAt(4, card, { updateSelection: false })
   const blocks = () => memo.state.doc.children.map(block => block.textContent || block.type.name)
   memo.commands.focus(caret)
   await userEvent.keyboard(`{${key}}`)

@@ -5,6 +5,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { markdownLink } from '../content/markdownLink.ts'
 import type { EditorContext } from '../editorContext.ts'
+import { focusBehindSelection } from '../focus/focusBehindSelection.ts'
 import { comesFromSharedDocument, hasManySteps, rangesOnce, repairDocument } from '../yjs/repairDocument.ts'
 import { linkAmidWords } from './linkAmidWords.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
@@ -91,7 +92,11 @@ function readPastedFiles({ spec, props }: Plugin): Plugin {
       ...props,
       handlePaste(view, event, slice) {
         const address = slice.content.textBetween(0, slice.content.size)
-        return fullAddressTarget(address) !== null && props.handlePaste?.call(this, view, event, slice)
+        const isLink =
+          fullAddressTarget(address) !== null && props.handlePaste?.call(this, view, event, slice)
+        // The next letter would replace the words that have just become the link.
+        if (isLink) focusBehindSelection(view)
+        return isLink
       },
     },
   })

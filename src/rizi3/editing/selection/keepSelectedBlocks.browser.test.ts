@@ -2,9 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
-import { takeCaret } from '../../testing/testCaret.ts'
-import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
 import { ensureBlockIds } from '../blockIds.ts'
 import { placeGapCursor } from '../keyboard/gapCursor.ts'
 
@@ -69,17 +67,4 @@ test('what somebody writes above a table stays out of it while others write', ()
   synchronise()
   anna.view.dispatch(anna.state.tr.insertText('new'))
   expect(anna.getText({ blockSeparator: '|' })).toMatch(/^new\|+xa\|+one$/)
-})
-
-test.each([
-  ['at the end of a memo', '<p>a|</p>', 'a|[image]|b'],
-  ['above text', '<p>a|</p><p>c</p>', 'a|[image]|bc'],
-])('a card that is inserted %s is not what the next letter replaces', async (_where, content, after) => {
-  const memo = takeCaret(openMemo(content))
-  memo.commands.insertContent({ type: 'image', attrs: { src: '/a.svg' } })
-  await userEvent.keyboard('b')
-  const drawn = memo.state.doc.children.map(block =>
-    block.isTextblock ? block.textContent : `[${block.type.name}]`,
-  )
-  expect(drawn.join('|')).toBe(after)
 })

@@ -4,14 +4,14 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
-import { gapCursorLike, placeCaretBehind } from '../keyboard/gapCursor.ts'
+import { gapCursorLike } from '../keyboard/gapCursor.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
 import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 
 /**
  * Keeps a selected block, table cells or a caret between blocks as they are while others write. When somebody deletes the
  * block, a caret stays in its place: the binding would select the block after it, and the next letter typed would take
- * that one's place. A new block isn't left selected for the same reason.
+ * that one's place.
  */
 export const KeepSelectedBlocks = Extension.create({
   name: 'keepSelectedBlocks',
@@ -19,7 +19,7 @@ export const KeepSelectedBlocks = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       appendTransaction(transactions, before, state) {
-        if (!transactions.some(comesFromSharedDocument)) return leaveNewBlock(transactions, before, state)
+        if (!transactions.some(comesFromSharedDocument)) return null
         const isUndo = transactions.some(isUndoOrRedo)
         const selection = isUndo ? afterUndo(before, state) : afterOthers(before, state)
         return selection.eq(state.selection) ? null : state.tr.setSelection(selection)
@@ -27,20 +27,6 @@ export const KeepSelectedBlocks = Extension.create({
     }),
   ],
 })
-
-/** At the end of a memo, ProseMirror selects a card that was inserted or pasted: there is no text for the caret. */
-function leaveNewBlock(
-  transactions: readonly Transaction[],
-  { doc: before }: EditorState,
-  { selection, tr: transaction }: EditorState,
-): Transaction | null {
-  if (!(selection instanceof NodeSelection) || !selection.node.isBlock || !selection.node.isAtom) return null
-  const { id } = selection.node.attrs
-  const isNew = transactions.some(({ docChanged }) => docChanged) && !(id && findBlock(before, id))
-  if (!isNew || transactions.some(each => each.getMeta('uiEvent') === 'drop')) return null
-  placeCaretBehind(transaction, selection.from)
-  return transaction
-}
 
 function isUndoOrRedo(transaction: Transaction): boolean {
   return transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation === true

@@ -83,7 +83,7 @@ test('a dropped file deletes nothing', () => {
   })
   memo.view.dom.dispatchEvent(event)
   expect(event.defaultPrevented).toBe(true)
-  expect(blocks(memo)).toEqual(['one', 'two', 'imageUpload', 'paragraph'])
+  expect(blocks(memo)).toEqual(['one', 'two', 'imageUpload'])
 })
 
 test('pictures from elsewhere in the web are stored by the host, and keep their address when that fails', async () => {

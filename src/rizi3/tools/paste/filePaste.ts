@@ -1,13 +1,13 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { Fragment, Slice } from '@tiptap/pm/model'
-import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { randomId } from '../../../common/randomId.ts'
 import { claimPlaceholder } from '../../blocks/uploads/claimPlaceholder.ts'
 import { requestFileDrop } from '../../blocks/uploads/hostUploads.ts'
 import { MAX_UPLOAD_SIZE } from '../../blocks/uploads/maxUploadSize.ts'
-import { findPlaceholder } from '../../blocks/uploads/placeholderUploads.ts'
+import { leaveSelection } from '../../editing/commands/leaveSelection.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import { mayTakePaste } from './pasteSlice.ts'
@@ -42,7 +42,9 @@ export const FilePaste = Extension.create({
 
 function pasteFiles(editor: Editor, view: EditorView, { clipboardData }: ClipboardEvent): boolean {
   const files = [...(clipboardData?.files ?? [])]
-  if (!files.length || !mayTakePaste(view) || clipboardData!.getData('text/json').trim()) return false
+  if (!files.length || clipboardData!.getData('text/json').trim()) return false
+  // Code takes the text that comes with them, if there is any.
+  if (!mayTakePaste(view) && clipboardData!.getData('text/plain')) return false
   // Office programs add a picture of the text that was copied.
   const html = clipboardData!.getData('text/html')
   if (new DOMParser().parseFromString(html, 'text/html').body.textContent.trim()) {
@@ -67,22 +69,22 @@ function dropFiles(editor: Editor, view: EditorView, event: DragEvent): boolean 
 
 /** Has the host upload files, with a placeholder for them in place of the selection or at a position. */
 export function insertFileUploadPlaceholder(editor: Editor, files: readonly File[], position?: number) {
-  const { imageUpload, paragraph } = editor.schema.nodes
+  const { imageUpload } = editor.schema.nodes
   if (!imageUpload) return console.warn('[FilePaste] 缺少 imageUpload 扩展，无法走宿主上传')
   const nodeId = randomId()
   const request = { accept: '', maxSize: MAX_UPLOAD_SIZE, nodeId }
   const placeholder = imageUpload.create({ ...request, limit: files.length })
   const { tr } = editor.state
-  if (position === undefined) tr.replaceSelectionWith(placeholder, false)
-  else {
+  if (position === undefined) {
+    // It would divide code, and empty all other cells that are selected.
+    const { ranges, $to } = tr.selection
+    if (ranges.length > 1 || $to.parent.type.spec.code) leaveSelection({ tr })
+    tr.replaceSelectionWith(placeholder, false)
+  } else {
     const slice = new Slice(Fragment.from(placeholder), 0, 0)
     tr.insert(dropPoint(tr.doc, position, slice) ?? position, placeholder)
   }
-  const after = findPlaceholder(tr.doc, nodeId)! + 1
-  if (!Selection.findFrom(tr.doc.resolve(after), 1, true)) tr.insert(after, paragraph.create())
-  tr.setSelection(Selection.near(tr.doc.resolve(after)))
-    .setMeta('paste', true)
-    .setMeta('uiEvent', 'paste')
+  tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
   claimPlaceholder(editor, nodeId)
   editor.view.dispatch(tr.scrollIntoView())
   editor.view.focus()

@@ -62,7 +62,7 @@ test('a document replaces the whole memo and keeps its ids, any other block is i
   const memo = openMemo('<p>one</p><p>two</p>')
   memo.commands.setTextSelection(4)
   pasteInto(memo, json({ type: 'horizontalRule' }))
-  expect(memo.state.doc.toString()).toBe('doc(paragraph("one"), horizontalRule, paragraph("two"))')
+  expect(memo.state.doc.toString()).toBe('doc(paragraph("one"), horizontalRule, paragraph, paragraph("two"))')
   pasteInto(memo, json({ type: 'doc', content: [paragraph('new')] }))
   expect(memo.getJSON().content).toMatchObject([{ attrs: { id: 'same' }, content: [{ text: 'new' }] }])
 })

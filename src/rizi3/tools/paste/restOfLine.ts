@@ -1,29 +1,17 @@
 import { Extension } from '@tiptap/core'
-import { Fragment, Slice } from '@tiptap/pm/model'
+import { Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
-import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * Keeps the rest of a line below a table or columns that are pasted or dropped amid it, and the caret with it. Where the
- * copied text ends in them, ProseMirror would move the rest in there.
+ * Keeps the rest of a line below a table or columns that are pasted or dropped amid it. Where the copied text ends in
+ * them, ProseMirror would move the rest in there.
  */
 export const RestOfLine = Extension.create({
   name: 'restOfLine',
   // After the filters that take tables and columns away where they can't be.
   priority: 1,
-  addProseMirrorPlugins: () => [
-    new Plugin({ props: { transformPasted: (slice, view) => withLineBelow(closeEnd(slice), view) } }),
-  ],
+  addProseMirrorPlugins: () => [new Plugin({ props: { transformPasted: closeEnd } })],
 })
-
-/** ProseMirror puts the caret into the last cell, or before the text of the next line, and one goes on typing there. */
-function withLineBelow(slice: Slice, { state, dragging }: EditorView): Slice {
-  const { $from } = state.selection
-  const isInLine = $from.parent.isTextblock && $from.depth === 1
-  if (dragging || !isInLine || slice.openEnd || !slice.content.lastChild?.type.spec.isolating) return slice
-  const line = state.schema.nodes.paragraph.create()
-  return new Slice(slice.content.append(Fragment.from(line)), slice.openStart, 1)
-}
 
 /** Text that was copied within one cell stays open: it goes on in the line. */
 function closeEnd(slice: Slice): Slice {

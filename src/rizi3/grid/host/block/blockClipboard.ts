@@ -113,7 +113,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
     const { tr, doc, selection } = editor.state
     const isThere = selection.from === from && selection.to === to
     tr.setSelection(TextSelection.between(doc.resolve(from), doc.resolve(to))).replaceSelection(slice)
-    if (!isThere) tr.setSelection(selection.map(tr.doc, tr.mapping))
+    if (!isThere) tr.setSelection(selection.map(tr.doc, tr.mapping)).setMeta('keepsCaret', true)
     return tr.setMeta('paste', true).setMeta('skipLinkExitOnInput', true)
   }
 

@@ -1,0 +1,19 @@
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { takeCaret } from '../../testing/testCaret.ts'
+import { openMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+test.each([
+  ['at the end of a memo', '<p>a|</p>', 'a|[image]|b'],
+  ['above text', '<p>a|</p><p>c</p>', 'a|[image]|b|c'],
+])('a card that is inserted %s is not what the next letter replaces', async (_where, content, after) => {
+  const memo = takeCaret(openMemo(content))
+  memo.commands.insertContent({ type: 'image', attrs: { src: '/a.svg' } })
+  await userEvent.keyboard('b')
+  const drawn = memo.state.doc.children.map(block =>
+    block.isTextblock ? block.textContent : `[${block.type.name}]`,
+  )
+  expect(drawn.join('|')).toBe(after)
+})

@@ -1,0 +1,58 @@
+import { Extension } from '@tiptap/core'
+import { type EditorState, NodeSelection, Plugin, type Transaction } from '@tiptap/pm/state'
+import { Mapping } from '@tiptap/pm/transform'
+import { endOfInsertion, writeOnBehind } from '../commands/writeOnBehind.ts'
+import { findBlock } from '../yjs/relativePositions.ts'
+import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts'
+
+/**
+ * Puts the caret behind whatever has been pasted, and behind a new card that ProseMirror selects because no text is near:
+ * the next letter would replace it. What was dropped stays selected.
+ */
+export const CaretBehindInsertion = Extension.create({
+  name: 'caretBehindInsertion',
+  // After the repairs of what was inserted.
+  priority: 1,
+  addProseMirrorPlugins() {
+    let hasMoved = false
+    return [
+      new Plugin({
+        appendTransaction(transactions, before, state) {
+          const changes = transactions.filter(({ docChanged }) => docChanged)
+          if (!changes.length || changes.some(comesFromSharedDocument)) return null
+          const end = endOfPaste(changes) ?? endOfNewCard(changes, before, state)
+          if (end === null) return null
+          hasMoved = true
+          return inHistoryWith(changes[0], writeOnBehind(state.tr, end))
+        },
+        view: () => ({
+          update(view) {
+            // The private EditorView.domSel.sync, forced. When a table comes before an empty line with the caret, Chromium
+            // reports the caret there, and writes the next letter into the table.
+            if (hasMoved) (view as unknown as { domSel: { sync(force: boolean): void } }).domSel.sync(true)
+            hasMoved = false
+          },
+        }),
+      }),
+    ]
+  },
+})
+
+/** What arrives late, where nobody writes any more, "keepsCaret". */
+function endOfPaste(changes: readonly Transaction[]): number | null {
+  const paste = changes.findIndex(change => change.getMeta('paste') && !change.getMeta('keepsCaret'))
+  if (paste < 0) return null
+  const repairs = new Mapping(changes.slice(paste + 1).flatMap(({ mapping }) => mapping.maps))
+  return repairs.map(endOfInsertion(changes[paste]), -1)
+}
+
+function endOfNewCard(
+  changes: readonly Transaction[],
+  { doc: before }: EditorState,
+  { selection }: EditorState,
+): number | null {
+  if (!(selection instanceof NodeSelection) || !selection.node.isBlock || !selection.node.isAtom) return null
+  const { id } = selection.node.attrs
+  const isOld = id && findBlock(before, id)
+  return isOld || changes.some(change => change.getMeta('uiEvent') === 'drop') ? null : selection.to
+}
