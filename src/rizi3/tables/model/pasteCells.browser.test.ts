@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { canRunAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { drawTable } from '../../testing/drawTable.ts'
@@ -55,15 +56,21 @@ test('cells pasted over part of a merged cell split it, and its text stays in th
   expect(drawTable(editor.state.doc)).toBe('xb/.c/de')
 })
 
-test('a table takes no more than 100 rows', () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const editor = openMemo(html(Array.from({ length: 99 }, () => 'a').join('/')))
-  editor.commands.setTextSelection(resolveTable(editor, 0)!.node.nodeSize - 4)
-  editor.view.pasteHTML(html('x/y/z'))
-  expect(resolveTable(editor, 0)!.map.height).toBe(99)
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining('[TableLimits]'))
-  warn.mockRestore()
-})
+test.each([
+  ['more cells than are selected', 'ab/cd', [0, 1], 'uv/wx/yz', 'uv/wx/yz'],
+  ['fewer cells, again and again', 'ab/cd', [1, 1], 'xy', 'xy/xy'],
+  ['more than a hundred rows', 'a', [0, 0], `x${'/x'.repeat(149)}`, `x${'/x'.repeat(149)}`],
+])(
+  '%s arrive whole, and the next letter stands in the last one',
+  async (_what, drawing, last, pasted, after) => {
+    const editor = openMemo(html(drawing))
+    select(editor, [0, 0], last as [number, number])
+    editor.view.pasteHTML(html(pasted))
+    editor.view.focus()
+    await userEvent.keyboard('!')
+    expect(drawTable(editor.state.doc)).toBe(`${after}!`)
+  },
+)
 
 test('tables never nest: text around a pasted table comes with what its cells hold', () => {
   const editor = openMemo(html('a'))

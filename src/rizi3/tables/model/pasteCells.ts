@@ -1,5 +1,5 @@
 import type { Attrs, Slice } from '@tiptap/pm/model'
-import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Plugin, PluginKey, Selection, type Transaction } from '@tiptap/pm/state'
 import {
   CellSelection,
   findTable,
@@ -10,6 +10,7 @@ import {
   selectedRect,
 } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
 import { rectCutsMergedCell } from '../operations/lineCells.ts'
 import {
@@ -21,11 +22,9 @@ import {
 } from '../operations/resolveTable.ts'
 import { splitCellAt } from '../operations/unmergeCellsInLine.ts'
 import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
-import { TABLE_MAX_COLUMNS, TABLE_MAX_ROWS, warnTableLimit } from './limits.ts'
 
 /**
- * Pastes cells over cells. Header lines stay what they are, a table grows only up to its limits, and tables never
- * nest.
+ * Pastes cells over cells. Header lines stay what they are, the table grows for what doesn't fit, and tables never nest.
  */
 export function pasteCells(): Plugin {
   let headers: { row: boolean; column: boolean } | undefined
@@ -50,7 +49,7 @@ export function pasteCells(): Plugin {
         if (!isInTable(view.state)) return false
         const table = resolveTable({ state: view.state })
         if (!table) return pasteAsText(view, slice)
-        if (isPastLimits(view, slice)) return true
+        makeRoom(view, slice)
         headers = { row: hasHeaderLine(table, 'row'), column: hasHeaderLine(table, 'column') }
         try {
           separateTargetCells(view, slice)
@@ -68,7 +67,9 @@ export function pasteCells(): Plugin {
       const rect = selectedCells(selection)
       restoreHeaderCellsInRect(tr, tablePos, rect, headers)
       keepIdsInRect(tr, tableAt(before.doc, tablePos), tablePos, rect)
-      return tr.docChanged ? tr : null
+      // The next letter would replace all that has been pasted, were it selected.
+      const { pos, nodeAfter } = selection.$headCell
+      return writeOnBehind(tr, pos + nodeAfter!.nodeSize - 1)
     },
   })
 }
@@ -109,14 +110,15 @@ function targetOf({ state }: EditorView, slice: Slice) {
   return { map, tableStart, top, left, bottom: top + cells.height, right: left + cells.width }
 }
 
-function isPastLimits(view: EditorView, slice: Slice): boolean {
-  const target = targetOf(view, slice)
-  if (!target) return false
-  const { map, bottom, right } = target
-  if (bottom > Math.max(map.height, TABLE_MAX_ROWS)) warnTableLimit('row', map.height)
-  else if (right > Math.max(map.width, TABLE_MAX_COLUMNS)) warnTableLimit('column', map.width)
-  else return false
-  return true
+/** More cells than are selected go on beside and below them. prosemirror-tables would leave out what doesn't fit. */
+function makeRoom(view: EditorView, slice: Slice) {
+  const { selection, tr } = view.state
+  const cells = pastedCells(slice)
+  if (!cells || !(selection instanceof CellSelection)) return
+  const { top, left, bottom, right, map, tableStart } = selectedRect(view.state)
+  if (cells.height <= bottom - top && cells.width <= right - left) return
+  const first = tableStart + map.map[top * map.width + left]
+  view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(first + 1))))
 }
 
 /**
