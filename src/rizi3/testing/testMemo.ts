@@ -6,6 +6,7 @@ import { createPageEditor } from '../app/editor/createPageEditor.ts'
 import { receiveUpdate } from '../collab/binding/receiveUpdate.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
 import documentStyles from '../editing/document.css?inline'
+import { relativePositionAt } from '../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../editing/yjs/sharedDocument.ts'
 import { type DocumentKitOptions, EditorExtensionKit } from '../kits/documentKit.ts'
 import { addStyles } from '../ui/styleRoot.ts'
@@ -66,7 +67,18 @@ export function openSharedMemo(people: number, content?: string) {
   function tell(copy: Y.Doc) {
     Y.applyUpdate(server, Y.encodeStateAsUpdate(copy, Y.encodeStateVector(server)))
   }
-  return { editors, copies, synchronise, exchange, cross, hear }
+
+  /** Everybody hears where the others' carets are. */
+  function showCarets() {
+    for (const [at, { state }] of editors.entries()) {
+      const head = Y.relativePositionToJSON(relativePositionAt(state, state.selection.head)!)
+      for (const copy of copies)
+        awarenessOf(copy)
+          .getStates()
+          .set(copies[at].clientID, { cursor: { anchor: head, head } })
+    }
+  }
+  return { editors, copies, synchronise, exchange, cross, hear, showCarets }
 }
 
 function place(): HTMLElement {

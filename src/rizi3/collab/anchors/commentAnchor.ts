@@ -76,10 +76,10 @@ export function resolveCommentAnchor(
   doc?: Node,
 ): { from: number | null; to: number | null } | null {
   if (!anchor) return null
-  const find = (place: unknown) =>
-    isRelativePosition(place)
-      ? resolveRelativePosition(state, Y.createRelativePositionFromJSON(place), doc)
-      : null
+  const find = (place: unknown) => {
+    const relative = readRelativePosition(place)
+    return relative && resolveRelativePosition(state, relative, doc)
+  }
   return { from: find(anchor.from), to: find(anchor.to) }
 }
 
@@ -97,7 +97,12 @@ export function isCommentAnchor(value: unknown): value is CommentAnchor {
   return isRecord(value) && isRelativePosition(value.from) && isRelativePosition(value.to)
 }
 
-export function isRelativePosition(value: unknown): value is RelativePositionJSON {
+/** A relative position from another page, which may have sent anything. Yjs throws for what isn't one. */
+export function readRelativePosition(value: unknown): Y.RelativePosition | null {
+  return isRelativePosition(value) ? Y.createRelativePositionFromJSON(value) : null
+}
+
+function isRelativePosition(value: unknown): value is RelativePositionJSON {
   if (!isRecord(value)) return false
   const { item, type, tname } = value
   const names = [item, type].filter(name => name != null)

@@ -81,6 +81,9 @@ function addLetters(tr: Transaction, start: number, line: Node, { letters, selec
   tr.setSelection(TextSelection.between($anchor, $head, -1))
 }
 
+/** So few letters stand in any line. */
+const FEW = 6
+
 /** Where the text of a line is now that was joined to the one above. Whoever did that may have lacked its latest letters. */
 function joinedTo(doc: Node, place: number, letters: readonly Letter[]) {
   let end = place - 1
@@ -93,8 +96,7 @@ function joinedTo(doc: Node, place: number, letters: readonly Letter[]) {
     const at = text.lastIndexOf(known.map(({ sign }) => sign).join(''))
     if (at >= 0) return { position: end - text.length + at, node: line.cut(at) }
     const late = known.filter(({ isLate }) => isLate)
-    // A few letters stand in any line.
-    if (!late.length || late.length === known.length) return null
+    if (!late.length || (late.length === known.length && known.length <= FEW)) return null
     const latest = late.reduce((one, other) => (other.clock > one.clock ? other : one))
     known.splice(known.indexOf(latest), 1)
   }

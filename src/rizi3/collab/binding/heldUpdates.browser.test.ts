@@ -1,8 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import * as Y from 'yjs'
-import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
-import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { holdUpdates } from './heldUpdates.ts'
 
@@ -48,11 +45,9 @@ test.each([
 
 test('what two people begin to write in one empty line at the same moment stands there once', () => {
   for (const first of [0, 1]) {
-    const { editors, copies, cross, hear, synchronise } = openSharedMemo(2, '<p data-id="a"></p>')
+    const { editors, copies, cross, hear, synchronise, showCarets } = openSharedMemo(2, '<p data-id="a"></p>')
     const [mine, theirs] = [editors[first], editors[1 - first]]
-    const head = Y.relativePositionToJSON(relativePositionAt(mine.state, 1)!)
-    for (const copy of copies)
-      for (const state of awarenessOf(copy).getStates().values()) state.cursor = { anchor: head, head }
+    showCarets()
     mine.commands.insertContent('a')
     theirs.commands.insertContent('x')
     cross(copies[first], copies[1 - first])

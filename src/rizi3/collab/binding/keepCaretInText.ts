@@ -25,12 +25,9 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     const selection = binding.beforeTransactionSelection
     if (selection?.type !== 'text') return
     const { absAnchor, absHead } = selection
-    const [anchor, head] = [selection.anchor, selection.head].map(startOfEmptyLine)
-    const [from, to] = [anchor, head].map(position => findInLine(position, doc))
+    const [from, to] = [selection.anchor, selection.head].map(position => findInLine(position, doc))
     binding.beforeTransactionSelection = {
       ...selection,
-      anchor,
-      head,
       absAnchor: from ? -1 : absAnchor,
       absHead: to ? -1 : absHead,
     }
@@ -61,12 +58,6 @@ export function keepCaretInText(binding: ProsemirrorBinding): () => void {
     doc.off('beforeObserverCalls', trustPosition)
     doc.off('afterAllTransactions', putBack)
   }
-}
-
-/** An empty line has no Y.XmlText. y-tiptap's position there is the line's end, behind whatever others begin to write. */
-function startOfEmptyLine(position: Y.RelativePosition): Y.RelativePosition {
-  const { type, item, assoc } = position
-  return type && !item && assoc >= 0 ? new Y.RelativePosition(type, null, null, -1) : position
 }
 
 function findInLine(position: Y.RelativePosition, doc: Y.Doc): Y.AbsolutePosition | null {

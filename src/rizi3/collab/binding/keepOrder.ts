@@ -1,9 +1,11 @@
 import { Fragment, Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
+import { simpleDiffString } from 'lib0/diff'
 import * as Y from 'yjs'
-import { awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
+import { caretsOfOthers } from './caretsOfOthers.ts'
 import { childrenBetween } from './childrenBetween.ts'
 import { writeAsEveryone } from './writeAsEveryone.ts'
+import { writeAtCaret } from './writeAtCaret.ts'
 
 /**
  * Writes blocks into the Y.Doc by their ids. Those that are gone or changed places are deleted, and the latter written anew.
@@ -13,6 +15,7 @@ import { writeAsEveryone } from './writeAsEveryone.ts'
 export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
   if (node.inlineContent) {
     shareFirstText(binding, shared, node)
+    writeAtCaret(binding, shared, node)
     return keepEndInUse(binding, shared, node)
   }
   keepHalfInUse(binding, shared, node)
@@ -85,37 +88,42 @@ function placesOf({ mapping }: ProsemirrorBinding, children: readonly Y.XmlEleme
   return places
 }
 
-/** Where a line was split, its Y.XmlText stays with the second half if others write there: the first one is written anew. */
+/**
+ * Where a line was split, its Y.XmlText stays with the last part if others write there: what stands above that is written anew,
+ * with lines that were pasted between the two.
+ */
 function keepHalfInUse(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
   const children = shared.toArray() as Y.XmlElement[]
-  if (node.childCount <= children.length) return
+  const added = node.childCount - children.length
   const at = children.findIndex((child, index) => binding.mapping.get(child) !== node.maybeChild(index))
-  if (at < 0) return
+  if (added <= 0 || at < 0) return
   const line = children[at]
   const before = binding.mapping.get(line)
-  const [first, second] = node.children.slice(at)
-  if (!(before instanceof Node) || !second || second.type !== before.type || first.type !== before.type)
-    return
+  const [first, last] = [node.child(at), node.child(at + added)]
+  if (!(before instanceof Node) || last.type !== before.type || first.type !== before.type) return
   const text = onlyTextIn(line)
-  if (!text || before.textContent !== first.textContent + second.textContent) return
-  const { length } = first.textContent
+  const { index: length } = simpleDiffString(before.textContent, first.textContent)
+  if (!text || !last.textContent.endsWith(before.textContent.slice(length))) return
   const carets = caretsOfOthers(binding.doc).filter(({ type }) => type === text)
   if (!carets.length || carets.some(({ index }) => length && index <= length)) return
   const above = childrenBetween(shared, at, at)
-  updateYFragment(binding.doc, above, node.copy(Fragment.from(first)), binding)
+  const shown = node.copy(Fragment.from(node.children.slice(at, at + added)))
+  updateYFragment(binding.doc, above, shown, binding)
   binding.mapping.delete(above)
-  updateYFragment(binding.doc, line, second, binding)
+  updateYFragment(binding.doc, line, last, binding)
 }
 
 /** The same where a mention or line break parts the text of a line: what others write behind it stays there. */
 function keepEndInUse(binding: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
   const end = node.children.findLastIndex(({ isText }) => !isText) + 1
   const last = line.length ? line.get(line.length - 1) : null
-  const { length } = node.children.slice(end).reduce((text, child) => text + child.text, '')
+  const behind = node.children.slice(end).reduce((text, child) => text + child.text, '')
+  const { length } = behind
   const countOf = (children: readonly unknown[]) =>
     children.filter(child => child instanceof Y.XmlElement).length
   const isParted = node.children.filter(({ isText }) => !isText).length > countOf(line.toArray())
-  if (!(last instanceof Y.XmlText) || !isParted || !length || length >= last.length) return
+  // At the end of a line, a mention brings a blank of its own.
+  if (!(last instanceof Y.XmlText) || !isParted || !behind.trim() || length >= last.length) return
   const start = last.length - length
   if (!caretsOfOthers(binding.doc).some(({ type, index }) => type === last && index > start)) return
   const before = childrenBetween(line, 0, line.length - 1)
@@ -129,14 +137,6 @@ function keepEndInUse(binding: ProsemirrorBinding, line: Y.XmlFragment, node: No
 function onlyTextIn(element: Y.XmlElement): Y.XmlText | null {
   const child = element.length === 1 ? element.get(0) : null
   return child instanceof Y.XmlElement ? onlyTextIn(child) : child
-}
-
-function caretsOfOthers(yDoc: Y.Doc) {
-  return [...awarenessStatesOf(yDoc)].flatMap(([client, state]) => {
-    if (client === yDoc.clientID || !state?.cursor?.head) return []
-    const head = Y.createRelativePositionFromJSON(state.cursor.head)
-    return Y.createAbsolutePositionFromRelativePosition(head, yDoc) ?? []
-  })
 }
 
 /** The indices of the longest increasing subsequence of those places that there are. */

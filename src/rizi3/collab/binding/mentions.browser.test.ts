@@ -1,10 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
-import * as Y from 'yjs'
 import { runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
-import { relativePositionAt } from '../../editing/yjs/relativePositions.ts'
-import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 import { undoManagerOf } from './undoManager.ts'
 
@@ -86,16 +83,13 @@ test.each<[string, string, (anna: Editor) => unknown, string]>([
       [0, 1],
       [1, 0],
     ]) {
-      const { editors, copies, synchronise, cross } = open(`<p>tea</p><p>${line}</p>`)
+      const { editors, copies, synchronise, cross, showCarets } = open(`<p>tea</p><p>${line}</p>`)
       const [mei, anna] = [editors[writer], editors[other]]
       const type = (letter: string) => mei.view.dispatch(mei.state.tr.insertText(letter))
       mei.commands.setTextSelection(mei.state.doc.content.size - 1)
       type('x')
       synchronise()
-      const head = Y.relativePositionToJSON(relativePositionAt(mei.state, mei.state.selection.head)!)
-      awarenessOf(copies[other])
-        .getStates()
-        .set(copies[writer].clientID, { cursor: { anchor: head, head } })
+      showCarets()
       type('y')
       change(anna)
       cross(copies[0], copies[1])

@@ -1,10 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test, vi } from 'vitest'
-import * as Y from 'yjs'
 import { runAction } from '../../editing/actions.ts'
-import { findBlock, relativePositionAt } from '../../editing/yjs/relativePositions.ts'
-import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
@@ -51,14 +49,6 @@ function type({ state: { doc }, commands }: Editor, id: string, letters: string)
   return end + letters.length
 }
 
-/** Shows a person where another one's caret is. */
-function showCaret(yDoc: Y.Doc, { clientID }: Y.Doc, { state }: Editor, caret: number) {
-  const head = Y.relativePositionToJSON(relativePositionAt(state, caret)!)
-  awarenessOf(yDoc)
-    .getStates()
-    .set(clientID, { cursor: { anchor: head, head } })
-}
-
 const A = '<p data-id="a">one</p>'
 const B = '<p data-id="b">two</p>'
 const C = '<p data-id="c">three</p>'
@@ -91,11 +81,11 @@ test.each([
   ['a', 'b'],
   ['b', 'a'],
 ])('undoing a move keeps what others wrote meanwhile, in %s', id => {
-  const { editors, copies, settle } = open(2, `<p data-id="0">zero</p>${A}${B}`)
+  const { editors, settle, showCarets } = open(2, `<p data-id="0">zero</p>${A}${B}`)
   const [mover, writer] = editors
-  const caret = type(writer, id, 'x')
+  type(writer, id, 'x')
   settle()
-  showCaret(copies[0], copies[1], writer, caret)
+  showCarets()
   const before = settle()
   move(mover, 'b', 'a')
   type(writer, id, 'y')
@@ -194,11 +184,11 @@ test.each([
   ['a line at its start', '<p data-id="a">one two</p>', 0, '|one two'],
   ['an item', '<ul><li><p data-id="a">one two</p></li></ul>', 3, 'one| two'],
 ])('splitting %s takes along what a colleague writes behind', (_name, html, offset, expected) => {
-  const { editors, copies, settle } = open(2, html)
+  const { editors, settle, showCarets } = open(2, html)
   const [other, writer] = editors
-  const caret = type(writer, 'a', '!')
+  type(writer, 'a', '!')
   settle()
-  showCaret(copies[0], copies[1], writer, caret)
+  showCarets()
   other.commands.setTextSelection(findBlock(other.state.doc, 'a')!.position + 1 + offset)
   other.commands.keyboardShortcut('Enter')
   type(writer, 'a', '?')
@@ -212,13 +202,13 @@ test.each([
 
 test('an item that one splits while a colleague takes the one above out of their list stands once', () => {
   for (const first of [0, 1]) {
-    const { editors, copies, exchange, settle } = open(
+    const { editors, copies, exchange, settle, showCarets } = open(
       3,
       '<ul data-id="b"><li data-id="x"><p data-id="w">zero</p></li><li data-id="z"><p data-id="y">none</p></li><li data-id="c"><p data-id="a">one two</p></li></ul>',
     )
     const [one, other, writer] = editors
-    const caret = findBlock(writer.state.doc, 'a')!.position + 1 + 'one two'.length
-    showCaret(copies[first], copies[2], writer, caret)
+    writer.commands.setTextSelection(findBlock(writer.state.doc, 'a')!.position + 1 + 'one two'.length)
+    showCarets()
     const [splitter, lifter] = first ? [other, one] : [one, other]
     splitter
       .chain()

@@ -38,8 +38,26 @@ export function relativeSelection(binding: ProsemirrorBinding, state: EditorStat
     start && end
       ? { type: 'text', depth: undefined, anchor: start, head: end, absAnchor: anchor, absHead: head }
       : getRelativeSelection(binding, state)
+  if (relative.type === 'text') {
+    relative.anchor = besideOthers(binding.doc, relative.anchor, anchor < head)
+    relative.head = besideOthers(binding.doc, relative.head, head < anchor)
+  }
   found.set(state.selection, relative)
   return relative
+}
+
+/**
+ * A caret stays behind the letter that this user has written. Behind one of somebody else, as at the start of a selection, it
+ * stays before what follows, so that they can write on.
+ */
+function besideOthers(yDoc: Y.Doc, position: Y.RelativePosition, isStart: boolean): Y.RelativePosition {
+  const place = Y.createAbsolutePositionFromRelativePosition(position, yDoc)
+  if (!place || (position.item?.client === yDoc.clientID && !isStart)) return position
+  // y-tiptap's position in an empty line is the line's end, behind whatever others begin to write.
+  if (!place.index && !position.item) return Y.createRelativePositionFromTypeIndex(place.type, 0, -1)
+  return place.type instanceof Y.XmlText
+    ? Y.createRelativePositionFromTypeIndex(place.type, place.index, 0)
+    : position
 }
 
 /** For a line of plain text, which is most of a memo. Null elsewhere, and where the Y.Doc has another text than is shown. */

@@ -3,10 +3,9 @@ import type { EditorState } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Awareness } from 'y-protocols/awareness'
-import * as Y from 'yjs'
 import { resolveRelativePosition } from '../../editing/yjs/relativePositions.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { isRelativePosition } from '../anchors/commentAnchor.ts'
+import { readRelativePosition } from '../anchors/commentAnchor.ts'
 import { type CaretUser, caretColor, renderCaret, renderSelection, tint } from './caretRenderers.ts'
 import {
   cellsOfRemoteCellSelection,
@@ -143,7 +142,7 @@ function widget(doc: Node, position: number, draw: () => HTMLElement, spec: { si
 }
 
 function findCaret(state: EditorState, place: unknown): number | null {
-  if (!isRelativePosition(place)) return null
-  const position = resolveRelativePosition(state, Y.createRelativePositionFromJSON(place))
+  const relative = readRelativePosition(place)
+  const position = relative && resolveRelativePosition(state, relative)
   return position === null ? null : Math.min(position, Math.max(state.doc.content.size - 1, 0))
 }

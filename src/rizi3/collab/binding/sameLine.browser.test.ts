@@ -1,0 +1,101 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, expect, test } from 'vitest'
+import { insertChip } from '../../editing/chips.ts'
+import { openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+type Act = (editor: Editor) => unknown
+
+const type =
+  (letters: string): Act =>
+  ({ view }) => {
+    for (const letter of letters) view.dispatch(view.state.tr.insertText(letter))
+  }
+const mention: Act = ({ view, schema }) => {
+  const { tr } = view.state
+  const { head } = tr.selection
+  insertChip(tr, schema.nodes.mention.create({ id: 'zeng', label: 'Zeng' }), { from: head - 1, to: head })
+  view.dispatch(tr)
+}
+const pressEnter: Act = ({ commands }) => commands.keyboardShortcut('Enter')
+const clickBehind = ({ state, commands }: Editor, word: string) => {
+  const text = state.doc.textBetween(0, state.doc.content.size, ' ')
+  commands.setTextSelection(text.indexOf(word) + word.length + 1)
+}
+const draw = ({ state: { doc } }: Editor) =>
+  doc
+    .textBetween(0, doc.content.size, '|', ({ attrs }) => `@${attrs.label ?? 'date'}`)
+    .replaceAll('\u00a0', ' ')
+
+test.each<[what: string, word: string, begin: Act, goOn: Act, expected: string]>([
+  ['presses Enter to add the next line', 'one', pressEnter, type('Mei'), 'call one two three|Mei|end'],
+  ['adds a remark', 'one', type(' M'), type('ei'), 'call one two three Mei|end'],
+  ['mentions somebody', 'one', type(' @'), mention, 'call one two three @Zeng |end'],
+  [
+    'adds a date',
+    'one',
+    ({ commands }) => commands.insertDate({ timestamp: '0' }),
+    type('!'),
+    'call one two three@date !|end',
+  ],
+  [
+    'pastes lines',
+    'one',
+    ({ view }) => view.pasteHTML('<p>, Mei</p><p>new</p>'),
+    type('!'),
+    'call one two three, Mei|new!|end',
+  ],
+  [
+    'pastes lines before it',
+    'call',
+    ({ view }) => view.pasteHTML('<p>, Mei</p><p>new</p>'),
+    type('!'),
+    'call, Mei|new! one two three|end',
+  ],
+])(
+  'a sentence stays in one piece when a colleague clicks behind a word of it and %s',
+  (_what, word, begin, goOn, expected) => {
+    for (const [writer, other] of [
+      [0, 1],
+      [1, 0],
+    ]) {
+      const { editors, copies, synchronise, showCarets, cross } = openSharedMemo(
+        2,
+        '<p data-id="a">call</p><p data-id="b">end</p>',
+      )
+      synchronise()
+      const [anna, mei] = [editors[writer], editors[other]]
+      clickBehind(anna, 'call')
+      type(' one')(anna)
+      synchronise()
+      clickBehind(mei, word)
+      showCarets()
+      type(' t')(anna)
+      synchronise()
+      type('wo')(anna)
+      begin(mei)
+      cross(copies[0], copies[1])
+      synchronise()
+      type(' three')(anna)
+      goOn(mei)
+      for (let round = 0; round < 2; round++) synchronise()
+      expect(editors.map(draw)).toEqual([expected, expected])
+    }
+  },
+)
+
+test('three people who click behind the same word each add a name in one piece', () => {
+  const { editors, synchronise, showCarets } = openSharedMemo(3, '<p data-id="a">Present:</p>')
+  synchronise()
+  for (const editor of editors) clickBehind(editor, 'Present:')
+  showCarets()
+  const names = [' Anna', ' Mei', ' Zeng']
+  for (let at = 0; at < 5; at++) {
+    for (const [person, name] of names.entries()) type(name.charAt(at))(editors[person])
+    synchronise()
+    showCarets()
+  }
+  const [text] = new Set(editors.map(draw))
+  expect(text.replace('Present:', '').split(' ').sort()).toEqual(['', 'Anna', 'Mei', 'Zeng'])
+})

@@ -1,0 +1,52 @@
+import type { Node } from '@tiptap/pm/model'
+import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
+import { simpleDiffStringWithCursor } from 'lib0/diff'
+import * as Y from 'yjs'
+import { caretsOfOthers } from './caretsOfOthers.ts'
+import { LEAF } from './findLetters.ts'
+import { childrenOf, textOf } from './sharedItems.ts'
+import { withClientId } from './withClientId.ts'
+
+/**
+ * Writes what changes in a line's text where the caret is. Left to itself, y-tiptap compares the texts: of two equal letters side
+ * by side it takes the second for the new one, and that may be the first of what a colleague has written there.
+ */
+export function writeAtCaret({ prosemirrorView }: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
+  const { $from } = prosemirrorView!.state.selection
+  const children = line.toArray()
+  const texts = children.map(child =>
+    child instanceof Y.XmlText ? textOf(childrenOf(child as unknown as Y.XmlElement)) : LEAF,
+  )
+  const before = texts.join('')
+  const after = node.textBetween(0, node.content.size, '', LEAF)
+  const caret = $from.parentOffset - Math.max(0, after.length - before.length)
+  const change = simpleDiffStringWithCursor(before, after, $from.parent === node ? caret : Infinity)
+  const { remove, insert } = change
+  if (insert.includes(LEAF)) return
+  let { index } = change
+  for (const [at, text] of children.entries()) {
+    const { length } = texts[at]
+    if (text instanceof Y.XmlText && index >= 0 && index + remove <= length) {
+      text.delete(index, remove)
+      if (insert) insertBehindOthers(text, index, insert)
+      return
+    }
+    index -= length
+  }
+}
+
+/**
+ * What several clients insert in one place stands in the order of their ids. Whoever begins to write behind a colleague's letter
+ * first leaves a deleted mark there, under one of the greatest ids: what the colleague has typed since, which is still on its
+ * way, gets its place before the mark.
+ */
+function insertBehindOthers(text: Y.XmlText, index: number, letters: string) {
+  const yDoc = text.doc!
+  const { item } = Y.createRelativePositionFromTypeIndex(text, index, -1)
+  if (item?.client !== yDoc.clientID && caretsOfOthers(yDoc).some(({ type }) => type === text))
+    withClientId(yDoc, (yDoc.clientID | 0xf0000000) >>> 0, () => {
+      text.insertEmbed(index, {})
+      text.delete(index, 1)
+    })
+  text.insert(index, letters)
+}
