@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
 import { insertChip } from '../../editing/chips.ts'
+import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
@@ -98,4 +99,20 @@ test('three people who click behind the same word each add a name in one piece',
   }
   const [text] = new Set(editors.map(draw))
   expect(text.replace('Present:', '').split(' ').sort()).toEqual(['', 'Anna', 'Mei', 'Zeng'])
+})
+
+test('a caret that makes no sense, as a guest may send one, keeps nobody from writing', () => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p data-id="a">call</p>')
+  synchronise()
+  const heads = [{}, 3, { type: {} }, { item: { client: 'x', clock: -1 } }, { tname: 'other' }]
+  for (const [client, head] of heads.entries())
+    awarenessOf(copies[0])
+      .getStates()
+      .set(client + 9, { cursor: { head } })
+  clickBehind(editors[0], 'call')
+  type(' one')(editors[0])
+  pressEnter(editors[0])
+  synchronise()
+  expect(draw(editors[1])).toBe('call one|')
+  expect(editors[0].isEditable).toBe(true)
 })
