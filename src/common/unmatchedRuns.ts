@@ -82,7 +82,7 @@ interface Chain {
 }
 
 /** The longest increasing subsequence by `b`, of matches that are sorted by `a`. Moved items stay out of it. */
-function longestRising(matches: readonly Match[]): Match[] {
+export function longestRising(matches: readonly Match[]): Match[] {
   /** Of all chains of a length, the one that ends lowest. */
   const chains: Chain[] = []
   for (const match of matches) {

@@ -2,6 +2,7 @@ import { Fragment, Node } from '@tiptap/pm/model'
 import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import { simpleDiffString } from 'lib0/diff'
 import * as Y from 'yjs'
+import { longestRising } from '../../../common/unmatchedRuns.ts'
 import { caretsOfOthers } from './caretsOfOthers.ts'
 import { childrenBetween } from './childrenBetween.ts'
 import { writeAsEveryone } from './writeAsEveryone.ts'
@@ -21,7 +22,9 @@ export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, no
   keepHalfInUse(binding, shared, node)
   const children = shared.toArray() as Y.XmlElement[]
   const places = placesOf(binding, children, node)
-  const kept = longestInOrder(places)
+  const kept = new Set(
+    longestRising([...places.entries()].filter(([, place]) => place >= 0)).map(([at]) => at),
+  )
   /** What stands between the blocks that stay. */
   let end = children.length
   let endPlace = node.childCount
@@ -137,17 +140,4 @@ function keepEndInUse(binding: ProsemirrorBinding, line: Y.XmlFragment, node: No
 function onlyTextIn(element: Y.XmlElement): Y.XmlText | null {
   const child = element.length === 1 ? element.get(0) : null
   return child instanceof Y.XmlElement ? onlyTextIn(child) : child
-}
-
-/** The indices of the longest increasing subsequence of those places that there are. */
-function longestInOrder(places: readonly number[]): ReadonlySet<number> {
-  const best: { at: number; before?: (typeof best)[number] }[] = []
-  for (const [at, place] of places.entries()) {
-    if (place < 0) continue
-    const length = best.filter(end => places[end.at] < place).length
-    best[length] = { at, before: best[length - 1] }
-  }
-  const indices = new Set<number>()
-  for (let last = best.at(-1); last; last = last.before) indices.add(last.at)
-  return indices
 }
