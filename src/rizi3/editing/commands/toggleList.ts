@@ -30,9 +30,9 @@ export const toggleList =
     const isOneList = types.length === 1 && types[0].isInGroup('list')
     if (isOneList || types.every(each => each === paragraph)) return toggle()
 
-    // Only this way do the lines of code get their line breaks. Whoever writes in a block meanwhile finds it by its id.
-    tr.setBlockType(from, to, paragraph, ({ attrs: { id } }) => ({ id }))
-    if (!types.every(each => each.isTextblock)) commands.clearNodes()
+    // Only this way do the lines of code get their line breaks.
+    tr.setBlockType(from, to, paragraph)
+    commands.clearNodes()
     return types.every(each => each.name === type) || toggle()
   }
 
