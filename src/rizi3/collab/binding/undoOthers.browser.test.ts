@@ -430,3 +430,16 @@ test('whatever two people do in turns, undo and redo leave the other’s letters
   })
   fc.assert(turns, randomRuns(40))
 })
+
+test('undo leaves an earlier sentence alone when a colleague has made the line of the last one a heading', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  for (const word of ['one', 'two']) {
+    putCaretBehind(anna, word)
+    act(0, () => anna.commands.insertContent('!'))
+  }
+  putCaretBehind(mei, 'two')
+  act(1, () => runAction(mei, 'heading1'))
+  act(0, () => anna.commands.undo())
+  expect(editors.map(editor => editor.getText({ blockSeparator: '|' }))).toEqual(Array(2).fill('one!|two!'))
+})

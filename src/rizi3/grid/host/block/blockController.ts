@@ -182,12 +182,10 @@ export function createGridBlockController(editor: Editor, lifecycle: () => Datab
 
   function travel(manager: UndoManager, direction: HistoryDirection) {
     const [stack] = stacksOf(manager, direction)
-    while (stack.length) {
-      const action: TableAction | undefined = stack.at(-1)!.meta.get(TABLE_ACTION)
-      if (action) return void travelWithTables(manager, direction, action)
-      // Where nothing was left of a step, the one before follows.
-      if (manager[direction]()) return
-    }
+    const action: TableAction | undefined = stack.at(-1)!.meta.get(TABLE_ACTION)
+    if (action) void travelWithTables(manager, direction, action)
+    // Where others have replaced all of a step, nothing happens: the one before may stand out of sight.
+    else manager[direction]()
   }
 
   /** False when nothing was changed. */
