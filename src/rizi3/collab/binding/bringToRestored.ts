@@ -28,9 +28,11 @@ function rewrite(text: Y.XmlText, latest: Y.XmlText) {
   let end = 0
   while (end < least - start && isSame(-1 - end, -1 - end)) end++
   const lengthOf = (letters: typeof before) => letters.reduce((sum, { insert }) => sum + insert.length, 0)
+  const gone = lengthOf(before.slice(start, before.length - end))
   text.applyDelta([
     { retain: lengthOf(before.slice(0, start)) },
-    { delete: lengthOf(before.slice(start, before.length - end)) },
+    // Yjs throws where it shall delete nothing in an empty text.
+    ...(gone ? [{ delete: gone }] : []),
     ...after.slice(start, after.length - end),
   ])
 }
