@@ -124,17 +124,25 @@ const columns = (...each: string[]) =>
   `<div data-type="columns">${each.map(content => `<div data-type="column"><p>${content}</p></div><div data-type="columnTool"></div>`).join('')}</div>`
 
 test.each([
-  ['Backspace', 'a table', '<p>a</p><table><tr><td>b</td></tr></table><p>c|</p>', 'ab'],
-  ['Backspace', 'a divider', '<p>a</p><hr><p>b|</p>', 'a'],
-  ['Delete', 'a table', '<p>a|b</p><table><tr><td>c</td></tr></table><p>d</p>', 'acd'],
-  ['Backspace', 'the top of a column', columns('a', 'bc|d'), 'ad'],
-  ['Backspace', 'the column that it has emptied', columns('a', 'b', 'c|'), 'ab'],
-])('%s that is held down stops at %s', async (key, _what, content, left) => {
-  const memo = takeCaret(openMemo(content))
-  ensureBlockIds(memo)
-  await userEvent.keyboard(`{${key}>6/}`)
-  expect(memo.state.doc.textContent).toBe(left)
-})
+  ['Backspace', 'a table', '<p>a</p><table><tr><td>b</td></tr></table><p>c|</p>', 'abx'],
+  ['Backspace', 'a divider', '<p>a</p><hr><p>b|</p>', 'a-x'],
+  ['Backspace', 'columns', `${columns('a', 'b')}<p>c|</p>`, 'abx'],
+  ['Delete', 'a table', '<p>a|b</p><table><tr><td>c</td></tr></table><p>d</p>', 'axcd'],
+  ['Backspace', 'the top of a column', columns('a', 'bc|d'), 'axd'],
+  ['Backspace', 'the column that it has emptied', columns('a', 'b', 'c|'), 'abx'],
+])(
+  '%s that is held down stops at %s, and the next letter replaces nothing',
+  async (key, _what, content, left) => {
+    const memo = takeCaret(openMemo(content))
+    ensureBlockIds(memo)
+    await userEvent.keyboard(`{${key}>6/}x`)
+    const { doc } = memo.state
+    const text = doc.textBetween(0, doc.content.size, '', ({ type }) =>
+      type.name === 'horizontalRule' ? '-' : '',
+    )
+    expect(text).toBe(left)
+  },
+)
 
 test.each([
   ['Backspace', 6],
