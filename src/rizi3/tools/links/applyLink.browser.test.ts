@@ -10,13 +10,16 @@ afterEach(() => document.body.replaceChildren())
 
 const link = (text: string, address = 'https://example.com/') => `<a href="${address}">${text}</a>`
 
+const columns = (...each: string[]) =>
+  `<div data-type="columns">${each.map(content => `<div data-type="column"><p>${content}</p></div><div data-type="columnTool"></div>`).join('')}</div>`
+
 test.each([
   [
     'links what is selected',
     '<p>a <b>|b</b>c| d</p>',
     'example.com',
     undefined,
-    `<p>a |${link('<b>b</b>c|')} d</p>`,
+    `<p>a ${link('<b>b</b>c')}| d</p>`,
   ],
   [
     'replaces the words and keeps their marks',
@@ -37,7 +40,21 @@ test.each([
     `<p>${link('|a|', 'https://old.com/')}</p>`,
     'example.com',
     undefined,
-    `<p>${link('|a|')}</p>`,
+    `<p>${link('a')}|</p>`,
+  ],
+  [
+    'links the text of several columns, and leaves them apart',
+    columns('a|a', 'b|b'),
+    'example.com',
+    undefined,
+    columns(`a${link('a')}|`, `${link('b')}b`),
+  ],
+  [
+    'changes only the words of the first column',
+    columns('a|a', 'b|b'),
+    'example.com',
+    'new',
+    columns(`a${link('new')}|`, 'bb'),
   ],
   [
     'writes the address where nothing is selected',

@@ -1,32 +1,37 @@
 import type { Editor } from '@tiptap/core'
 import type { Fragment, Mark } from '@tiptap/pm/model'
-import { TextSelection } from '@tiptap/pm/state'
+import { Selection } from '@tiptap/pm/state'
 import { linkTypeOf } from '../../editing/links/linkType.ts'
 import { linkTarget } from '../../editing/links/openLink.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 
 /**
- * Links what is selected. With `text`, that text takes its place, or the address when it is blank: only when the user
- * changed the words, because somebody else may have edited them meanwhile. Answers false when the address leads nowhere.
+ * Links what is selected, and puts the caret behind it. With `text`, that text takes its place, or the address when it is blank:
+ * only when the user changed the words, because somebody else may have edited them meanwhile. Answers false when the address
+ * leads nowhere.
  */
 export function applyLink(editor: Editor, address: string, text?: string): boolean {
   const href = linkTarget(address)
   const { state, view } = editor
   if (!href || !editor.isEditable) return false
   const link = state.schema.marks.link.create({ href, linkType: linkTypeOf(href) })
-  const { from, to, empty } = state.selection
+  const { empty, ranges } = state.selection
+  const from = ranges[0].$from.pos
+  const to = ranges[0].$to.pos
   const { tr: transaction } = state
   const words = text?.trim() ? text : empty || text !== undefined ? address.trim() : undefined
 
-  if (words === undefined) transaction.removeMark(from, to, link.type).addMark(from, to, link)
+  if (words === undefined)
+    for (const { $from, $to } of ranges)
+      transaction.removeMark($from.pos, $to.pos, link.type).addMark($from.pos, $to.pos, link)
   else {
     const marks = link.addToSet(
       marksIn(state.doc.slice(from, to).content).filter(mark => mark.type !== link.type),
     )
     transaction.replaceWith(from, to, state.schema.text(words, marks))
-    transaction.setSelection(TextSelection.create(transaction.doc, from + words.length))
   }
   transaction
+    .setSelection(Selection.near(transaction.doc.resolve(transaction.mapping.map(to)), -1))
     .removeStoredMark(link.type)
     .setMeta('skipLinkExitOnInput', true)
     .setMeta('preventAutolink', true)
