@@ -50,6 +50,10 @@ test.each([
     'p("Anna") bulletList(listItem(p("API"))) p("Ben") orderedList(listItem(p("docs"))) p("soon") orderedList(listItem(p("tests")))',
   ],
   [
+    '> When?\n> Where?\nAt 10.\n> Who?\nAll.',
+    'blockquote(p("When?", hardBreak, "Where?")) p("At 10.") blockquote(p("Who?")) p("All.")',
+  ],
+  [
     '- an item of a mail that goes on until its line is full, and then\nin the next\n- ```\n  - a\n  ```\n```\n- a\nb\n```',
     'bulletList(listItem(p("an item of a mail that goes on until its line is full, and then", hardBreak, "in the next")), listItem(p, codeBlock("- a"))) codeBlock("- a\\nb") p',
   ],

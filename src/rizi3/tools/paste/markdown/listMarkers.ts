@@ -70,15 +70,18 @@ export function indentRewrittenItems(original: string, rewritten: string): strin
     .join('\n')
 }
 
-const ITEM = /^\s*([-*+]|\d+[.)]) /
+const ITEM_OR_QUOTE = /^\s*(([-*+]|\d+[.)]) |>)/
 /** Also one in a list or quote. */
 const ANY_FENCE = /^[\s>*+\d.)-]*(```|~~~(?!~))/
 
 /** Mails wrap longer lines, and write the rest without indent. */
 const SHORTEST_WRAP = 65
 
-/** Ends a list above a line without indent, such as the next name in notes by person: few write an empty line there. */
-export function endLists(text: string): string {
+/**
+ * Ends a list or quote above a line without indent, such as the next name in notes by person, or the answer in a mail: few write an
+ * empty line there.
+ */
+export function endListsAndQuotes(text: string): string {
   let isCode = false
   let isBelowList = false
   let above = ''
@@ -86,12 +89,12 @@ export function endLists(text: string): string {
   for (const line of text.split('\n')) {
     const isFence = ANY_FENCE.test(line)
     if (isFence) isCode = !isCode
-    const isText = !isCode && !isFence && /^\S/.test(line) && !ITEM.test(line)
+    const isText = !isCode && !isFence && /^\S/.test(line) && !ITEM_OR_QUOTE.test(line)
     // Behind two blanks or a backslash, Markdown goes on in the same item.
     const isRestOfItem = /( {2}|\\)$/.test(above) || `${above} ${line.split(' ')[0]}`.length > SHORTEST_WRAP
-    const endsList: boolean = isText && !isBelowList && ITEM.test(above) && !isRestOfItem
+    const endsList: boolean = isText && !isBelowList && ITEM_OR_QUOTE.test(above) && !isRestOfItem
     // Right behind text, only the number 1 begins a list.
-    if (endsList || (isBelowList && ITEM.test(line))) lines.push('')
+    if (endsList || (isBelowList && ITEM_OR_QUOTE.test(line))) lines.push('')
     lines.push(line)
     isBelowList = endsList || (isBelowList && isText)
     above = line
