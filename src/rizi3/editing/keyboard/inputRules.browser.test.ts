@@ -11,6 +11,7 @@ test.each([
   ['a ___so***', '<p>a <strong><em>so</em></strong>|</p>'],
   ['***a_b***', '<p>***a_b***|</p>'],
   ['这是**重要**的，~~旧~~', '<p>这是<strong>重要</strong>的，<s>旧</s>|</p>'],
+  ['“**重要**”——**急**', '<p>“<strong>重要</strong>”——<strong>急</strong>|</p>'],
   ['长*宽*高', '<p>长*宽*高|</p>'],
   ['***so***{Backspace}', '<p>***so***|</p>'],
 ])('typing "%s"', async (keys, after) => {

@@ -56,7 +56,7 @@ export function withSignsBehindBreaks(mark: Mark): Mark {
 }
 
 /** The letter before the signs in text that has no blanks. A single star there multiplies: `长*宽*高`. */
-const UNSPACED = /[\u3000-\u9fff\uff00-\uffef](?=(\*\*|~~|==)((?!\1).)+\1$)/
+const UNSPACED = /[\u2010-\u203b\u3000-\u9fff\uff00-\uffef](?=(\*\*|~~|==)((?!\1).)+\1$)/
 
 /**
  * Leaves out what an expression matches before its first group. Tiptap refuses a match that holds more than text, such as
