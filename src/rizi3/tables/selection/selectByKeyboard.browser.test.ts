@@ -14,6 +14,7 @@ test.each([
   ['stay in a cell', 'Control>}{ArrowRight', table('a a|a', 'b c'), 'a'],
   ['stay in a cell', 'Control>}{End', `${table('a|a b')}<p>below</p>`, 'a'],
   ['stay in a cell of the first row', 'ArrowUp', `<p>above</p>${table('a b|b')}`, 'b'],
+  ['stay in a cell while they are held', 'ArrowRight>6/', table('a b|b c', 'd e f'), 'b'],
   ['go on with whole cells', 'ArrowRight', table('a| b c'), 'ab'],
   ['stay in the table with these', 'ArrowRight}{ArrowRight}{ArrowRight', table('a b| c', 'd e f'), 'bc'],
   ['stay in the table with these', 'ArrowDown}{ArrowDown}{ArrowDown', `${table('a|', 'b')}<p>c</p>`, 'ab'],

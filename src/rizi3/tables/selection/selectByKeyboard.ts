@@ -6,8 +6,8 @@ const MOVES = /^(Arrow|Home|End|Page)/
 
 /**
  * What is selected with Shift and the keys that move the caret stays in the cell where it began. From outside, it stops at a
- * table first, and then takes it as a whole. prosemirror-tables goes on with whole cells at the edge of a cell; those stay in
- * their table.
+ * table first, and then takes it as a whole. prosemirror-tables goes on with whole cells at the edge of a cell, unless the key
+ * is held down; those stay in their table.
  */
 export function selectByKeyboard(): Plugin {
   let isByKeyboard = false
@@ -16,10 +16,12 @@ export function selectByKeyboard(): Plugin {
       // At the table's edge, ProseMirror would put the caret into the next text, which may be in another row.
       handleKeyDown: ({ state }) => isByKeyboard && state.selection instanceof CellSelection,
       handleDOMEvents: {
-        keydown({ state: { selection } }, { key, shiftKey }) {
+        keydown({ state: { selection } }, { key, shiftKey, repeat }) {
           isByKeyboard = shiftKey && MOVES.test(key)
-          // From text across cells, prosemirror-tables would go on with the last cell alone.
-          return isByKeyboard && selection instanceof TextSelection && selection.ranges.length > 1
+          if (!isByKeyboard || !(selection instanceof TextSelection)) return false
+          // A held key runs past the end of a word, and the next letter would replace other cells. From text across cells,
+          // prosemirror-tables would go on with the last cell alone.
+          return selection.ranges.length > 1 || (repeat && cellAround(selection.$anchor) !== null)
         },
         pointerdown() {
           isByKeyboard = false
