@@ -74,11 +74,11 @@ export const EditorKeys = Extension.create({
   },
 
   addProseMirrorPlugins: () => [
+    stopHeldKeys(),
     softKeyboardKeys(),
     enterAfterComposition(),
     keepInputRule(),
     typeOverBlocks(),
-    stopHeldKeys(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),
       props: {

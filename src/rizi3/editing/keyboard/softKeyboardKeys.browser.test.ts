@@ -22,9 +22,10 @@ const line = (text?: string) => ({ type: 'paragraph', content: text ? [{ type: '
 const COMMANDS = { Backspace: 'deleteBackward', Delete: 'deleteForward', Enter: 'insertNewline' }
 
 /** Sends a key as Android's keyboards do: most without its name, and the browser edits. */
-async function pressOnPhone(key: keyof typeof COMMANDS, windowsVirtualKeyCode = 229) {
+async function pressOnPhone(key: keyof typeof COMMANDS, windowsVirtualKeyCode = 229, timestamp?: number) {
   const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
-  const press = { key: windowsVirtualKeyCode === 229 ? 'Unidentified' : key, windowsVirtualKeyCode }
+  const name = windowsVirtualKeyCode === 229 ? 'Unidentified' : key
+  const press = { key: name, windowsVirtualKeyCode, timestamp }
   const commands = [COMMANDS[key]]
   await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press, commands })
   await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
@@ -91,6 +92,15 @@ test('the keys of phones work on selected cells, after a mention, and where the 
     expect(await after(() => userEvent.keyboard('{Enter}'), content, select)).toEqual(
       await after(() => pressOnPhone('Enter'), content, select),
     )
+})
+
+test('a held Backspace, which comes as many presses, stops below a table', async () => {
+  const memo = openMemo('<p>a</p><table><tr><td>b</td></tr></table><p>cd</p>')
+  memo.commands.focus('end')
+  const begin = Date.now() / 1000
+  for (let press = 0; press < 6; press++) await pressOnPhone('Backspace', 229, begin + press * 0.05)
+  await userEvent.keyboard('x')
+  expect(memo.state.doc.textContent).toBe('abx')
 })
 
 test('Delete at the end of a column leaves the next one alone', async () => {

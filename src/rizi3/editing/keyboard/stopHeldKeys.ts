@@ -1,28 +1,46 @@
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import { Plugin, PluginKey, Selection, TextSelection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { Platform } from '../../shell/platform.ts'
+
+/** Where a key or an input event erases. */
+const SIDES: Readonly<Record<string, -1 | 1 | undefined>> = {
+  Backspace: -1,
+  deleteContentBackward: -1,
+  Delete: 1,
+  deleteContentForward: 1,
+}
+
+/** In ms. Android's keyboards press a held key anew for each letter, faster than a finger does. */
+const PRESSED_ANEW = 120
 
 /**
  * Lets a held Backspace or Delete erase text only: it stops before a table or card, which it would select for the next letter to
  * replace, and at the edge of the column or cell in which it was pressed.
  */
 export function stopHeldKeys(): Plugin {
+  let isHeld = false
+  let pressedAt = 0
   let pressedIn: unknown
+  function stop({ state: { selection } }: EditorView, event: Event, side?: -1 | 1): boolean {
+    if (!isHeld || !side) return false
+    if (containerAround(selection.$from).attrs.id === pressedIn && isTextNext(selection, side)) return false
+    event.preventDefault()
+    return true
+  }
   return new Plugin({
     key: new PluginKey('stopHeldKeys'),
     props: {
       handleDOMEvents: {
-        keydown({ state: { selection } }, event) {
-          if (event.key !== 'Backspace' && event.key !== 'Delete') return false
-          const { id } = containerAround(selection.$from).attrs
-          if (!event.repeat) {
-            // Erasing the last letter of a column removes the column, and takes the caret into another.
-            pressedIn = id
-            return false
-          }
-          if (id === pressedIn && isTextNext(selection, event.key === 'Backspace' ? -1 : 1)) return false
-          event.preventDefault()
-          return true
+        keydown(view, event) {
+          const isAnew = Platform.isAndroid() && event.timeStamp - pressedAt < PRESSED_ANEW
+          isHeld = event.repeat || isAnew
+          pressedAt = event.timeStamp
+          // Erasing the last letter of a column removes the column, and takes the caret into another.
+          if (!isHeld) pressedIn = containerAround(view.state.selection.$from).attrs.id
+          return stop(view, event, SIDES[event.key])
         },
+        beforeinput: (view, event) => stop(view, event, SIDES[event.inputType]),
       },
     },
   })
