@@ -78,8 +78,8 @@ const ANY_FENCE = /^[\s>*+\d.)-]*(```|~~~(?!~))/
 const SHORTEST_WRAP = 65
 
 /**
- * Ends a list or quote above a line without indent, such as the next name in notes by person, or the answer in a mail: few write an
- * empty line there.
+ * Ends a list or quote above a line without indent, such as the next name in notes by person, or the answer in a mail: few
+ * write an empty line there.
  */
 export function endListsAndQuotes(text: string): string {
   let isCode = false
