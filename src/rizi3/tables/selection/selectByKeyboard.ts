@@ -1,13 +1,14 @@
 import type { ResolvedPos } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection, cellAround } from '@tiptap/pm/tables'
+import { readCaret } from '../../editing/selection/readCaret.ts'
 
 const MOVES = /^(Arrow|Home|End|Page)/
 
 /**
  * What is selected with Shift and the keys that move the caret stays in the cell where it began. From outside, it stops at a
- * table first, and then takes it as a whole. prosemirror-tables goes on with whole cells at the edge of a cell, unless the key
- * is held down; those stay in their table.
+ * table first, and then takes it as a whole. From a caret at the edge of a cell, prosemirror-tables selects whole cells; those
+ * stay in their table.
  */
 export function selectByKeyboard(): Plugin {
   let isByKeyboard = false
@@ -16,12 +17,17 @@ export function selectByKeyboard(): Plugin {
       // At the table's edge, ProseMirror would put the caret into the next text, which may be in another row.
       handleKeyDown: ({ state }) => isByKeyboard && state.selection instanceof CellSelection,
       handleDOMEvents: {
-        keydown({ state: { selection } }, { key, shiftKey, repeat }) {
-          isByKeyboard = shiftKey && MOVES.test(key)
-          if (!isByKeyboard || !(selection instanceof TextSelection)) return false
-          // A held key runs past the end of a word, and the next letter would replace other cells. From text across cells,
-          // prosemirror-tables would go on with the last cell alone.
-          return selection.ranges.length > 1 || (repeat && cellAround(selection.$anchor) !== null)
+        keydown(view, { key, shiftKey }) {
+          isByKeyboard = shiftKey && MOVES.test(key) && !view.composing
+          if (!isByKeyboard) return false
+          readCaret(view)
+          const { selection } = view.state
+          if (!(selection instanceof TextSelection)) return false
+          // prosemirror-tables would go on with whole cells from selected text, too: one key too many at the end of a word, and
+          // the next letter would replace other cells.
+          const { $anchor, $head, empty, ranges } = selection
+          const next = { ArrowLeft: $head.nodeBefore, ArrowRight: $head.nodeAfter }[key]
+          return ranges.length > 1 || (!empty && !next && cellAround($anchor) !== null)
         },
         pointerdown() {
           isByKeyboard = false
