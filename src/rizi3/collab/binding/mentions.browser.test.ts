@@ -36,6 +36,15 @@ test('a deleted line comes back with the person mentioned in it, whom the memo m
   expect(editors.map(textOf)).toEqual(Array(2).fill('tea @Zeng|call @Zeng'))
 })
 
+test('the caret stays behind a mention that ends its line while a colleague writes elsewhere', () => {
+  const { anna, mei, synchronise } = open(`<p>tea</p><p>call ${MENTION}</p>`)
+  anna.commands.focus('end')
+  mei.commands.insertContentAt(1, 'more ')
+  synchronise()
+  anna.commands.insertContent(' now')
+  expect(textOf(anna)).toBe('more tea|call @Zeng now')
+})
+
 test('a mention stays when a colleague mentions the same person elsewhere', () => {
   const { editors, anna, mei, synchronise } = open('<p>tea</p><p>call</p>')
   anna.commands.insertContentAt(4, ZENG)
