@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { canRunAction } from '../../editing/actions.ts'
+import { canRunAction, runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -71,6 +71,19 @@ test.each([
     expect(drawTable(editor.state.doc)).toBe(`${after}!`)
   },
 )
+
+test('one undo takes back pasted cells, and nothing that was typed right before or behind them', async () => {
+  const [editor] = openSharedMemo(1, html('a')).editors
+  editor.commands.setTextSelection(5)
+  editor.view.focus()
+  await userEvent.keyboard('b')
+  editor.view.pasteHTML(html('xy'))
+  await userEvent.keyboard('!')
+  for (const drawing of ['xy!', 'xy', 'ab', 'a']) {
+    expect(drawTable(editor.state.doc)).toBe(drawing)
+    runAction(editor, 'undo')
+  }
+})
 
 test('tables never nest: text around a pasted table comes with what its cells hold', () => {
   const editor = openMemo(html('a'))

@@ -11,6 +11,7 @@ import {
 } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
 import { rectCutsMergedCell } from '../operations/lineCells.ts'
 import {
@@ -52,8 +53,10 @@ export function pasteCells(): Plugin {
         makeRoom(view, slice)
         headers = { row: hasHeaderLine(table, 'row'), column: hasHeaderLine(table, 'column') }
         try {
-          separateTargetCells(view, slice)
-          return pasteIntoCells(view, event, slice)
+          return asOneUndoStep(view, () => {
+            separateTargetCells(view, slice)
+            return pasteIntoCells(view, event, slice)
+          })
         } finally {
           headers = undefined
         }
