@@ -42,6 +42,11 @@ test.each([
     'bulletList(listItem(p("one"), image), listItem(p("two"), image, p("more")), listItem(p("three")), listItem(p("four"), image))',
   ],
   [
+    'pictures in paragraphs have no empty line above them, and stay in their items',
+    '<p>a</p><p><a href="https://a.com"><img src="data:,"></a></p><p><img src="data:,">b</p><ol><li><p><img src="data:,"></p></li><li>c</li></ol>',
+    'p("a") image image p("b") orderedList(listItem(p, image), listItem(p("c")))',
+  ],
+  [
     'emoji of mails and chats are text',
     '<p>a<img src="https://a.com/1.png" alt="👍🏽"><img src="https://a.com/2.png" alt=":tada:">b <img src="data:," alt="1"></p>',
     'p("a👍🏽:tada:b") image',

@@ -4,7 +4,7 @@ const HEADINGS = 'h1, h2, h3, h4, h5, h6'
 
 /**
  * Has items of a list begin with a line of text, as a memo's do: a picture goes behind the text beside it, and a heading
- * becomes text. ProseMirror's parser would put an empty line before them.
+ * becomes text. ProseMirror's parser would put an empty line before them, or a picture without text below the list.
  */
 export function convertListItems(body: HTMLElement) {
   for (const item of body.querySelectorAll('li')) {
@@ -32,7 +32,8 @@ function moveBehindText(picture: Element, item: Element) {
   let block = picture
   while (!besides(block, 'nextSibling') && block.parentElement !== item) block = block.parentElement!
   let last = besides(block, 'nextSibling')
-  if (!last || (isBlock(last) && !/^(P|DIV|H\d)$/.test(last.nodeName))) return
+  if (!last || (isBlock(last) && !/^(P|DIV|H\d)$/.test(last.nodeName)))
+    return item.prepend(item.ownerDocument.createElement('p'))
   while (block.nextSibling !== last) block.nextSibling!.remove()
   while (!isBlock(last) && last.nextSibling && !isBlock(last.nextSibling)) last = last.nextSibling
   last.parentNode!.insertBefore(block, last.nextSibling)
