@@ -3,6 +3,7 @@ import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { holdCaretInSight } from '../../editing/view/scrollToPlace.ts'
+import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
 import { MEDIA_TYPE } from './requestMediaPreview.ts'
 
@@ -31,11 +32,8 @@ export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
   if (editor.isDestroyed || !editor.isEditable || !mayEditNow()) return
   const nodes = files.map(mediaNode).filter(node => node.type! in editor.schema.nodes)
   if (!nodes.length) return
-  editor
-    .chain()
-    .focus()
-    .command(insertBehindSelection([...nodes, { type: 'paragraph' }]))
-    .run()
+  const content = [...nodes, { type: 'paragraph' }]
+  asOneUndoStep(editor, () => editor.chain().focus().command(insertBehindSelection(content)).run())
   holdCaretInSight(editor.view)
 }
 

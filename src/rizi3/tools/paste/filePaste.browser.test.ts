@@ -1,9 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import { createElement, createRef } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import { MemoContent } from '../../app/layout/MemoContent.tsx'
+import { handleInsertMedia } from '../../blocks/files/insertMedia.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { Platform } from '../../shell/platform.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
@@ -53,13 +55,21 @@ test('while pasted files are uploaded, a colleague can neither choose others in 
   await expect.element(page.getByText('Files will appear here')).toBeVisible()
 })
 
-test('in the native app, the host takes the files from its own clipboard', () => {
+test('in the native app, the host takes the files from its own clipboard, and one undo takes back only them', async () => {
   const isApp = vi.spyOn(Platform, 'isApp').mockReturnValue(true)
-  const memo = openMemo('<p>one</p>')
+  const [memo] = openSharedMemo(1, '<p></p>').editors
+  memo.view.focus()
+  await userEvent.keyboard('one')
   pasteInto(memo, {}, [PICTURE])
   isApp.mockRestore()
-  expect(host.emitted.map(({ event }) => event)).toEqual(['editor.paste.file'])
+  expect(host.emitted.map(({ event }) => event)).toContain('editor.paste.file')
   expect(blocks(memo)).toEqual(['one'])
+  handleInsertMedia(memo, [{ url: 'a', fileName: 'Plan.png' }])
+  await userEvent.keyboard('next')
+  for (const written of [['one', 'image', 'next'], ['one', 'image', 'paragraph'], ['one']]) {
+    expect(blocks(memo)).toEqual(written)
+    memo.commands.undo()
+  }
 })
 
 test('a picture that an office program adds to its text is left out', () => {
