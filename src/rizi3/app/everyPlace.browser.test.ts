@@ -258,9 +258,12 @@ test.each([
   expect(found).toEqual([])
 })
 
-test.each(['---', '$$x$$'])('the next word stands below a block that is typed as %s', async typed => {
-  const memo = open('<p>|</p><p>below</p>')
-  await userEvent.keyboard(`${typed}next`)
-  const lines = memo.state.doc.children.map(({ textContent }) => textContent)
-  expect(lines.slice(-2)).toEqual(['next', 'below'])
-})
+test.each(['---', '$$x$$'])(
+  'a block typed as %s takes the place of the line, and the next word stands below',
+  async typed => {
+    const memo = open('<p>|</p><p>below</p>')
+    await userEvent.keyboard(`${typed}next`)
+    const lines = memo.state.doc.children.map(({ textContent }) => textContent)
+    expect(lines).toEqual(['', 'next', 'below'])
+  },
+)

@@ -98,9 +98,11 @@ export const KatexBlock = formulaNode('katexBlock', 'memo.editor.katex.block.pla
     return [
       new InputRule({
         find: /\$\$(.*?[^\s$].*?)\$\$$/,
-        handler({ state, range, match: [, source] }) {
-          const formula = type.create({ text: source.trim(), id: randomId() })
-          writeOnBehind(state.tr.replaceWith(range.from, range.to, formula))
+        handler({ state, chain, range, match: [, source] }) {
+          const formula = { type: type.name, attrs: { text: source.trim(), id: randomId() } }
+          // It takes the place of a line that held nothing else.
+          chain().deleteRange(range).insertContent(formula).run()
+          writeOnBehind(state.tr)
         },
       }),
     ]
