@@ -53,16 +53,15 @@ function unlinkFiles(body: HTMLElement) {
       link.removeAttribute('href')
 }
 
-const LINES = 'dt, header, main, nav, summary, span, p:has(img)'
-
 /**
  * ProseMirror's parser takes these elements for parts of a line, and joins their texts. Chats write empty ones between lines.
  * Of a paragraph that begins with a picture, it would leave an empty line above that.
  */
 function convertLines(body: HTMLElement) {
-  for (const element of body.querySelectorAll<HTMLElement>(LINES)) {
+  for (const element of body.querySelectorAll<HTMLElement>('dt, header, main, nav, summary, span, p')) {
     const isSpan = element.localName === 'span'
     if (isSpan && element.style.display !== 'block') continue
+    if (element.localName === 'p' && !element.querySelector('img')) continue
     const line = body.ownerDocument.createElement(isSpan && !element.hasChildNodes() ? 'br' : 'div')
     line.append(...element.childNodes)
     element.replaceWith(line)
