@@ -1,10 +1,13 @@
 import type { Node } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
 import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
-import { bringToCopy } from './bringToCopy.ts'
+import { bringToCopy, lateLineOf } from './bringToCopy.ts'
 import { type DeletedBlock, type Reading, readBlocks } from './deletedBlocks.ts'
+import { LEAF, type Letter } from './findLetters.ts'
 import { deletedByServer, isBeforeAnswer } from './receiveUpdate.ts'
+import { withEmptied } from './removeTwins.ts'
 import { childrenOf, elementOf, itemsOf, typeOf } from './sharedItems.ts'
 
 /** By then, everybody who is connected has heard of a change, even where a link hangs or the user composes a word, in ms. */
@@ -28,7 +31,7 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
   const { doc: yDoc, type: memo } = binding
   let latest: OwnChange[] = []
   let late: DeletedBlock[] = []
-  /** What went with rows and columns that others deleted. They may undo that. */
+  /** What was late in blocks that others deleted. They may undo that. */
   let lost: DeletedBlock[] = []
   let before: Node | undefined
   let isOwn = true
@@ -94,16 +97,18 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
     const view = binding.prosemirrorView
     const blocks = late
     const doc = before
-    // Undo may take back letters. Whole blocks may have moved there, and their old places can be gone.
-    const addToHistory = isOwn && blocks.every(({ node }) => !node)
+    const isOfThisUser = isOwn
     late = []
     before = undefined
     isOwn = true
     if (!view || !(blocks.length || lost.length)) return
     const { tr } = view.state
-    lost = lost.filter(block => !findBlock(tr.doc, block.id) || !bringToCopy(tr, block, tr.doc))
+    lost = lost.filter(block => !findBlock(tr.doc, block.id) || !bringToCopy(tr, takeLine(tr, block), tr.doc))
+    // Undo may take back letters. Whole blocks may have moved there, and their old places can be gone.
+    const addToHistory = isOfThisUser && !tr.docChanged && blocks.every(({ node }) => !node)
     for (const block of blocks)
-      if (!bringToCopy(tr, block, doc!) && !block.node) lost.push({ ...block, selection: null })
+      if (!bringToCopy(tr, block, doc!) && !block.node && isOfThisUser)
+        lost.push({ ...block, selection: null })
     if (tr.docChanged || tr.selectionSet) view.dispatch(tr.setMeta('addToHistory', addToHistory))
   }
 
@@ -112,6 +117,34 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
   return () => {
     yDoc.off('beforeObserverCalls', read)
     yDoc.off('afterAllTransactions', bring)
+  }
+}
+
+/** Takes the line away that was made for what was late in a deleted block: what it holds by now is late in its place. */
+function takeLine(tr: Transaction, block: DeletedBlock): DeletedBlock {
+  const line = findBlock(tr.doc, lateLineOf(block.id))
+  const start = block.letters.findIndex(({ isUnseen }) => isUnseen)
+  if (!line || start < 0) return block
+  const { position, node } = line
+  const [before, behind] = [block.letters.slice(0, start), block.letters.slice(start)]
+  const late = behind.filter(({ isUnseen }) => isUnseen)
+  const written = [...node.textBetween(0, node.content.size, '', LEAF).split('').entries()].map(
+    ([at, sign]): Letter => ({
+      ...late[0],
+      sign,
+      node: node.content.cut(at, at + 1).firstChild!,
+      isMissing: late[at]?.sign !== sign || late[at].isMissing,
+    }),
+  )
+  const { anchor, head, $head } = tr.selection
+  const offset = before.filter(({ isDeleted }) => !isDeleted).length - position - 1
+  const selection = $head.parent === node ? { anchor: anchor + offset, head: head + offset } : null
+  const { from, to } = withEmptied(tr.doc, position, position + node.nodeSize)
+  tr.delete(from, to)
+  return {
+    ...block,
+    selection,
+    letters: [...before, ...written, ...behind.filter(({ isUnseen }) => !isUnseen)],
   }
 }
 

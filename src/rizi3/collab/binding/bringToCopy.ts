@@ -7,17 +7,17 @@ import { mergedCell, type Span } from './mergedCell.ts'
 
 /**
  * Brings what was late in a deleted block into its copy, and the selection. Without a copy, it makes a block of its own.
- * `before` is the document in which the block stood. Returns false where it has no place, as in a deleted row.
+ * `before` is the document in which the block stood. Returns false where the block is gone: whoever deleted it may undo that.
  */
 export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node): boolean {
   const { id, type, attributes, letters, node, selection } = block
-  const copy = findBlock(tr.doc, id)
+  const copy = findBlock(tr.doc, id) ?? findBlock(tr.doc, lateLineOf(id))
   if (copy) {
     for (const [name, value] of Object.entries(attributes))
       if (name in copy.node.attrs && copy.node.attrs[name] !== value)
         tr.setNodeAttribute(copy.position, name, value)
     if (copy.node.isTextblock) addLetters(tr, copy.position + 1, copy.node, block)
-    return true
+    return copy.node.attrs.id !== lateLineOf(id)
   }
   if (!node && !selection && !letters.some(({ isLate }) => isLate)) return true
   const ownPlace = placeIn(tr.doc, block)
@@ -30,7 +30,7 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
   const late = letters.filter(({ isLate, isUnseen }) => (ownPlace === null ? isLate : isUnseen))
   if (!node && !late.length) {
     if (selection) tr.setSelection(TextSelection.near(tr.doc.resolve(place), -1))
-    return true
+    return false
   }
   // What it holds may have been moved out.
   if (node && holds(node, ({ attrs }) => attrs.id && findBlock(tr.doc, attrs.id))) return true
@@ -39,13 +39,18 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
     place,
     node ??
       line.create(
-        { id },
+        { id: lateLineOf(id) },
         late.map(({ node }) => node),
       ),
   )
   if (selection)
     tr.setSelection(TextSelection.near(tr.doc.resolve(place + 1 + (node ? selection.head : late.length)), -1))
-  return true
+  return false
+}
+
+/** The id of the line in which the late letters of a deleted line stand, on whichever page it is made. */
+export function lateLineOf(id: string): string {
+  return `${id}-late`
 }
 
 function holds(node: Node, isWanted: (child: Node) => unknown): boolean {

@@ -94,7 +94,7 @@ function twinsIn(memo: Y.XmlElement, ids: ReadonlySet<string>): Y.XmlElement[] {
 }
 
 /** The list, quote or columns that hold nothing else go, too. A table keeps its cells. */
-function withEmptied(doc: Node, from: number, to: number): { from: number; to: number } {
+export function withEmptied(doc: Node, from: number, to: number): { from: number; to: number } {
   const $from = doc.resolve(from)
   const isAlone = $from.depth > 0 && $from.parent.childCount === 1 && !$from.parent.type.spec.tableRole
   return isAlone ? withEmptied(doc, $from.before(), $from.after()) : { from, to }

@@ -3,7 +3,6 @@ import * as Y from 'yjs'
 import { bringToRestored } from './bringToRestored.ts'
 import { followCopies } from './followCopies.ts'
 import { currentItems, insertionsToUndo, type UndoStep } from './insertionsToUndo.ts'
-import { joinLateLine, lateLines } from './lateLines.ts'
 import { addIds, deleteSetOf, idOf, typeOf } from './sharedItems.ts'
 import { textMovedByOthers } from './textMovedByOthers.ts'
 
@@ -53,11 +52,10 @@ class MemoUndoManager extends Y.UndoManager {
   private takeStep(stack: UndoStep[], take: () => UndoStep | null): UndoStep | null {
     const step = stack.at(-1)
     if (!step) return null
-    const late = this.doc.transact(transaction => lateLines(transaction, step))
     const own = this.doc.transact(transaction => insertionsToUndo(transaction, step, this.movedOn))
     if (!own) return stack.pop()!
     step.insertions = own.insertions
-    this.doc.transact(transaction => leaveOutReplaced(transaction, step, late))
+    this.doc.transact(transaction => leaveOutReplaced(transaction, step))
     const release = stopAfterOne(stack)
     const { deleteFilter } = this
     // Y.UndoManager calls it once it has restored what the step deleted, in the same transaction.
@@ -69,13 +67,7 @@ class MemoUndoManager extends Y.UndoManager {
       return deleteFilter(item)
     }
     try {
-      const taken = take()
-      this.doc.transact(() => {
-        for (const [line, { redone }] of late)
-          if (redone && !line.deleted)
-            joinLateLine(typeOf(Y.getItem(this.doc.store, redone) as Y.Item)!, typeOf(line)!)
-      })
-      return taken ?? (own.isPartial ? step : null)
+      return take() ?? (own.isPartial ? step : null)
     } finally {
       this.deleteFilter = deleteFilter
       release()
@@ -96,11 +88,10 @@ class MemoUndoManager extends Y.UndoManager {
  * Leaves out of an undo step what it would restore beside something newer: blocks that live on, as others have moved them, and
  * attributes that others have set since.
  */
-function leaveOutReplaced(transaction: Y.Transaction, step: UndoStep, late: ReadonlyMap<Y.Item, unknown>) {
+function leaveOutReplaced(transaction: Y.Transaction, step: UndoStep) {
   const own = currentItems(transaction, step.insertions)
   const present = new Set<unknown>()
   addIds(transaction.doc.getXmlFragment('default'), present)
-  for (const line of late.keys()) present.delete(idOf(line))
   for (const item of own) if (!item.deleted && item.parentSub) present.delete(item.content.getContent()[0])
   const replaced = new Set<Y.Item>()
   Y.iterateDeletedStructs(transaction, step.deletions, item => {

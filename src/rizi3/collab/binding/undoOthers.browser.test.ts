@@ -431,31 +431,39 @@ test('whatever two people do in turns, undo and redo leave the other’s letters
   fc.assert(turns, randomRuns(40))
 })
 
-test('a deleted line comes back whole in which a colleague was writing, and they go on there', () => {
-  for (const first of [0, 1]) {
-    const { editors, copies, synchronise, cross } = openSharedMemo(
-      2,
-      '<p data-id="a">one</p><p data-id="b">two</p><p data-id="c">three</p>',
-    )
-    synchronise()
-    const [anna, mei] = [editors[first], editors[1 - first]]
-    const type = (letters: string) => mei.view.dispatch(mei.state.tr.insertText(letters))
-    putCaretBehind(mei, 'two')
-    type(' plea')
-    synchronise()
-    const { position, node } = findBlock(anna.state.doc, 'b')!
-    anna.commands.deleteRange({ from: position, to: position + node.nodeSize })
-    type('s')
-    cross(copies[first], copies[1 - first])
-    for (let round = 0; round < 2; round++) synchronise()
-    anna.commands.undo()
-    type('e')
-    for (let round = 0; round < 2; round++) synchronise()
-    expect(editors.map(editor => editor.getText({ blockSeparator: '|' }))).toEqual(
-      Array(2).fill('one|two please|three'),
-    )
-  }
-})
+test.each([
+  ['at its end', 'two', 'one|two please|three'],
+  ['within', 'tw', 'one|tw pleaseo|three'],
+])(
+  'a deleted line comes back whole in which a colleague was writing %s, and they go on there',
+  (_where, place, result) => {
+    for (const first of [0, 1])
+      for (const isQuick of [true, false]) {
+        const { editors, copies, synchronise, cross } = openSharedMemo(
+          2,
+          '<p data-id="a">one</p><p data-id="b">two</p><p data-id="c">three</p>',
+        )
+        synchronise()
+        const [anna, mei] = [editors[first], editors[1 - first]]
+        const type = (letters: string) => mei.view.dispatch(mei.state.tr.insertText(letters))
+        putCaretBehind(mei, place)
+        type(' ple')
+        synchronise()
+        const { position, node } = findBlock(anna.state.doc, 'b')!
+        anna.commands.deleteRange({ from: position, to: position + node.nodeSize })
+        type('a')
+        cross(copies[first], copies[1 - first])
+        if (!isQuick) for (let round = 0; round < 2; round++) synchronise()
+        // Whoever is quick does so before they hear of the letters that were late.
+        anna.commands.undo()
+        type('s')
+        for (let round = 0; round < 2; round++) synchronise()
+        type('e')
+        for (let round = 0; round < 2; round++) synchronise()
+        expect(editors.map(editor => editor.getText({ blockSeparator: '|' }))).toEqual(Array(2).fill(result))
+      }
+  },
+)
 
 test('undo leaves an earlier sentence alone when a colleague has made the line of the last one a heading', () => {
   const { editors, act } = openForTurns(PLAIN)
