@@ -24,6 +24,28 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
   return history
 }
 
+/** Drops the latest undo steps if nothing is left of them, as of what was typed to open a menu. */
+export function dropEmptySteps(yDoc: Y.Doc) {
+  const history = undoManagerOf(yDoc)
+  const isEmpty = ({ insertions, deletions }: UndoStep) => {
+    let isGone = true
+    const look = (item: Y.Item | Y.GC) => {
+      const text = item instanceof Y.Item && typeOf(item)
+      const isNothing = item.deleted || (text instanceof Y.XmlText && !text.length)
+      if (!isNothing || !Y.isDeleted(insertions, item.id)) isGone = false
+    }
+    yDoc.transact(transaction => {
+      for (const part of [insertions, deletions]) Y.iterateDeletedStructs(transaction, part, look)
+    })
+    return isGone
+  }
+  while (history.undoStack.length && isEmpty(history.undoStack.at(-1)!)) {
+    history.undoStack.pop()
+    // Else the next change would join the step before.
+    history.stopCapturing()
+  }
+}
+
 /**
  * Takes back one's own work only: elements in which others have written since stay, or turn back with their words. One
  * call takes one step, and returns null where nothing was left of it.

@@ -2,6 +2,7 @@ import { createElement } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import SlashCommandDropdown from './SlashCommandDropdown.tsx'
@@ -67,6 +68,28 @@ test('what a colleague types beside a resting caret opens no menu, and leaves an
   expect(shown()).toEqual(['heading2'])
   await userEvent.keyboard('{Enter}')
   expect(mine.getHTML().replace(/ data-id="[^"]*"/g, '')).toBe('<p>more /usrx</p><h2></h2>')
+})
+
+test('undo takes away what the menu inserted, and then the sentence before, without a press for the slash text', async () => {
+  const { editors, copies } = openSharedMemo(1, '<p data-id="a"></p><p data-id="b"></p>')
+  const [memo] = editors
+  const pause = () => {
+    undoManagerOf(copies[0]).lastChange = 0
+  }
+  memo.view.focus()
+  memo.commands.setTextSelection(1)
+  await userEvent.keyboard('one')
+  pause()
+  memo.commands.setTextSelection(memo.state.doc.content.size)
+  await userEvent.keyboard('/h')
+  pause()
+  await userEvent.keyboard('2{Enter}')
+  const lines = () => memo.state.doc.toString()
+  expect(lines()).toBe('doc(paragraph("one"), heading)')
+  memo.commands.undo()
+  expect(lines()).toBe('doc(paragraph("one"), paragraph)')
+  memo.commands.undo()
+  expect(lines()).toBe('doc(paragraph, paragraph)')
 })
 
 test('the list shows in the page, and the text names the active entry', async () => {

@@ -2,7 +2,9 @@ import type { Editor, Range } from '@tiptap/core'
 import { type EditorState, Plugin, PluginKey, type Selection, type Transaction } from '@tiptap/pm/state'
 import type { DecorationSet } from '@tiptap/pm/view'
 import { create } from 'zustand'
+import { dropEmptySteps } from '../../collab/binding/undoManager.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
+import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 
 /** A sign such as "/" or "@" and what was typed behind it, up to the caret. */
 export interface TypedText {
@@ -142,9 +144,11 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
   return { createPlugin, useStore, rangeIn, refresh, runAt }
 }
 
-/** Out of the history: undo takes away what the menu did, and doesn't bring the typed text back. */
+/** Out of the history: undo takes away what the menu did, and then what was written before the typed text. */
 export function removeTypedText(editor: Editor, range: Range) {
   editor.chain().setMeta('addToHistory', false).deleteRange(range).run()
+  const yDoc = getEditorSharedDoc(editor)
+  if (yDoc) dropEmptySteps(yDoc)
 }
 
 export type TypedMenu<Item> = ReturnType<typeof createTypedMenu<Item>>
