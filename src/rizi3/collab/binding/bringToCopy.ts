@@ -35,16 +35,21 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
   // What it holds may have been moved out.
   if (node && holds(node, ({ attrs }) => attrs.id && findBlock(tr.doc, attrs.id))) return true
   const line = tr.doc.type.schema.nodes[type]
+  const $place = tr.doc.resolve(place)
+  // Between the items of a list, a line would part it.
+  const around = node ? [] : ($place.parent.contentMatchAt($place.index()).findWrapping(line) ?? [])
+  const content =
+    node ??
+    line.create(
+      { id: lateLineOf(id) },
+      late.map(({ node }) => node),
+    )
   tr.insert(
     place,
-    node ??
-      line.create(
-        { id: lateLineOf(id) },
-        late.map(({ node }) => node),
-      ),
+    around.reduceRight((inner, wrapper) => wrapper.create(null, inner), content),
   )
-  if (selection)
-    tr.setSelection(TextSelection.near(tr.doc.resolve(place + 1 + (node ? selection.head : late.length)), -1))
+  const offset = node ? selection?.head : around.length + late.length
+  if (selection) tr.setSelection(TextSelection.near(tr.doc.resolve(place + 1 + offset!), -1))
   return false
 }
 
@@ -65,7 +70,8 @@ function addLetters(tr: Transaction, start: number, line: Node, { letters, selec
   const isUnchanged = places.filter(place => place >= 0).length === text.length
   /** The position behind each letter. */
   const positions = [start]
-  let position = start
+  // Where all that stood before was deleted first, and undo brings it back, its writer was behind it.
+  let position = places.some(place => place >= 0) ? start : start + text.length
   let added = 0
   for (const [at, { isDeleted, isLate, node }] of letters.entries()) {
     const { size } = tr.doc.content

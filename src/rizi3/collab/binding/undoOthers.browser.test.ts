@@ -465,6 +465,29 @@ test.each([
   },
 )
 
+test('a deleted list item in which a colleague was writing leaves the list in one piece, also when it comes back', () => {
+  const item = (word: string) => `<li data-id="${word}-item"><p data-id="${word}">${word}</p></li>`
+  const { editors, copies, synchronise, cross } = openSharedMemo(
+    2,
+    `<ul>${['one', 'two', 'three'].map(item).join('')}</ul>`,
+  )
+  synchronise()
+  const [anna, mei] = editors
+  const drawn = () => editors.map(({ state }) => state.doc.toString())
+  const list = (...lines: string[]) =>
+    Array(2).fill(`doc(bulletList(${lines.map(line => `listItem(paragraph("${line}"))`).join(', ')}))`)
+  putCaretBehind(mei, 'two')
+  const { position, node } = findBlock(anna.state.doc, 'two')!
+  anna.commands.deleteRange({ from: position - 1, to: position + node.nodeSize + 1 })
+  mei.view.dispatch(mei.state.tr.insertText('!'))
+  cross(copies[0], copies[1])
+  for (let round = 0; round < 2; round++) synchronise()
+  expect(drawn()).toEqual(list('one', '!', 'three'))
+  anna.commands.undo()
+  for (let round = 0; round < 2; round++) synchronise()
+  expect(drawn()).toEqual(list('one', 'two!', 'three'))
+})
+
 test('undo leaves an earlier sentence alone when a colleague has made the line of the last one a heading', () => {
   const { editors, act } = openForTurns(PLAIN)
   const [anna, mei] = editors
