@@ -2,8 +2,11 @@ import type { NativeMessage, NativeResult } from '../../src/bridge/messages.ts'
 import { openFrame } from './openFrame.ts'
 import type { TrafficLog } from './trafficLog.ts'
 
-/** Each device with its system and browser as its web view names them: libraries look for their versions. */
-const SYSTEMS = { Android: '(Linux; Android 14) Chrome/130.0.0.0', iPhone: '(iPhone)', iPad: '(iPad)' }
+/**
+ * Each device with its system. Chrome is named for all: where ProseMirror doesn't find it, the caret jumps in Chrome when a
+ * colleague changes the same line.
+ */
+const SYSTEMS = { Android: '(Linux; Android 14)', iPhone: '(iPhone)', iPad: '(iPad)' }
 
 export type Device = keyof typeof SYSTEMS
 
@@ -33,7 +36,7 @@ interface FrameOptions {
 /** Opens a page the way the native app does: in a web view with its own user agent and message handlers. */
 export function openNativeFrame(parent: HTMLElement, options: FrameOptions): NativeFrame {
   const { frame, view, close } = openFrame(parent, options.page, page => {
-    const userAgent = `Mozilla/5.0 ${SYSTEMS[options.device]} Mobile Orvik/1.0`
+    const userAgent = `Mozilla/5.0 ${SYSTEMS[options.device]} Chrome/130.0.0.0 Mobile Orvik/1.0`
     Object.defineProperty(page.navigator, 'userAgent', { get: () => userAgent })
     const jsMessage = { postMessage: (text: string) => options.onTraffic?.('to app', { cmdId: text }) }
     Object.assign(
