@@ -41,6 +41,20 @@ test.each([
   expect(blocks(memo)).toEqual(expected)
 })
 
+test.each(['bulletList', 'taskList'])(
+  'Enter at the start of an item in a %s: its id goes with the text',
+  list => {
+    const memo = openMemo(PLAIN)
+    memo
+      .chain()
+      .setTextSelection(1)
+      .toggleList(list, list === 'taskList' ? 'taskItem' : 'listItem')
+      .run()
+    memo.commands.keyboardShortcut('Enter')
+    expect(blocks(memo)).toEqual(['new:', 'a:one', 'b:two'])
+  },
+)
+
 test.each<[string, (memo: Editor) => unknown, string[]]>([
   ['"# "', () => userEvent.keyboard('# '), ['a:one', 'b:two']],
   ['"``` "', () => userEvent.keyboard('``` '), ['new:', 'a:one', 'b:two']],

@@ -206,13 +206,19 @@ function assignIds(blocks: Block[], splitsDoubles: boolean): Map<Block, string> 
   }
   const ids = new Map<Block, string>()
   const endingAt = new Map(blocks.map(block => [block.position + block.node.nodeSize, block]))
+  const startingAt = new Map(blocks.map(block => [block.position, block]))
+  /** For the first line of a list item, that of the item above. */
+  const findAbove = (position: number): Block | undefined => {
+    const around = startingAt.has(position - 1) ? findAbove(position - 1) : undefined
+    return endingAt.get(position) ?? (around && startingAt.get(around.position + 1))
+  }
   for (const block of blocks) {
     if (block.id && (owners.get(block.id) === block || !(block.isNew || splitsDoubles))) {
       ids.set(block, block.id)
       continue
     }
     // Enter at the start of a block leaves an empty one above: the id goes on with the text.
-    const above = endingAt.get(block.position)
+    const above = findAbove(block.position)
     if (
       above &&
       block.isNew &&
