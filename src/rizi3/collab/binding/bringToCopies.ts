@@ -6,6 +6,7 @@ import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { bringToCopy, lateLineOf } from './bringToCopy.ts'
 import { type DeletedBlock, type Reading, readBlocks } from './deletedBlocks.ts'
 import { LEAF, type Letter } from './findLetters.ts'
+import { isLine } from './insertionsToUndo.ts'
 import { deletedByServer, isBeforeAnswer } from './receiveUpdate.ts'
 import { withEmptied } from './removeTwins.ts'
 import { childrenOf, elementOf, itemsOf, typeOf } from './sharedItems.ts'
@@ -55,12 +56,17 @@ export function bringToCopies(binding: ProsemirrorBinding): () => void {
       const texts = childrenOf(line).flatMap(child => childrenOf(typeOf(child)!))
       return line._item!.deleted || texts.some(({ id }) => isNew(id))
     }
+    /** A new line in a new list item went with that, and not with the list. */
+    const placeOf = (item: Y.Item): Y.XmlElement => {
+      const parent = item.parent as Y.XmlElement
+      const around = elementOf(item) && parent._item
+      return around && isUnderWay(around.id) && !isLine(around) ? placeOf(around) : parent
+    }
     const byOthers: Reading = {
       isThere: ({ id, deleted }) => !isNew(id) && (!deleted || Y.isDeleted(deleteSet, id)),
       // The server's update names what is in a deleted block, too, whether or not its sender knew it.
       isLate: (id, item) =>
-        item.deleted &&
-        (!Y.isDeleted(deleted, id) || (isUnderWay(id) && isReplaced(item.parent as Y.XmlFragment))),
+        item.deleted && (!Y.isDeleted(deleted, id) || (isUnderWay(id) && isReplaced(placeOf(item)))),
       isMissing: id => !Y.isDeleted(deleted, id),
       isUnseen: id => !Y.isDeleted(deleted, id) || (id.client === yDoc.clientID && id.clock >= unseen),
       wasDeleted: ({ id }) => !isNew(id),

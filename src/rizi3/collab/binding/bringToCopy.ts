@@ -32,6 +32,10 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
     if (selection) tr.setSelection(TextSelection.near(tr.doc.resolve(place), -1))
     return false
   }
+  // Whoever deletes a list has seen its new lines. Where it was moved, the line before them is there again.
+  const [nearest] = block.places
+  const isSeen = !block.isUnseen && !late.length
+  if (node && isSeen && nearest !== 'memo' && !findBlock(tr.doc, nearest?.id ?? '')) return true
   // What it holds may have been moved out.
   if (node && holds(node, ({ attrs }) => attrs.id && findBlock(tr.doc, attrs.id))) return true
   const line = tr.doc.type.schema.nodes[type]

@@ -27,6 +27,8 @@ export interface DeletedBlock {
   letters: readonly Letter[]
   /** The block, if it is late itself. */
   node: Node | null
+  /** Whether whoever deleted it can't have seen it. */
+  isUnseen: boolean
   /** Where it stood: behind the first of these blocks that is still there, or first in the one around it, or in the memo. */
   places: readonly ({ id: string; isAround: boolean } | 'memo')[]
   /** The user's selection in its text. */
@@ -68,6 +70,7 @@ export function readBlocks(
           attributes: attributesOf(new Map(attributes)),
           letters,
           node: isLate ? readNode(element, reading, schema) : null,
+          isUnseen: reading.isUnseen(item.id),
           places: placesOf(item, reading, schema),
           selection: isSelected ? { anchor, head: $head.parentOffset } : null,
         })

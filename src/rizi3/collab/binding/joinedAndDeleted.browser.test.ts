@@ -1,9 +1,12 @@
 import type { Editor } from '@tiptap/core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
 
-afterEach(() => document.body.replaceChildren())
+afterEach(() => {
+  vi.useRealTimers()
+  document.body.replaceChildren()
+})
 
 type Act = (editor: Editor) => void
 
@@ -106,6 +109,30 @@ test.each([
     synchronise()
     synchronise()
     writer.view.dispatch(writer.state.tr.insertText('!'))
+    synchronise()
+    expect(editors.map(draw)).toEqual([expected, expected])
+  },
+)
+
+test.each<[string, Act, string]>([
+  ['deletes it', ({ commands }) => commands.deleteNode('listItem'), 'one|two|three'],
+  ['deletes the list', ({ commands }) => commands.deleteNode('bulletList'), 'three'],
+  ['adds another above it', ({ commands }) => commands.keyboardShortcut('Enter'), 'one|two||new|three'],
+])(
+  'a list item that somebody has just written stands there once, or not at all, when a colleague %s',
+  (_what, change, expected) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const { editors, synchronise } = openSharedMemo(2, LIST)
+    const [other, writer] = editors
+    synchronise()
+    press('Enter', 'b', 3)(writer)
+    writer.commands.insertContent('new')
+    synchronise()
+    caretTo(writer, 'c', 0)
+    vi.setSystemTime(Date.now() + 3000)
+    other.commands.setTextSelection(findBlock(other.state.doc, 'c')!.position - 'new'.length - 3)
+    change(other)
+    synchronise()
     synchronise()
     expect(editors.map(draw)).toEqual([expected, expected])
   },
