@@ -618,7 +618,7 @@ test.each([
   expect(memo.editors.map(draw)).toEqual([expected, expected])
 })
 
-test('what somebody has written in an empty cell goes into the cell that a colleague merged it into, and stays with undo', () => {
+test('what somebody has written in an empty cell goes into the cell that a colleague merged it into, and back with undo', () => {
   const memo = openTables(3)
   const [writer, other] = memo.editors
   writeAt(writer, 1, 0, at => writer.commands.deleteRange({ from: at, to: at + 1 }))
@@ -632,7 +632,7 @@ test('what somebody has written in an empty cell goes into the cell that a colle
   }
   expectAll('agxybc/agxyef/agxyhi')
   other.commands.undo()
-  expectAll('axybc/.ef/ghi')
+  expectAll('abc/xyef/ghi')
 })
 
 test.each([

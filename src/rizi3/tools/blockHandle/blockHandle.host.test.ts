@@ -86,7 +86,7 @@ test('the handle of a table stands beside the line above, and becomes that of th
   const table = '<table><tr><td>two</td><td>three</td></tr></table>'
   await memo.evaluate(html => window.editor!.commands.setContent(`<p>one</p>${html}`), table)
   const handle = (kind: string) => memo.locator(`.bab-root .lucide-${kind}`)
-  await pointAt(page, memo, 'three')
+  await pointAt(page, memo, 'two')
   const grip = (await memo.locator('.bab-grip').boundingBox())!
   await page.mouse.move(grip.x, grip.y + grip.height / 2, { steps: 20 })
   await handle('table').waitFor()
