@@ -4,6 +4,7 @@ import { forgetHostProps, updateHostProps } from '../../shell/config/hostConfigu
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+import { pasteInto } from '../../tools/paste/testing/pasteInto.ts'
 import { startUndoStep } from '../yjs/asOneUndoStep.ts'
 
 const open = vi.fn()
@@ -41,6 +42,44 @@ test.each([
   await userEvent.keyboard(keys)
   const found = [...memo.view.dom.querySelectorAll('a')].map(link => link.getAttribute('href'))
   expect(found).toEqual(links)
+})
+
+const LINK = '<a href="https://a.example">site</a>'
+
+test.each([
+  ['behind a link is plain', `<p>see ${LINK}|</p>`, ', x', 'paragraph("see ", link("site"), ", x")'],
+  [
+    'before a link is plain',
+    `<p>${LINK} x|</p>`,
+    '{Home}{Home}see ',
+    'paragraph("see ", link("site"), " x")',
+  ],
+  [
+    'in the place of its last letters is linked',
+    `<p>see ${LINK}|</p>`,
+    '{Backspace}ps',
+    'paragraph("see ", link("sitps"))',
+  ],
+  [
+    'in the place of its words is linked',
+    '<p><a href="https://a.example">|site|</a></p>',
+    'new',
+    'paragraph(link("new"))',
+  ],
+])('what is typed %s', async (_where, content, keys, text) => {
+  const memo = takeCaret(openMemo(content))
+  await userEvent.keyboard(keys)
+  expect(String(memo.state.doc.firstChild)).toBe(text)
+})
+
+test('what is written behind a pasted address is plain, also when it is pasted', async () => {
+  const memo = takeCaret(openMemo('<p>see |</p>'))
+  const [first, second] = ['https://a.example/page', 'https://b.example/page']
+  for (const text of [first, second]) pasteInto(memo, { 'text/plain': text })
+  await userEvent.keyboard('. x')
+  expect(String(memo.state.doc.firstChild)).toBe(
+    `paragraph("see ", link("${first}"), link("${second}"), ". x")`,
+  )
 })
 
 test('an address that somebody took the link from stays plain, for others and after undo', async () => {

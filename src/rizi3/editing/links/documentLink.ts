@@ -12,6 +12,7 @@ import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
 import { fullAddressTarget, linkTarget } from './openLink.ts'
 import { tidyLinks } from './tidyLinks.ts'
+import { writeBesideLinks } from './writeBesideLinks.ts'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -71,6 +72,7 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
     return [
       ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
       createLinkClickPlugin(this),
+      writeBesideLinks(),
       repairDocument('tidyLinks', tidyLinks, { looksAtText: true }),
     ]
   },

@@ -94,10 +94,10 @@ function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
   }
 }
 
-/** Plain text with its empty lines, which ProseMirror's own parser leaves out. */
-function parseLines(text: string, $context: ResolvedPos): Slice {
+/** Plain text with its empty lines, which ProseMirror's own parser leaves out. It looks as the next letter would. */
+function parseLines(text: string, $context: ResolvedPos, _isPlain: boolean, { state }: EditorView): Slice {
   const { schema } = $context.doc.type
-  const marks = $context.marks()
+  const marks = state.storedMarks ?? $context.marks()
   const written = text.replace(/\r\n?/g, '\n')
   // Where all lines stand apart, as the paragraphs of Markdown do, one empty line only parts them.
   const isApart = !/\S[ \t]*\n[ \t]*\S/.test(written)

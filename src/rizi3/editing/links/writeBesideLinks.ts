@@ -1,0 +1,24 @@
+import type { Mark, Node } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+
+/**
+ * What is written right beside a link is plain text, such as the full stop behind a pasted address. Whoever is changing the
+ * words of the link still writes in it.
+ */
+export function writeBesideLinks(): Plugin {
+  return new Plugin({
+    appendTransaction(transactions, before, { schema, selection, storedMarks, tr }) {
+      const { $head, empty } = selection
+      const link = schema.marks.link.isInSet($head.marks())
+      if (!link || !empty || storedMarks) return null
+      if (hasMark($head.nodeBefore, link) && hasMark($head.nodeAfter, link)) return null
+      const hasMoved = transactions.some(({ selectionSet, docChanged }) => selectionSet && !docChanged)
+      const wasInLink = link.isInSet(before.selection.$to.marks())
+      return wasInLink && !hasMoved ? null : tr.removeStoredMark(link)
+    },
+  })
+}
+
+function hasMark(node: Node | null, mark: Mark): boolean {
+  return node !== null && mark.isInSet(node.marks)
+}
