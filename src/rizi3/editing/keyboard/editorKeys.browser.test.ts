@@ -107,6 +107,16 @@ test('Tab goes on to the next cell of a table, and from the last one into a new 
   expect(drawTable(memo.state.doc)).toBe('ac/de')
 })
 
+test('a letter typed over selected cells replaces only the one where the selection began', async () => {
+  const memo = openMemo('<table><tr><td>a</td><td>b</td><td>c</td></tr></table>')
+  const [anchorCell, headCell] = [7, 12]
+  memo.chain().focus().setCellSelection({ anchorCell, headCell }).run()
+  await userEvent.keyboard('de')
+  expect(drawTable(memo.state.doc)).toBe('adec')
+  memo.commands.undo()
+  expect(drawTable(memo.state.doc)).toBe('abc')
+})
+
 test('Backspace below a table selects its cells first, and below a nested list that list', async () => {
   const memo = takeCaret(openMemo('<table><tr><td>a</td><td>b</td></tr></table><p>|</p>'))
   await userEvent.keyboard('{Backspace}')
