@@ -58,7 +58,7 @@ function rangesBetween($from: ResolvedPos, $to: ResolvedPos): SelectionRange[] {
 }
 
 /** The position of the cell or column around a position. */
-function partAround($position: ResolvedPos): number | null {
+export function partAround($position: ResolvedPos): number | null {
   for (let depth = $position.depth; depth > 0; depth--)
     if (isMadeOfParts($position.node(depth - 1))) return $position.before(depth)
   return null

@@ -9,6 +9,9 @@ afterEach(() => document.body.replaceChildren())
 const table = (...rows: string[]) =>
   `<table>${rows.map(row => `<tr><td>${row.split(' ').join('</td><td>')}</td></tr>`).join('')}</table>`
 
+const columns = (...each: string[]) =>
+  `<div data-type="columns">${each.map(content => `<div data-type="column">${content}</div><div data-type="columnTool"></div>`).join('')}</div>`
+
 test.each([
   ['stay in a cell', 'Control>}{ArrowLeft', table('a b', 'c d|d'), 'd'],
   ['stay in a cell', 'Control>}{ArrowRight', table('a a|a', 'b c'), 'a'],
@@ -16,6 +19,13 @@ test.each([
   ['stay in a cell of the first row', 'ArrowUp', `<p>above</p>${table('a b|b')}`, 'b'],
   ['stay in a cell once text is selected', 'ArrowRight}{ArrowRight}{ArrowRight', table('a b|b c'), 'b'],
   ['stay in a cell once text is selected', 'ArrowLeft}{ArrowLeft}{ArrowLeft', table('a bb| c'), 'bb'],
+  ['stay in a column', 'ArrowDown}{ArrowDown', columns('<p>a|a</p>', '<p>b</p><p>c</p>'), 'a'],
+  [
+    'stay in a column that ends in a table',
+    'ArrowDown}{ArrowDown',
+    columns(`<p>a|a</p>${table('b c')}`, 'd'),
+    'abc',
+  ],
   ['take whole cells from a caret at the edge', 'ArrowRight', table('a| b c'), 'ab'],
   ['stay in the table with these', 'ArrowRight}{ArrowRight}{ArrowRight', table('a b| c', 'd e f'), 'bc'],
   ['stay in the table with these', 'ArrowDown}{ArrowDown}{ArrowDown', `${table('a|', 'b')}<p>c</p>`, 'ab'],

@@ -2,13 +2,14 @@ import type { ResolvedPos } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection, cellAround } from '@tiptap/pm/tables'
 import { readCaret } from '../../editing/selection/readCaret.ts'
+import { partAround } from '../../editing/selection/textAcrossParts.ts'
 
 const MOVES = /^(Arrow|Home|End|Page)/
 
 /**
- * What is selected with Shift and the keys that move the caret stays in the cell where it began. From outside, it stops at a
- * table first, and then takes it as a whole. From a caret at the edge of a cell, prosemirror-tables selects whole cells; those
- * stay in their table.
+ * What is selected with Shift and the keys that move the caret stays in the cell or column where it began. From outside, it stops
+ * at a table first, and then takes it as a whole. From a caret at the edge of a cell, prosemirror-tables selects whole cells;
+ * those stay in their table.
  */
 export function selectByKeyboard(): Plugin {
   let isByKeyboard = false
@@ -34,21 +35,26 @@ export function selectByKeyboard(): Plugin {
         },
       },
       createSelectionBetween({ state: { selection } }, $anchor, $head) {
-        const $cell = cellAround($anchor)
-        if (!isByKeyboard || $cell?.pos === cellAround($head)?.pos) return null
+        const part = partAround($anchor)
+        if (!isByKeyboard || part === partAround($head)) return null
         if (selection instanceof CellSelection) return selection
-        if (!$cell) {
-          const side = $head.pos < selection.head ? -1 : 1
-          const $edge = leaveTables($head, side < 0 ? 1 : -1)
-          const isAtEdge = (selection.head - $edge.pos) * side >= 0
-          return new TextSelection($anchor, isAtEdge ? leaveTables($head, side) : $edge)
-        }
-        const isAbove = $head.pos < $cell.pos
-        const edge = isAbove ? $cell.pos + 1 : $cell.pos + $cell.nodeAfter!.nodeSize - 1
-        return TextSelection.between($anchor, $anchor.doc.resolve(edge))
+        const $end = cellAround($anchor) ? $head : stopAtTables(selection.head, $head)
+        return TextSelection.between($anchor, part === null ? $end : keepWithin(part, $end))
       },
     },
   })
+}
+
+function stopAtTables(before: number, $head: ResolvedPos): ResolvedPos {
+  const side = $head.pos < before ? -1 : 1
+  const $edge = leaveTables($head, side < 0 ? 1 : -1)
+  const isAtEdge = (before - $edge.pos) * side >= 0
+  return isAtEdge ? leaveTables($head, side) : $edge
+}
+
+function keepWithin(part: number, { pos, doc }: ResolvedPos): ResolvedPos {
+  const end = part + doc.nodeAt(part)!.nodeSize - 1
+  return doc.resolve(Math.max(part + 1, Math.min(pos, end)))
 }
 
 /** The next text that is in no cell. In a table that ends the memo, the last text. */
