@@ -25,6 +25,7 @@ test.each([
   ['Price ($), cost ($)', ['Price ($), cost ($)']],
   ['5$, 10$, US$5 or US$6', ['5$, 10$, US$5 or US$6']],
   ['$5-$10', ['$5-$10']],
+  ['costs $5, or 6$', ['costs $5, or 6$']],
   ['a $$x$$', ['a ', '[x]']],
   ['a $$x$$ b', ['a ', '[x]', ' b']],
 ])('typing %j gives %j', async (typed, expected) => {

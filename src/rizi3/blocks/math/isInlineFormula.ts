@@ -8,6 +8,6 @@ export function isInlineFormula(formula: string, before = '', after = ''): boole
   if (/\w/.test(before)) return /^([_^]|\\\S+$)/.test(formula)
   // `$5-$10`, `$a=$b`
   const isUnfinished = /[^\w)\]}%!'°]$/.test(formula) && (/^\d/.test(formula) || /\w/.test(after))
-  // "Price ($), cost ($)", `$HOME/$USER`
-  return !isUnfinished && !/^[)）,，]|[(（/]$/.test(formula)
+  // "Price ($), cost ($)", `$HOME/$USER`, "$5, or 6$"
+  return !isUnfinished && !/^[)）,，]|[(（/]$|^\d\S* (and|or|to) /.test(formula)
 }
