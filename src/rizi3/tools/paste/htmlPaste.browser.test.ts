@@ -42,8 +42,8 @@ test.each([
     'bulletList(listItem(p("one"), image), listItem(p("two"), image, p("more")), listItem(p("three")), listItem(p("four"), image))',
   ],
   [
-    'pictures in paragraphs have no empty line above them, and stay in their items',
-    '<p>a</p><p><a href="https://a.com"><img src="data:,"></a></p><p><img src="data:,">b</p><ol><li><p><img src="data:,"></p></li><li>c</li></ol>',
+    'pictures in paragraphs have no empty lines around them, and stay in their items',
+    '<p>a</p><p><a href="https://a.com"><img src="data:,"></a></p><p><img src="data:,"><br>b</p><ol><li><p><img src="data:,"></p></li><li>c</li></ol>',
     'p("a") image image p("b") orderedList(listItem(p, image), listItem(p("c")))',
   ],
   [

@@ -9,11 +9,14 @@ export function convertEmptyLines(body: HTMLElement) {
     const neighbors = [besides(lineBreak, 'previousSibling'), besides(lineBreak, 'nextSibling')]
     const isAlone = neighbors.every(node => !node) && lineBreak.parentNode!.nodeName === 'DIV'
     const isBetweenBlocks = neighbors.some(isBlock) && neighbors.every(node => !node || isBlock(node))
-    // Browsers end what was copied with one.
-    if (lineBreak.className === 'Apple-interchange-newline') lineBreak.remove()
+    // Browsers end what was copied with one. A picture is a block of its own.
+    const isNeedless = lineBreak.className === 'Apple-interchange-newline' || neighbors.some(isPicture)
+    if (isNeedless) lineBreak.remove()
     else if (isAlone || isBetweenBlocks) lineBreak.replaceWith(body.ownerDocument.createElement('p'))
   }
 }
+
+const isPicture = (node: Node | null) => node?.nodeName === 'IMG'
 
 export const isBlock = (node: Node | null) => node !== null && BLOCK.test(node.nodeName)
 
