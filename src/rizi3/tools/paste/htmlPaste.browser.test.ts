@@ -103,8 +103,8 @@ test.each([
   ],
   [
     'an empty line stays one line',
-    `<b style="font-weight:normal"><p>a</p><br><p>b</p><br><br><p>c<br>d</p></b><div>e</div><div><br></div><div>f</div>`,
-    'p("a") p p("b") p p p("c", hardBreak, "d") p("e") p p("f")',
+    `<b style="font-weight:normal"><p>a</p><br><p>b</p><br><br><p>c<br>d</p></b><div>e</div><div><br></div><div>f</div><p><o:p>&nbsp;</o:p></p><p>g</p>`,
+    'p("a") p p("b") p p p("c", hardBreak, "d") p("e") p p("f") p p("g")',
   ],
   [
     'highlighted text, but not the page behind it',

@@ -2,9 +2,12 @@ const BLOCK = /^(P|DIV|H\d|UL|OL|TABLE|PRE|BLOCKQUOTE|HR)$/
 
 /**
  * Makes paragraphs of empty lines. Online office programs write a line break between two blocks, which would show two
- * lines in a paragraph of its own; mails write it alone in a block, where ProseMirror's parser ignores it.
+ * lines in a paragraph of its own; mails write it alone in a block, where ProseMirror's parser ignores it. Word writes a
+ * non-breaking space, behind which one would go on.
  */
 export function convertEmptyLines(body: HTMLElement) {
+  for (const line of body.querySelectorAll('p, td'))
+    if (line.textContent === '\u00a0' && !line.querySelector('img')) line.replaceChildren()
   for (const lineBreak of body.querySelectorAll('br')) {
     const neighbors = [besides(lineBreak, 'previousSibling'), besides(lineBreak, 'nextSibling')]
     const isAlone = neighbors.every(node => !node) && lineBreak.parentNode!.nodeName === 'DIV'
