@@ -4,6 +4,7 @@ import { GRID_IN_EVENTS, GRID_OUT_EVENTS } from './gridCommands.ts'
 import { emitGridEvent, type GridPayload } from './gridEvents.ts'
 import { describeFieldForHost, hostRowValues } from './hostFields.ts'
 import { bindTableCommands } from './mountedTables.ts'
+import { noteHeard } from './panels/heardRow.ts'
 
 /** Lets the host add a row to a mounted table, and read one. */
 export function bindRowCommands(handle: GridTableHandle): () => void {
@@ -34,10 +35,12 @@ async function answerRow(handle: GridTableHandle, payload: GridPayload) {
 
   const asked = Array.isArray(include) && include.length ? include : ['values', 'history']
   const fields = handle.fields()
+  const cells = hostRowValues(fields, values)
   const content = asked.includes('values') && {
     fields: fields.map(field => describeFieldForHost(field)),
-    values: hostRowValues(fields, values),
+    values: cells,
   }
+  if (content) noteHeard(rowId, cells)
   if (!asked.includes('history')) return answer({ ...content })
   const page = typeof pageCursor === 'string' && pageCursor ? { pageCursor } : {}
   const history = await handle.loadRowHistory(rowId, page).then(toHostHistory, () => null)

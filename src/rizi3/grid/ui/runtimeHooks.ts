@@ -91,11 +91,16 @@ export interface RowDetailRequest {
   getFields?(): readonly GridField[]
   /** The id that a row or column has now, which the server may have replaced since the panel opened. */
   currentId?(id: string): string
+  /** What the row held when the panel opened. */
   values: Cells
+  /** What it holds now. Absent for a row that doesn't exist yet, like `subscribe`. */
+  getValues?(): Cells
+  subscribe?(listener: () => void): () => void
   canEdit?(): boolean
   canPrev: boolean
   canNext: boolean
-  onSubmit(values: Cells): Promise<void> | void
+  /** `seen` is what the changed cells held when the user began, null for an empty one. */
+  onSubmit(values: Cells, seen: Cells): Promise<void> | void
   /** Takes what saves the panel's changes when the page has to hand them over; false when that isn't possible. */
   registerEdit?(finish: () => boolean): (() => void) | undefined
   /** The cell of a field that holds files. Absent for a row that doesn't exist yet. */

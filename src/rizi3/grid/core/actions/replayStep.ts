@@ -1,11 +1,12 @@
 import type { FieldConfig, GridField } from '../model/field.ts'
-import { fieldOptions, isReadonlyField } from '../model/fieldTypes.ts'
+import { fieldOptions, isMultiValue, isReadonlyField } from '../model/fieldTypes.ts'
 import type { FieldChanges } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import { isEmptyCell } from '../query/matchFilter.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { FieldActions } from './fieldActions.ts'
 import type { ColumnImage, HistoryStep, ReplayDirection, ReplayResult } from './historyStep.ts'
+import { mergeCell } from './mergeCell.ts'
 import { isSameValue, replayedValue } from './replayedValue.ts'
 import type { RowActions } from './rowActions.ts'
 
@@ -122,16 +123,25 @@ export async function replayStep(
       onTrace?.('replay:行不在', { 行: rowId })
       return { applied: 0, skipped: fieldIds.length }
     }
-    const kept = fieldIds.filter(fieldId => isSameValue(record[fieldId], expected[fieldId]))
+    const cells = fieldIds.flatMap(fieldId => {
+      const field = store.getField(fieldId)
+      const [now, left] = [record[fieldId], expected[fieldId]]
+      if (isSameValue(now, left)) return [[fieldId, target[fieldId]]]
+      // Of a list, one's own entries can be taken back whatever others have chosen since.
+      const value = field && isMultiValue(field) ? mergeCell(field, left, target[fieldId], now) : now
+      return isSameValue(value, now) ? [] : [[fieldId, value]]
+    })
+    const values: Cells = Object.fromEntries(cells)
+    const kept = Object.keys(values)
     const skipped = fieldIds.filter(fieldId => !kept.includes(fieldId))
     for (const id of skipped) {
-      const values = { 现值: record[id], 预期: expected[id], 目标: target[id] }
-      onTrace?.('replay:跳过', { 行: rowId, 字段: id, ...values })
+      const details = { 现值: record[id], 预期: expected[id], 目标: target[id] }
+      onTrace?.('replay:跳过', { 行: rowId, 字段: id, ...details })
     }
     if (kept.length) {
-      await rows.writeCells(rowId, Object.fromEntries(kept.map(id => [id, target[id]])))
-      const values = { 目标: target[kept[0]], 回读: rows.recordOf(rowId)?.[kept[0]] }
-      onTrace?.('replay:写回', { 行: rowId, 字段: kept.join(), ...values, 跳过: skipped.length })
+      await rows.writeCells(rowId, values)
+      const details = { 目标: values[kept[0]], 回读: rows.recordOf(rowId)?.[kept[0]] }
+      onTrace?.('replay:写回', { 行: rowId, 字段: kept.join(), ...details, 跳过: skipped.length })
     }
     return { applied: kept.length, skipped: skipped.length }
   }

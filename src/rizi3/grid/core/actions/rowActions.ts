@@ -8,6 +8,8 @@ import { append, between, compareRows } from '../model/sortKeys.ts'
 import { findRow } from '../store/rowList.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { RowImage } from './historyStep.ts'
+import { mergeCell } from './mergeCell.ts'
+import { isSameValue } from './replayedValue.ts'
 import type { OnShown } from './writePath.ts'
 
 interface AddedRow {
@@ -15,6 +17,13 @@ interface AddedRow {
   rowId: string
   settled: Promise<string | null>
   refused?: 'rows'
+}
+
+interface CellEdit {
+  rowId: string
+  fieldId: string
+  value: CellValue
+  seen?: CellValue
 }
 
 export type RowActions = ReturnType<typeof createRowActions>
@@ -47,14 +56,27 @@ export function createRowActions(context: ActionContext) {
     await path.write(write, {}, onShown)
   }
 
-  async function editCells(label: string, rowId: string, values: Cells) {
+  async function editCells(label: string, rowId: string, edited: Cells, seen: Cells) {
     const record = recordOf(rowId)
+    const values = record ? withOthersChanges(record, edited, seen) : edited
+    if (!Object.keys(values).length) return
     const before = Object.fromEntries(
       Object.keys(values).map(fieldId => [fieldId, record?.[fieldId] ?? null]),
     )
     await writeCells(rowId, values, opId =>
       recorder.record({ label, opId, step: { kind: 'cells', rowId, before, after: storable(values) } }),
     )
+  }
+
+  /** What is left to write of an edit that began with `seen`. */
+  function withOthersChanges(record: GridRecord, edited: Cells, seen: Cells): Cells {
+    const merged = Object.entries(edited).flatMap(([fieldId, value]) => {
+      const field = store.getField(fieldId)
+      if (!field || seen[fieldId] === undefined) return [[fieldId, value]]
+      const next = mergeCell(field, seen[fieldId], value, record[fieldId])
+      return isSameValue(next, record[fieldId]) ? [] : [[fieldId, next]]
+    })
+    return Object.fromEntries(merged)
   }
 
   /** Gives the write's id. */
@@ -129,20 +151,24 @@ export function createRowActions(context: ActionContext) {
   }
 
   return {
-    async updateCell({ rowId, fieldId, value }: { rowId: string; fieldId: string; value: CellValue }) {
+    /**
+     * Writes a cell. An editor says what it began with in `seen`, null for an empty cell: what others have changed since is
+     * kept.
+     */
+    async updateCell({ rowId, fieldId, value, seen }: CellEdit) {
       if (!store.getField(fieldId)) return context.onUnknownField?.(fieldId)
       assertAttachments({ [fieldId]: value })
       if (isAttachment(fieldId) && !attachmentOnline())
         throw new Error('Attachments cannot be edited offline')
-      await editCells('updateCell', rowId, { [fieldId]: value })
+      await editCells('updateCell', rowId, { [fieldId]: value }, { [fieldId]: seen })
     },
 
-    /** Writes several cells of a row. Offline, attachment cells are left out. */
-    async updateCells(rowId: string, values: Cells) {
+    /** Writes several cells of a row, like `updateCell`. Offline, attachment cells are left out. */
+    async updateCells(rowId: string, values: Cells, seen: Cells = {}) {
       assertAttachments(values)
       const isWritable = ([fieldId]: [string, unknown]) => attachmentOnline() || !isAttachment(fieldId)
       const writable = Object.entries(values).filter(isWritable)
-      if (writable.length) await editCells('updateCells', rowId, Object.fromEntries(writable))
+      if (writable.length) await editCells('updateCells', rowId, Object.fromEntries(writable), seen)
     },
 
     async addRow(values: Cells = {}): Promise<AddedRow> {

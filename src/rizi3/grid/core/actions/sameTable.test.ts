@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { GridField } from '../model/field.ts'
 import { fieldOptions } from '../model/fieldTypes.ts'
 import type { FilterCondition, FilterGroup } from '../model/view.ts'
 import type { ViewConfigChanges } from '../model/viewIntent.ts'
@@ -164,4 +165,62 @@ describe.each(names)('Ada changes the %s', adas => {
     await ada.history.undo()
     expect(await found()).toEqual([before, bensValue, before, bensValue])
   })
+})
+
+const ADAS = 'Crash, as Ada saw'
+
+/** Each has the same cell open, then writes it seconds after the other. Undo takes back what one chose oneself. */
+test.each<
+  [
+    string,
+    Partial<GridField>,
+    { first: unknown; adas: unknown; bens: unknown; both: unknown; left?: unknown },
+  ]
+>([
+  [
+    'text',
+    { uidt: 'SINGLE_LINE_TEXT' },
+    { first: 'Crash', adas: ADAS, bens: 'Big crash', both: `Big c${ADAS.slice(1)}` },
+  ],
+  [
+    'long text',
+    { uidt: 'LONG_TEXT' },
+    { first: null, adas: 'by Ada', bens: 'by Ben', both: 'by Ada by Ben' },
+  ],
+  [
+    'list',
+    { uidt: 'MULTI_SELECT' },
+    { first: ['a', 'b'], adas: ['a', 'b', 'c'], bens: ['b', 'd'], both: ['b', 'c', 'd'], left: ['b', 'd'] },
+  ],
+  [
+    'people',
+    { uidt: 'USER', colConfig: { multiple: true } },
+    { first: null, adas: ['ada'], bens: ['ben'], both: ['ada', 'ben'], left: ['ben'] },
+  ],
+  ['person', { uidt: 'USER' }, { first: ['cleo'], adas: ['ada'], bens: ['ben'], both: ['ben'] }],
+  ['choice', { uidt: 'SINGLE_SELECT' }, { first: 'a', adas: 'b', bens: 'c', both: 'c' }],
+  ['number', { uidt: 'NUMBER' }, { first: 1, adas: 2, bens: 3, both: 3 }],
+  ['date', { uidt: 'DATE' }, { first: null, adas: 86_400_000, bens: 0, both: 0 }],
+])('a cell that Ada and Ben have open holds what both made of its %s', async (_name, field, values) => {
+  const { first, adas, bens, both, left = both } = values
+  const [{ rowId }] = ada.store.snapshot().allRecords
+  await ada.actions.addField({ fieldId: 'held', name: 'Held', uidt: 'NUMBER', ...field })
+  await ada.actions.unrecorded.updateCell({ rowId, fieldId: 'held', value: first })
+  async function found() {
+    await world.calmDown()
+    const [one, other] = [ada, ben].map(({ store }) => store.snapshot().allRecords[0].held ?? null)
+    expect(other).toEqual(one)
+    return one
+  }
+  await found()
+  await ada.actions.updateCells(rowId, { held: adas }, { held: first })
+  await found()
+  await ben.actions.updateCells(rowId, { held: bens }, { held: first })
+  expect(await found()).toEqual(both)
+  await ben.history.undo()
+  expect(await found()).toEqual(adas)
+  await ben.history.redo()
+  await found()
+  await ada.history.undo()
+  expect(await found()).toEqual(left)
 })

@@ -87,7 +87,10 @@ test('a row is written by the panel that is open, without what its columns canno
   expect(first.request.onSubmit).not.toHaveBeenCalled()
   expect(second.request.onSubmit).not.toHaveBeenCalled()
   await send(rowCommit, { sessionId: second.sessionId, rowId: 'r1', action: 'commit', changes })
-  expect(second.request.onSubmit).toHaveBeenCalledExactlyOnceWith({ a2: 'two' })
+  expect(second.request.onSubmit).toHaveBeenCalledExactlyOnceWith(
+    { a2: 'two' },
+    { a: 'one', n: null, c: null },
+  )
   expect(errors).toEqual(['memo.database.host.partlysaved N, C, gone'])
 })
 
@@ -101,7 +104,7 @@ test('nobody without the right changes or deletes a row, and a new row has no id
   const changes = { a: 'two' }
   await send(rowCommit, { sessionId: fresh.sessionId, rowId: 'r9', action: 'commit', changes })
   await send(rowCommit, { sessionId: fresh.sessionId, rowId: '', action: 'commit', changes })
-  expect(fresh.request.onSubmit).toHaveBeenCalledExactlyOnceWith(changes)
+  expect(fresh.request.onSubmit).toHaveBeenCalledExactlyOnceWith(changes, expect.anything())
 })
 
 function openFiles(changes: Partial<ValueInputRequest> = {}) {

@@ -6,6 +6,7 @@ import { emitGridEvent, type GridPayload } from '../gridEvents.ts'
 import { describeFieldForHost, hostRowValues, readHostValue } from '../hostFields.ts'
 import { toHostHistory } from '../rowCommands.ts'
 import { ATTACHMENT_LIMITS, validateAttachmentList } from './attachmentList.ts'
+import { heardCells, noteHeard } from './heardRow.ts'
 import { GridBridgeError, openPanelSession } from './panelSessions.ts'
 
 /** Lets the host show a row in full and change it. */
@@ -18,6 +19,8 @@ export const openHostRow: NonNullable<GridPanels['rowDetail']> = request => {
     anchor: { rowId },
     onResult: payload => void act(request, payload).catch(report),
   })
+  const cells = hostRowValues(fields, values)
+  noteHeard(rowId, cells, true)
   emitGridEvent(GRID_OUT_EVENTS.rowPanel, {
     tableId,
     sessionId: session.sessionId,
@@ -25,7 +28,7 @@ export const openHostRow: NonNullable<GridPanels['rowDetail']> = request => {
     canPrev,
     canNext,
     fields: fields.map(field => describeFieldForHost(field)),
-    values: hostRowValues(fields, values),
+    values: cells,
     history: null,
   })
   if (rowId !== null && loadHistory) {
@@ -41,14 +44,16 @@ export const openHostRow: NonNullable<GridPanels['rowDetail']> = request => {
 }
 
 async function act(request: RowDetailRequest, payload: GridPayload) {
-  const { canEdit, onSubmit, onDelete, onNavigate } = request
+  const { rowId = null, canEdit, onSubmit, onDelete, onNavigate } = request
   const { action, changes = {}, direction } = payload
   if ((action === 'commit' || action === 'delete') && canEdit?.() === false) {
     throw new GridBridgeError('PERMISSION_DENIED', t('memo.database.host.readonly'))
   }
   if (action === 'commit') {
     const { cells, refused } = validateRowChanges(request, changes)
-    if (Object.keys(cells).length) await onSubmit(cells)
+    const seen = heardCells(rowId)
+    noteHeard(rowId, { ...seen, ...cells })
+    if (Object.keys(cells).length) await onSubmit(cells, seen)
     if (refused.length) throw new Error(t('memo.database.host.partlysaved', { names: refused.join(', ') }))
   } else if (action === 'delete') onDelete?.()
   else if (action === 'navigate') {

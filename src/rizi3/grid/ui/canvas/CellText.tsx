@@ -70,8 +70,8 @@ export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewPr
 }
 
 interface CellTextEditorProps extends CellTextProps {
-  /** Called at the end and before the page may end, if the text was changed. */
-  onCommit(text: string): void
+  /** Called at the end and before the page may end, if the text was changed. `seen` is what it was at first. */
+  onCommit(text: string, seen: string): void
   /** `byKey` leaves the focus with nobody. */
   onClose(byKey: boolean): void
 }
@@ -87,7 +87,7 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
     let stored = text.replace(/\r\n?/g, '\n')
     let draft = stored
     function save() {
-      if (draft !== stored) latest.current.onCommit(draft)
+      if (draft !== stored) latest.current.onCommit(draft, stored)
       stored = draft
       return true
     }

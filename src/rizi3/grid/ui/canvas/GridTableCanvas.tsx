@@ -183,7 +183,7 @@ function CellTexts({ cells, view: { store } }: CellsProps) {
         <CellTextEditor
           {...edited}
           key={`${linked!.rowId}:${linked!.fieldId}`}
-          onCommit={text => cells.commit(linked!, text || null)}
+          onCommit={(text, seen) => cells.commit(linked!, text || null, seen || null)}
           onClose={byKey => {
             cells.closeEditors()
             if (byKey) cells.focus()
@@ -236,9 +236,9 @@ function ChosenValue({ cells, view }: CellsProps) {
       place={chosen}
       anchor={cells.grid.anchorOf(() => chosen)}
       typed={chosen.typed}
-      onCommit={value => {
+      onCommit={(value, seen) => {
         const cell = cellAt(view.store, chosen)
-        if (cell) cells.commit(chosen, toStoredValue(cell.field, value))
+        if (cell) cells.commit(chosen, toStoredValue(cell.field, value), seen)
       }}
       onClose={cells.leavePicker}
     />

@@ -16,7 +16,8 @@ interface ValueEditorProps {
   anchor: PopoverAnchor
   /** What is searched from the start. */
   typed?: string
-  onCommit(value: CellValue): void
+  /** `seen` is what the choice was made upon. */
+  onCommit(value: CellValue, seen: CellValue): void
   /** Gets the key with which somebody has chosen. */
   onClose(key?: ChoiceKey): void
 }
@@ -28,13 +29,19 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
   const cell = cellAt(store, place)
   const [draft, setDraft] = useState<{ value: CellValue }>()
   const unsaved = useRef(draft)
+  /** What the cell held before the first choice that isn't stored yet. */
+  const seen = useRef<CellValue>(null)
+  if (cell && !draft) seen.current = cell.record?.[cell.field.fieldId] ?? null
   const isOpen = useRef(true)
   const commit = useRef(onCommit)
   commit.current = onCommit
   useEffect(() => {
     function save() {
-      if (unsaved.current) commit.current(unsaved.current.value)
+      if (!unsaved.current) return true
+      const { value } = unsaved.current
       unsaved.current = undefined
+      commit.current(value, seen.current)
+      seen.current = value
       return true
     }
     isOpen.current = true
@@ -60,7 +67,7 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
         typed={typed}
         onChange={value => {
           // A new option may be stored only after the editor has closed.
-          if (!isOpen.current) return commit.current(value)
+          if (!isOpen.current) return commit.current(value, seen.current)
           unsaved.current = { value }
           setDraft({ value })
         }}

@@ -114,7 +114,8 @@ export function createCellController(options: CellControllerOptions) {
     closePanel = close
   }
 
-  const commit = (place: CellPlace, value: CellValue) => void commitCell(view, place, value).catch(ignore)
+  const commit = (place: CellPlace, value: CellValue, seen?: CellValue) =>
+    void commitCell(view, place, value, seen).catch(ignore)
 
   function textOf(place: CellPlace): string | null {
     const cell = cellAt(store, place)
@@ -191,11 +192,11 @@ export function createCellController(options: CellControllerOptions) {
       const rowName = field === first ? '' : valueToText(record?.[first.fieldId], first)
       return [rowName, field.name, valueToText(record?.[field.fieldId], field)].filter(Boolean).join(', ')
     },
-    commit(place, text) {
+    commit(place, text, seed) {
       const cell = cellAt(store, place)
       const value = cell ? parseTyped(text, cell.field) : null
       if (value === undefined || !session.canWrite()) return false
-      commit(place, value)
+      commit(place, value, seed || null)
       return true
     },
     onEditingChange: isEditing => update({ isEditing }),

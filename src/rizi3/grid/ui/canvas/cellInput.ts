@@ -14,8 +14,8 @@ interface CellInputOptions {
   onLetters(place: CellPlace, letters: string): void
   /** What screen readers say of a cell. */
   labelOf(place: CellPlace): string
-  /** Stores what was typed. False keeps the editor open, because the cell can't hold it. */
-  commit(place: CellPlace, text: string): boolean
+  /** Stores what was typed in place of `seed`. False keeps the editor open, because the cell can't hold it. */
+  commit(place: CellPlace, text: string, seed: string): boolean
   onEditingChange(isEditing: boolean): void
 }
 
@@ -92,7 +92,7 @@ export function createCellInput(options: CellInputOptions) {
   /** Ends the edit and stores its text. False while the cell can't hold it. */
   function finish(): boolean {
     if (!edited) return true
-    if (isChanged(edited) && !commit(edited.place, input.value)) {
+    if (isChanged(edited) && !commit(edited.place, input.value, edited.seed)) {
       input.setAttribute('aria-invalid', 'true')
       return false
     }
@@ -107,7 +107,7 @@ export function createCellInput(options: CellInputOptions) {
   /** Stores what was typed so far, and leaves the editor open. */
   const endSaving = saveBeforeLeaving(() => {
     if (!edited || !isChanged(edited)) return true
-    if (!commit(edited.place, input.value)) return false
+    if (!commit(edited.place, input.value, edited.seed)) return false
     edited.seed = input.value
     return true
   })

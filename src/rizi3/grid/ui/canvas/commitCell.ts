@@ -28,15 +28,16 @@ export function cellAt(
   return field ? { field, rowId, record: allRecords.find(each => each.rowId === rowId) } : null
 }
 
-/** Writes a cell, unless it holds the value already. */
+/** Writes a cell, unless it holds the value already. An editor says what it began with, null for an empty cell. */
 export async function commitCell(
   { store, actions }: { store: ViewStore; actions: WriteActions },
   place: CellPlace,
   value: CellValue,
+  seen?: CellValue,
 ): Promise<void> {
   const cell = cellAt(store, place)
   if (!cell) return gridTrace('cell:丢弃', { ...place })
   const { field, record, rowId } = cell
   if (record && sameStoredValue(record[field.fieldId], value)) return
-  await actions.updateCell({ rowId, fieldId: field.fieldId, value })
+  await actions.updateCell({ rowId, fieldId: field.fieldId, value, seen })
 }

@@ -121,6 +121,7 @@ function watchCell(table: Table, place: CellPlace): WatchedCell {
     if (!cell?.record || !canEdit() || isReadonlyField(cell.field)) return false
     return cell.field.uidt !== 'ATTACHMENT' || attachmentOnline()
   }
+  let seen: CellValue = getCurrent() ?? null
   return {
     tableId: session.tableId,
     ...place,
@@ -132,7 +133,10 @@ function watchCell(table: Table, place: CellPlace): WatchedCell {
       if (!canWrite()) throw new Error(t('common.operation.failed.label'))
       const { fieldId } = cellAt(store, place)!.field
       const cells = await withOptionIds(table, { [fieldId]: value })
-      if (fieldId in cells) await commitCell(view, place, cells[fieldId])
+      if (!(fieldId in cells)) return
+      const before = seen
+      seen = cells[fieldId]
+      await commitCell(view, place, seen, before)
     },
   }
 }
@@ -212,11 +216,12 @@ export function openRowDetail(
   const { name, records } = store.snapshot()
   const handle = createTableHandle(session.tableId, session, { wireTableId: session.wireTableId })
 
-  async function submit(values: Cells) {
-    // Columns may have got their ids from the server since.
-    let current: Cells = Object.fromEntries(
-      Object.entries(values).map(([fieldId, value]) => [store.currentId(fieldId), value]),
-    )
+  /** Columns may have got their ids from the server since. */
+  const withCurrentIds = (cells: Cells): Cells =>
+    Object.fromEntries(Object.entries(cells).map(([fieldId, value]) => [store.currentId(fieldId), value]))
+
+  async function submit(values: Cells, seen: Cells) {
+    let current = withCurrentIds(values)
     // Anything else is written at once: the page may be about to hand the table over.
     const isDescribed = fieldsNow().some(field => describesOptions(field, current[field.fieldId]))
     if (isDescribed && canEdit()) current = await withOptionIds(table, current)
@@ -226,8 +231,9 @@ export function openRowDetail(
         step: 'row/detail',
         message: t('common.operation.failed.label'),
       })
-    } else if (rowId !== undefined) await actions.updateCells(store.currentId(rowId), current)
-    else {
+    } else if (rowId !== undefined) {
+      await actions.updateCells(store.currentId(rowId), current, withCurrentIds(seen))
+    } else {
       await actions.batch('insertRow', async together => {
         const added = await together.addRow(current)
         if (added.rowId) await together.moveRow({ rowId: added.rowId, toIndex: 0 })
@@ -248,10 +254,12 @@ export function openRowDetail(
     values: Object.fromEntries(fieldsNow().map(({ fieldId }) => [fieldId, record?.[fieldId]])),
     canPrev: place > 0,
     canNext: place >= 0 && place < records.length - 1,
-    onSubmit: values => submit(values).catch(ignore),
+    onSubmit: (values, seen) => submit(values, seen).catch(ignore),
     registerEdit: finish => getRuntime().registerRecoveryEdit?.(session, finish),
     onCreateOption: (fieldId, option) => createOption(view, fieldId, option),
     ...(rowId !== undefined && {
+      getValues: () => recordNow() ?? record!,
+      subscribe: store.subscribe,
       onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),
       files: fieldId => watchCell(table, { rowId, fieldId }),
       loadHistory: page => handle.loadRowHistory(store.currentId(rowId), page),

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, Trash2, X } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Separator } from '../../../ui/controls/Separator.tsx'
@@ -16,17 +16,26 @@ import { RowValueEditor } from './RowValueEditor.tsx'
 
 addStyles(panelStyles)
 
-/** A whole row with its history. What was changed is saved however the panel closes. */
+const neverChanges = () => () => {}
+
+/**
+ * A whole row with its history. What was changed is saved however the panel closes; fields that nobody has changed here show
+ * what others write.
+ */
 export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
-  const { rowId, values, canEdit, canPrev, canNext, onClose } = props
+  const { rowId, canEdit, canPrev, canNext, onClose } = props
   const { onSubmit, onDelete, onNavigate, loadHistory, registerEdit } = props
   const translate = useTranslate()
+  const values = useSyncExternalStore(
+    props.subscribe ?? neverChanges,
+    props.getValues ?? (() => props.values),
+  )
   const fields = props.getFields?.() ?? props.fields
   const [draft, setDraft] = useState<Cells>({})
   const [tab, setTab] = useState<'details' | 'history'>('details')
   const list = useRef<HTMLDListElement>(null)
-  /** What the row holds, with what was saved from here. */
-  const stored = useRef(values)
+  /** What the changed fields held when their change began, and what was saved from here since. */
+  const seen = useRef<Record<string, CellValue>>({})
   /** Nothing can be saved any more. */
   const isSettled = useRef(false)
   const readonly = canEdit?.() === false
@@ -36,14 +45,15 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
   const commit = useRef<() => boolean>(() => true)
   commit.current = () => {
     const changed = Object.entries(draft).filter(
-      ([fieldId, value]) => !sameStoredValue(value, stored.current[fieldId]),
+      ([fieldId, value]) => !sameStoredValue(value, seen.current[fieldId]),
     )
     if (!isSettled.current && changed.length) {
       const changes = Object.fromEntries(changed)
-      stored.current = { ...stored.current, ...changes }
+      const before = seen.current
+      seen.current = { ...before, ...changes }
       // A new row is made once.
       isSettled.current = rowId === undefined
-      void onSubmit(changes)
+      void onSubmit(changes, before)
     }
     return !findInvalid()
   }
@@ -60,9 +70,10 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
 
   const shownValue = (fieldId: string): CellValue => (fieldId in draft ? draft[fieldId] : values[fieldId])
   function set(fieldId: string, value: CellValue) {
+    if (!(fieldId in seen.current)) seen.current[fieldId] = values[fieldId] ?? null
     if (isOpen.current) setDraft(before => ({ ...before, [fieldId]: value }))
     // A new option may be stored only after the panel has closed.
-    else if (!isSettled.current) void onSubmit({ [fieldId]: value })
+    else if (!isSettled.current) void onSubmit({ [fieldId]: value }, seen.current)
   }
   const title = fields.find(field => field.isPrimary) ?? fields[0]
   const titleText = title ? valueToText(shownValue(title.fieldId), title) : ''

@@ -1,0 +1,167 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { configureGrid, type GridSession } from '../core/index.ts'
+import { createPersonField } from './cells/personField.ts'
+import { loadPersons } from './cells/persons.ts'
+import { webPanels } from './panels/webPanels.tsx'
+import { column, showTable } from './testing/tableForTests.tsx'
+
+const bugs = () =>
+  showTable(
+    [
+      column('name'),
+      column('note', 'LONG_TEXT'),
+      column('tags', 'MULTI_SELECT', ['slow', 'ugly', 'new']),
+      { ...column('who', 'USER'), colConfig: { multiple: true } },
+      column('size', 'NUMBER'),
+    ],
+    [{ name: 'Crash', note: 'See https://a.test', tags: ['slow'], who: ['Anna'], size: 1 }, { name: 'Blur' }],
+  )
+type Table = Awaited<ReturnType<typeof bugs>>
+
+beforeEach(async () => {
+  await page.viewport(1200, 700)
+  const load = async () => ['Anna', 'Ben', 'Cleo'].map(name => ({ id: name, name }))
+  configureGrid({ panels: webPanels, fields: { USER: createPersonField({ load }) } })
+  await loadPersons()
+  return () => configureGrid({ panels: undefined, fields: undefined })
+})
+
+/** A colleague's change. Undo here passes over it. */
+const write = (session: GridSession, fieldId: string, value: unknown) =>
+  session.actions.unrecorded.updateCell({ rowId: 'r1', fieldId, value })
+
+async function openRow({ canvas, position }: Table) {
+  await canvas.hover({ position: position(0, 1) })
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect.element(page.getByPlaceholder('Untitled')).toBeVisible()
+}
+
+const END = '{Control>}{End}{/Control}'
+
+test.each<
+  [string, string, (table: Table) => Promise<unknown>, leave: string, theirs: unknown, both: unknown]
+>([
+  [
+    'the text of a cell',
+    'name',
+    async ({ click }) => {
+      await click(0, 1)
+      await userEvent.keyboard('{Enter} twice')
+    },
+    '{Enter}',
+    'Crash at start',
+    'Crash at start twice',
+  ],
+  [
+    'a text with links',
+    'note',
+    async ({ click }) => {
+      await click(1, 1)
+      await userEvent.keyboard('{Enter}')
+      await expect.element(page.getByRole('textbox', { name: 'note', exact: true })).toHaveFocus()
+      await userEvent.keyboard(' and b')
+    },
+    '{Control>}{Enter}{/Control}',
+    'Please see https://a.test',
+    'Please see https://a.test and b',
+  ],
+  [
+    'the options of a cell',
+    'tags',
+    async ({ click }) => {
+      await click(2, 1)
+      await userEvent.keyboard('{Enter}{Backspace}new{Enter}')
+    },
+    '{Escape}',
+    ['slow', 'ugly'],
+    ['ugly', 'new'],
+  ],
+  [
+    'the people of a cell',
+    'who',
+    async ({ click }) => {
+      await click(3, 1)
+      await userEvent.keyboard('{Enter}ben{Enter}')
+    },
+    '{Escape}',
+    ['Anna', 'Cleo'],
+    ['Anna', 'Cleo', 'Ben'],
+  ],
+  [
+    'a number',
+    'size',
+    async ({ click }) => {
+      await click(4, 1)
+      await userEvent.keyboard('3')
+    },
+    '{Enter}',
+    2,
+    3,
+  ],
+  [
+    'a text of an open row',
+    'note',
+    async table => {
+      await openRow(table)
+      await page.getByRole('textbox', { name: 'note' }).click()
+      await userEvent.keyboard(`${END} and b`)
+    },
+    '{Escape}',
+    'Please see https://a.test',
+    'Please see https://a.test and b',
+  ],
+  [
+    'a list of an open row',
+    'tags',
+    async table => {
+      await openRow(table)
+      await page.getByRole('button', { name: 'slow' }).click()
+      await userEvent.keyboard('new{Enter}{Escape}')
+    },
+    '{Escape}',
+    ['slow', 'ugly'],
+    ['slow', 'ugly', 'new'],
+  ],
+  [
+    'a field of an open row that nobody has touched',
+    'note',
+    async table => {
+      await openRow(table)
+      await page.getByPlaceholder('Untitled').fill('Crashes')
+    },
+    '{Escape}',
+    'Fixed',
+    'Fixed',
+  ],
+])(
+  "a colleague's change stays when somebody closes %s",
+  async (_name, fieldId, edit, leave, theirs, both) => {
+    const table = await bugs()
+    await edit(table)
+    await write(table.session, fieldId, theirs)
+    await userEvent.keyboard(leave)
+    await expect.poll(() => table.values(fieldId)[0]).toEqual(both)
+    await table.session.history.undo()
+    expect(table.values(fieldId)[0]).toEqual(theirs)
+  },
+)
+
+test('an open row shows what colleagues write in fields that one has not changed', async () => {
+  const table = await bugs()
+  await openRow(table)
+  const [title, note] = [page.getByPlaceholder('Untitled'), page.getByRole('textbox', { name: 'note' })]
+  await title.fill('A crash')
+  await write(table.session, 'note', 'Fixed')
+  await expect.element(note).toHaveValue('Fixed')
+  await note.click()
+  await userEvent.keyboard(`${END} by me`)
+  await write(table.session, 'name', 'Crash at start')
+  await write(table.session, 'note', 'Fixed in 2.1')
+  await expect.element(title).toHaveValue('A crash')
+  await userEvent.keyboard('{Escape}')
+  expect([table.values('name')[0], table.values('note')[0]]).toEqual([
+    'A crash at start',
+    'Fixed in 2.1 by me',
+  ])
+})
