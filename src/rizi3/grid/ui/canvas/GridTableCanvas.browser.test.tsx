@@ -36,6 +36,33 @@ test.each<[string, (table: Table) => unknown]>([
   await expect.poll(() => table.values('name').slice(0, 3)).toEqual(['typed', 'b', 'c'])
 })
 
+test('new and pasted rows get what the filter asks for, or stay in sight until somebody leaves them', async () => {
+  const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
+  const { click, view, values } = await showTable([column('name'), state], [{ name: 'bug 1', state: 'open' }])
+  const shown = () => view.store.snapshot().records.map(record => record.name ?? null)
+  const paste = (text: string) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  }
+  await view.change({ query: { filter: { fieldId: 'state', operator: 'eq', value: 'open' } } })
+  await page.getByRole('button', { name: 'New row' }).click()
+  await userEvent.keyboard('bug 2{Enter}')
+  await click(0, 2)
+  paste('bug 2\nbug 3\nidea')
+  await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3', 'idea'])
+  expect(values('state')).toEqual(['open', 'open', 'open', 'open'])
+
+  await view.change({ query: { filter: { fieldId: 'name', operator: 'contains', value: 'bug' } } })
+  await click(0, 3)
+  paste('bug 3\nplan\nwish')
+  await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3', 'plan', 'wish'])
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  expect(shown()).toHaveLength(5)
+  await click(0, 1)
+  await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3'])
+})
+
 test('Tab leads through the cells and out of the table, and so does Escape', async () => {
   const { values } = await people()
   await userEvent.keyboard('{Tab}1{Tab}11{Tab}2{Tab}22{Tab}3{Tab}')

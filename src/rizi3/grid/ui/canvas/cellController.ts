@@ -305,7 +305,7 @@ export function createCellController(options: CellControllerOptions) {
     const { records: shown, allRecords, fields: columns } = store.snapshot()
     const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
     const adding = actions.batch('addRow', async together => {
-      const added = together.addRow(view.newRow)
+      const added = together.addRow(view.newRow())
       const rowId = store.snapshot().allRecords.at(-1)?.rowId
       if (rowId && toIndex > 0) await together.moveRow({ rowId, toIndex })
       await added
@@ -314,7 +314,7 @@ export function createCellController(options: CellControllerOptions) {
     const known = new Set(allRecords)
     const record = store.snapshot().allRecords.findLast(each => !known.has(each))
     if (!record || !columns[0]) return
-    store.showAdded(record.rowId)
+    store.showAdded([record.rowId])
     const place = { rowId: record.rowId, fieldId: columns[0].fieldId }
     grid.select(place)
     input.moveTo(place)

@@ -18,7 +18,7 @@ export async function applyPastePlan(
   const refused = new Set<string>()
   const withoutRefused = (values: object) =>
     Object.fromEntries(Object.entries(values).filter(([fieldId]) => !refused.has(fieldId)))
-  let added = 0
+  const added: string[] = []
   await actions.batch('paste', async together => {
     for (const field of newFields) {
       // Options minted for a field that doesn't exist yet come with it.
@@ -32,17 +32,23 @@ export async function applyPastePlan(
       if (Object.keys(kept).length) await together.updateCells(rowId, kept)
     }
     for (const values of appends) {
-      if ((await together.addRow({ ...view.newRow, ...withoutRefused(values) })).refused) break
-      added++
+      const { rowId, refused: isRefused } = await together.addRow({
+        ...view.newRow(),
+        ...withoutRefused(values),
+      })
+      if (isRefused) break
+      added.push(rowId)
     }
+    if (added.length) store.showAdded(added)
   })
   const report = (kind: 'unsupportedClipboard' | 'limitExceeded', key: string, count: number) =>
     reportError({ kind, step: 'paste', message: t(key, { count }) })
   if (unparsedCells) report('unsupportedClipboard', 'memo.database.paste.partial', unparsedCells)
-  if (added < appends.length) report('limitExceeded', 'memo.database.paste.rowLimit', appends.length - added)
+  if (added.length < appends.length)
+    report('limitExceeded', 'memo.database.paste.rowLimit', appends.length - added.length)
   gridTrace('cell:粘贴落地', {
     改行: updates.length,
-    新行: `${added}/${appends.length}`,
+    新行: `${added.length}/${appends.length}`,
     建列: newFields.length,
     未解析格: unparsedCells,
     队列: store.pendingCount(),

@@ -141,7 +141,8 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   const height = (staticView ? 0 : TOOLBAR_HEIGHT) + heightOfTable(shownRows, readonly, maxRows)
   const table = { session, view, readonly, presence, maxRows, staticView, newRow }
   /** Where every group is closed, no table is there to select the row in. */
-  const addRow = () => (newRow.current ? newRow.current() : void view.actions.addRow().catch(() => {}))
+  const addRow = () =>
+    newRow.current ? newRow.current() : void view.actions.addRow(view.newRow()).catch(() => {})
 
   if (retry && !fieldCount) {
     return (

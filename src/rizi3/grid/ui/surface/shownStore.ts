@@ -11,14 +11,14 @@ import {
 export type ShownStore = ReturnType<typeof createShownStore>
 
 /**
- * A view's store as the page shows it: narrowed by what somebody searches for, and with the row that was just added, also
- * where the view's filter hides it. Everything on the page reads this one.
+ * A view's store as the page shows it: narrowed by what somebody searches for, and with the rows that were just added,
+ * also where the view's filter hides them. Everything on the page reads this one.
  */
 export function createShownStore(store: ViewStore) {
   const changes = createEmitter()
   const texts = new WeakMap<GridRecord, { fields: readonly GridField[]; text: string }>()
   let search = ''
-  let added: string | null = null
+  let added: readonly string[] = []
   let source: GridSnapshot | null = null
   let current: GridSnapshot | null = null
 
@@ -38,40 +38,39 @@ export function createShownStore(store: ViewStore) {
     changes.emit()
   }
 
-  /** The added row, if the view hides it. */
-  function hiddenAddition({ records, allRecords }: GridSnapshot): readonly GridRecord[] {
-    if (added === null) return []
-    const rowId = store.currentId(added)
-    return findRow(records, rowId) < 0 ? allRecords.filter(record => record.rowId === rowId) : []
+  /** The added rows that the view hides. */
+  function hiddenAdditions({ records, allRecords }: GridSnapshot): readonly GridRecord[] {
+    const hidden = added.map(store.currentId).filter(rowId => findRow(records, rowId) < 0)
+    return hidden.length ? allRecords.filter(record => hidden.includes(record.rowId)) : []
   }
 
   return {
     ...store,
     snapshot(): GridSnapshot {
       const next = store.snapshot()
-      if (!search && added === null) return next
+      if (!search && !added.length) return next
       if (current && source === next) return current
       source = next
       const { fields } = next
       const found = search
         ? next.records.filter(record => textOf(record, fields).includes(search))
         : next.records
-      const hidden = hiddenAddition(next)
+      const hidden = hiddenAdditions(next)
       current = Object.defineProperties({} as GridSnapshot, {
         ...Object.getOwnPropertyDescriptors(next),
         records: { value: hidden.length ? [...found, ...hidden] : found, enumerable: true },
       })
       return current
     },
-    /** Shows a new row until another one is selected: what is typed there may fit the view's filter in the end. */
-    showAdded(rowId: string) {
-      added = rowId
+    /** Shows new rows until an older one is selected: what is typed there may fit the view's filter in the end. */
+    showAdded(rowIds: readonly string[]) {
+      added = [...added, ...rowIds]
       changed()
     },
     /** Somebody went to a row. */
     leaveAdded(rowId: string) {
-      if (added === null || store.currentId(added) === store.currentId(rowId)) return
-      added = null
+      if (!added.length || added.map(store.currentId).includes(store.currentId(rowId))) return
+      added = []
       changed()
     },
     subscribe(listener: () => void): () => void {

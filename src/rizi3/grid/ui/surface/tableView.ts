@@ -23,6 +23,7 @@ import {
   wrapFieldActions,
 } from '../../core/index.ts'
 import { watchLeaving } from '../saveBeforeLeaving.ts'
+import { cellsOfFilter } from './cellsOfFilter.ts'
 import { createShownStore, type ShownStore } from './shownStore.ts'
 import { createViewPreferences, type ShownPreferences, viewKey } from './viewPreferences.ts'
 
@@ -40,8 +41,8 @@ export interface TableView {
   actions: WriteActions
   preferences: ShownPreferences
   /** What a new row holds from the start. */
-  newRow?: Cells
-  /** The same view with some of its rows: places among rows are places among those. */
+  newRow(): Cells
+  /** The same view with some of its rows: places among rows are places among those. `newRow` is what they have in common. */
   withRows(store: ShownStore, newRow: Cells): TableView
   state(): TableViewState
   subscribe(listener: () => void): () => void
@@ -179,7 +180,16 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     store,
     actions: actionsOn(store),
     preferences,
-    withRows: (rows, newRow) => ({ ...view, store: rows, actions: actionsOn(rows), newRow }),
+    newRow() {
+      const { fields, allFields = fields } = store.snapshot()
+      return cellsOfFilter(store.getViewConfig()?.filter, allFields)
+    },
+    withRows: (rows, newRow) => ({
+      ...view,
+      store: rows,
+      actions: actionsOn(rows),
+      newRow: () => ({ ...view.newRow(), ...newRow }),
+    }),
     state: () => state,
     subscribe: updates.subscribe,
     change,
