@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { configureGrid, type GridSession } from '../core/index.ts'
+import { configureGrid, fieldOptions, type GridSession } from '../core/index.ts'
 import { createPersonField } from './cells/personField.ts'
 import { loadPersons } from './cells/persons.ts'
 import { webPanels } from './panels/webPanels.tsx'
@@ -164,4 +164,23 @@ test('an open row shows what colleagues write in fields that one has not changed
     'A crash at start',
     'Fixed in 2.1 by me',
   ])
+})
+
+test("an option keeps a colleague's name for it when its menu closes", async () => {
+  const { click, session } = await bugs()
+  const names = () => fieldOptions(session.store.getField('tags')!).map(option => option.name)
+  const rename = (name: string) => {
+    const [first, ...others] = fieldOptions(session.store.getField('tags')!)
+    const options = [{ ...first, name }, ...others]
+    return session.actions.updateField(session.store.getField('tags')!, { colConfig: { options } })
+  }
+  await click(2, 1)
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'More' }).first().click()
+  const name = page.getByRole('textbox', { name: 'Option name' })
+  await expect.element(name).toHaveValue('slow')
+  await rename('Slow')
+  await expect.element(name).toHaveValue('Slow')
+  await userEvent.keyboard('{Escape}')
+  expect(names()).toEqual(['Slow', 'ugly', 'new'])
 })

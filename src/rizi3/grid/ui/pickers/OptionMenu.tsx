@@ -22,7 +22,9 @@ interface OptionMenuProps {
 /** Renames, recolours or deletes an option. A new name counts however the menu closes. */
 export function OptionMenu({ anchor, option, names, onChange, onDelete, onClose }: OptionMenuProps) {
   const translate = useTranslate()
-  const [name, setName] = useState(option.name)
+  const [typed, setTyped] = useState<string>()
+  // A colleague may rename it meanwhile.
+  const name = typed ?? option.name
   const isSettled = useRef(false)
   const isDuplicate = names.includes(name.trim())
   const isRenamed = name.trim() !== '' && name.trim() !== option.name && !isDuplicate
@@ -41,7 +43,7 @@ export function OptionMenu({ anchor, option, names, onChange, onDelete, onClose 
         hideLabel
         value={name}
         error={isDuplicate ? translate('memo.database.option.name.duplicated') : undefined}
-        onChange={event => setName(event.target.value)}
+        onChange={event => setTyped(event.target.value)}
         onKeyDown={event => {
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) onClose()
         }}
