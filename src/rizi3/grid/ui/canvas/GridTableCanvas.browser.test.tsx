@@ -240,28 +240,28 @@ test('new options are chosen, however soon their editors close', async () => {
 })
 
 test('letters search what a cell can hold, and the keys lead on as from a text', async () => {
-  const load = async () => ['Anna Berg', 'Anna Lind', 'Ben'].map(name => ({ id: name, name }))
+  const load = async () => ['Ruben', 'Anna Berg', 'Anna Lind', 'Ben'].map(name => ({ id: name, name }))
   configureGrid({ fields: { USER: createPersonField({ load, hover: showPersonCard }) } })
   await loadPersons()
   await page.viewport(1200, 700)
   const { click, values, session } = await showTable(
     [
       column('name'),
-      column('state', 'SINGLE_SELECT', ['do later', 'To do', 'Done']),
+      column('state', 'SINGLE_SELECT', ['do later', 'Not done', 'Done']),
       column('tags', 'MULTI_SELECT', ['red', 'blue']),
       column('who', 'USER'),
     ],
     [{ state: 'Done' }, { state: 'Done' }, {}, {}],
   )
   await click(1, 1)
-  await userEvent.keyboard('To do{Enter}done{Enter}Done later{Enter}don{Enter}')
+  await userEvent.keyboard('later{Enter}done{Enter}Not done{Enter}don{Enter}')
   await click(2, 1)
   await userEvent.keyboard('bl{Enter}red{Tab}anna l{Enter}')
   await userEvent.keyboard('ben{Shift>}{Tab}{/Shift}blue{Tab}')
   const names = fieldOptions(session.store.getField('state')!).map(option => option.name)
-  expect(names).toEqual(['do later', 'To do', 'Done', 'Done later'])
+  expect(names).toEqual(['do later', 'Not done', 'Done', 'later'])
   const { optionId } = fieldOptions(session.store.getField('state')!)[3]
-  expect(values('state')).toEqual(['To do', 'Done', optionId, 'Done'])
+  expect(values('state')).toEqual([optionId, 'Done', 'Not done', 'Done'])
   expect(values('tags')).toEqual([['blue', 'red'], ['blue'], null, null])
   expect(values('who')).toEqual([['Anna Lind'], ['Ben'], null, null])
 })

@@ -6,7 +6,7 @@ import { Icon } from '../../../ui/Icon.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import { subscribeFieldRefs } from '../../core/index.ts'
 import { getPerson, listPersons } from '../cells/persons.ts'
-import { type ChoiceKey, leavesCell, PickerSearch, usePickerSearch } from './PickerSearch.tsx'
+import { type ChoiceKey, findByName, leavesCell, PickerSearch, usePickerSearch } from './PickerSearch.tsx'
 import pickerStyles from './picker.css?inline'
 
 addStyles(pickerStyles)
@@ -26,8 +26,7 @@ export function PersonInput({ value, multiple, typed, onChange, onDone }: Person
   const translate = useTranslate()
   const persons = useSyncExternalStore(subscribeFieldRefs, listPersons)
   const search = usePickerSearch(typed)
-  const wanted = search.text.trim().toLowerCase()
-  const shown = persons.filter(person => person.name.toLowerCase().includes(wanted))
+  const shown = findByName(persons, search.text)
   const current = Math.min(search.row, shown.length - 1)
   const nameOf = (id: string) => getPerson(id)?.name ?? translate('memo.database.person.unknown')
 
@@ -41,7 +40,7 @@ export function PersonInput({ value, multiple, typed, onChange, onDone }: Person
 
   function onChoose(key: ChoiceKey) {
     if (shown[current]) choose(shown[current].id, key)
-    else if (!wanted) onDone(key)
+    else if (!search.text.trim()) onDone(key)
   }
 
   return (

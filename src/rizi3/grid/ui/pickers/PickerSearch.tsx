@@ -7,6 +7,19 @@ export const leavesCell = (key?: ChoiceKey) => key === 'Tab' || key === 'Shift+T
 
 const searching = (text: string) => ({ text, row: text.trim() ? 0 : -1 })
 
+/** Whether a name begins with what is searched. */
+export const beginsWith = ({ name }: { name: string }, text: string) =>
+  name.toLowerCase().startsWith(text.trim().toLowerCase())
+
+/** Everything whose name contains what is searched: that very name first, then those that begin with it. */
+export function findByName<Named extends { name: string }>(list: readonly Named[], text: string): Named[] {
+  const wanted = text.trim()
+  const rankOf = (each: Named) => (each.name === wanted ? 0 : beginsWith(each, text) ? 1 : 2)
+  return list
+    .filter(({ name }) => name.toLowerCase().includes(wanted.toLowerCase()))
+    .sort((one, other) => rankOf(one) - rankOf(other))
+}
+
 /** What is searched in a picker, and the row that Enter chooses: none until somebody searches, or goes there with the arrows. */
 export function usePickerSearch(typed = '') {
   const [{ text, row }, set] = useState(() => searching(typed))

@@ -9,7 +9,14 @@ import { nextOptionColor } from '../cells/optionColors.ts'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import { OptionMenu } from './OptionMenu.tsx'
 import { OptionTag } from './OptionTag.tsx'
-import { type ChoiceKey, leavesCell, PickerSearch, usePickerSearch } from './PickerSearch.tsx'
+import {
+  beginsWith,
+  type ChoiceKey,
+  findByName,
+  leavesCell,
+  PickerSearch,
+  usePickerSearch,
+} from './PickerSearch.tsx'
 import pickerStyles from './picker.css?inline'
 
 addStyles(pickerStyles)
@@ -40,12 +47,13 @@ export function SelectInput(props: SelectInputProps) {
   chosen.current = value
 
   const name = search.text.trim()
-  const exact = options.find(option => option.name === name)
-  const matching = options.filter(option => option.name.toLowerCase().includes(name.toLowerCase()))
-  const shown = exact ? [exact, ...matching.filter(option => option !== exact)] : matching
-  const mayCreate = onCreateOption !== undefined && name !== '' && !exact
-  const rows = shown.length + (mayCreate ? 1 : 0)
-  const current = Math.min(search.row, rows - 1)
+  const found = findByName(options, name)
+  const mayCreate = onCreateOption !== undefined && name !== '' && found[0]?.name !== name
+  /** What can be chosen, from top to bottom. */
+  const rows: (GridOption | 'new')[] = [...found]
+  // Who types "Male" doesn't mean "Female".
+  if (mayCreate) rows.splice(found[0] && beginsWith(found[0], name) ? found.length : 0, 0, 'new')
+  const current = Math.min(search.row, rows.length - 1)
 
   function choose(optionId: string) {
     const isChosen = chosen.current.includes(optionId)
@@ -75,8 +83,8 @@ export function SelectInput(props: SelectInputProps) {
   }
 
   function onChoose(key: ChoiceKey) {
-    const option = shown[current]
-    if (current >= 0 && !option) return void create(key)
+    const option = rows[current]
+    if (option === 'new') return void create(key)
     // Whoever names what a cell has already wants it to stay.
     const isKept = option && value.includes(option.optionId) && (!multiple || leavesCell(key))
     if (option && !isKept) choose(option.optionId)
@@ -105,7 +113,7 @@ export function SelectInput(props: SelectInputProps) {
         <PickerSearch
           search={search}
           label={translate('memo.database.option.search')}
-          rowCount={rows}
+          rowCount={rows.length}
           value={value}
           multiple={multiple}
           onChange={onChange}
@@ -114,49 +122,50 @@ export function SelectInput(props: SelectInputProps) {
       </div>
       <div className="grid-picker-body">
         {onCreateOption && <p>{translate('memo.database.option.createorselect')}</p>}
-        {shown.map((option, row) => (
-          // biome-ignore lint/a11y/noStaticElementInteractions: dragging is a short way for the mouse
-          <div
-            key={option.optionId}
-            className="grid-picker-row"
-            data-active={row === current}
-            data-dragging={option.optionId === dragged}
-            draggable={onOptionsChange !== undefined}
-            onDragStart={() => setDragged(option.optionId)}
-            onDragEnd={() => setDragged(null)}
-            onDragOver={event => dragged && event.preventDefault()}
-            onDrop={() => drop(option.optionId)}
-          >
-            {onOptionsChange && <Icon icon={GripVertical} size={14} className="grid-picker-grip" />}
-            <button
-              type="button"
-              aria-pressed={value.includes(option.optionId)}
-              onClick={() => toggle(option.optionId)}
+        {rows.map((option, row) =>
+          option === 'new' ? (
+            <div key="new" className="grid-picker-row" data-active={row === current}>
+              <button type="button" onClick={() => void create()}>
+                {translate('memo.database.option.create')}
+                <OptionTag name={name} color={nextOptionColor(options.length)} />
+              </button>
+            </div>
+          ) : (
+            // biome-ignore lint/a11y/noStaticElementInteractions: dragging is a short way for the mouse
+            <div
+              key={option.optionId}
+              className="grid-picker-row"
+              data-active={row === current}
+              data-dragging={option.optionId === dragged}
+              draggable={onOptionsChange !== undefined}
+              onDragStart={() => setDragged(option.optionId)}
+              onDragEnd={() => setDragged(null)}
+              onDragOver={event => dragged && event.preventDefault()}
+              onDrop={() => drop(option.optionId)}
             >
-              <OptionTag {...option} />
-              {value.includes(option.optionId) && <Icon icon={Check} size={16} />}
-            </button>
-            {onOptionsChange && (
-              <IconButton
-                icon={MoreHorizontal}
-                label={translate('common.more.label')}
-                showTooltip={false}
-                data-size="small"
-                aria-expanded={menu?.optionId === option.optionId}
-                onClick={event => setMenu({ optionId: option.optionId, button: event.currentTarget })}
-              />
-            )}
-          </div>
-        ))}
-        {mayCreate && (
-          <div className="grid-picker-row" data-active={current === shown.length}>
-            <button type="button" onClick={() => void create()}>
-              {translate('memo.database.option.create')}
-              <OptionTag name={name} color={nextOptionColor(options.length)} />
-            </button>
-          </div>
+              {onOptionsChange && <Icon icon={GripVertical} size={14} className="grid-picker-grip" />}
+              <button
+                type="button"
+                aria-pressed={value.includes(option.optionId)}
+                onClick={() => toggle(option.optionId)}
+              >
+                <OptionTag {...option} />
+                {value.includes(option.optionId) && <Icon icon={Check} size={16} />}
+              </button>
+              {onOptionsChange && (
+                <IconButton
+                  icon={MoreHorizontal}
+                  label={translate('common.more.label')}
+                  showTooltip={false}
+                  data-size="small"
+                  aria-expanded={menu?.optionId === option.optionId}
+                  onClick={event => setMenu({ optionId: option.optionId, button: event.currentTarget })}
+                />
+              )}
+            </div>
+          ),
         )}
-        {!rows && <p>{translate('common.empty.label')}</p>}
+        {!rows.length && <p>{translate('common.empty.label')}</p>}
       </div>
       {menu && opened && (
         <OptionMenu
