@@ -38,3 +38,28 @@ test('half-written text survives a reload: the browser asks, and only until the 
   expect(questions).toEqual([])
   await page.close()
 })
+
+test('the browser asks while pasted rows are on their way', async () => {
+  const page = await browser().newPage({ viewport: { width: 1280, height: 800 } })
+  const table = page.frameLocator('iframe')
+  const id = crypto.randomUUID()
+  await page.goto(`${inject('hostUrl')}devhost/#table/${id}/anna`)
+  await table.locator('.grid-canvas canvas').waitFor()
+  await table.getByRole('button', { name: 'New row', exact: true }).first().click()
+  await table.getByText('Everything is saved').waitFor()
+
+  const data = JSON.stringify({ holdAnswers: true })
+  await page.request.post(`${inject('hostUrl')}grid/${id}/conditions`, { data })
+  await table.locator('.grid-cell-input').evaluate(input => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'one\ntwo\nthree')
+    input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await table.getByText(/unsent/).waitFor()
+  const asking = page.waitForEvent('dialog')
+  await page.evaluate(() => void setTimeout(() => location.reload()))
+  const question = await asking
+  expect(question.type()).toBe('beforeunload')
+  await question.dismiss()
+  await page.close()
+})

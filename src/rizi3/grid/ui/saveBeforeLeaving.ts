@@ -1,7 +1,7 @@
 import { listenToPage } from '../../../common/listenToPage.ts'
 
 const saves = new Set<() => boolean>()
-/** One for each open table: whether it is storing something. */
+/** One for each open table: whether it is storing or sending something. */
 const tables = new Set<() => boolean>()
 let endListening = () => {}
 
@@ -17,14 +17,14 @@ export function saveBeforeLeaving(save: () => boolean): () => void {
 }
 
 /**
- * Has the browser ask before it leaves the page while a table is storing something, until the returned function is called.
+ * Has the browser ask before it leaves the page while a table is storing or sending something, until the returned function is called.
  * What is half-written on the page is stored then, too, and whenever the page is hidden.
  */
-export function watchLeaving(isStoring: () => boolean): () => void {
+export function watchLeaving(isBusy: () => boolean): () => void {
   if (!tables.size) endListening = listenToLeaving()
-  tables.add(isStoring)
+  tables.add(isBusy)
   return () => {
-    if (tables.delete(isStoring) && !tables.size) endListening()
+    if (tables.delete(isBusy) && !tables.size) endListening()
   }
 }
 
@@ -38,7 +38,7 @@ function listenToLeaving(): () => void {
   const endAsking = listenToPage('beforeunload', event => {
     // First of all: it is what the tables are storing then.
     const isSaved = saveAll()
-    if (!isSaved || [...tables].some(isStoring => isStoring())) event.preventDefault()
+    if (!isSaved || [...tables].some(isBusy => isBusy())) event.preventDefault()
   })
   const onVisibility = () => void (document.hidden && saveAll())
   globalThis.document?.addEventListener('visibilitychange', onVisibility)

@@ -84,6 +84,23 @@ test('two people see what each of them does', async () => {
   expect([...ada.reports, ...ben.reports]).toEqual([])
 })
 
+test('edits are on their way until the server has them, or the connection is lost', async () => {
+  const world = createWorld()
+  const { session } = await open(world, 'ada')
+  const stages = []
+  for (const isLost of [false, true]) {
+    await session.actions.addRow()
+    await world.settle()
+    stages.push(session.isSending())
+    if (isLost) for (const message of world.deliverable()) world.take(message).lose?.()
+    else await answerAll(world)
+    await world.settle()
+    stages.push(session.isSending())
+  }
+  expect(stages).toEqual([true, false, true, false])
+  expect(await session.unsentCount()).toBe(1)
+})
+
 test('a second tab shows what the first one types before the server has it', async () => {
   const world = createWorld()
   const first = await open(world, 'ada')

@@ -412,6 +412,8 @@ export function createGridSession(options: GridSessionOptions) {
 
     /** Whether an edit would be lost if the page ended now. */
     isStoring: edits.isStoring,
+    /** Whether edits are on their way to the server. Those that wait for a connection are safe on this device. */
+    isSending: () => isConnected() && flusher.isRunning(),
     /** How many writes the server doesn't have yet; refused ones don't count. */
     async unsentCount(): Promise<number> {
       return (await journal.listAll()).filter(isUnsent).length

@@ -169,7 +169,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
 
   const endings = [
     endWaiting,
-    watchLeaving(() => unstored > 0 || session.isStoring()),
+    watchLeaving(() => unstored > 0 || session.isStoring() || session.isSending()),
     drafts.attach(canWrite),
     drafts.available ? drafts.subscribe(readSoon) : session.views.subscribe(readSoon),
     preferences.subscribe(() => store.setSearch(preferences.get().search ?? '')),
