@@ -350,6 +350,14 @@ test('a long table is as high as the page shows, and its last rows can be reache
   expect(session.store.snapshot().allRecords.at(-1)!.name).toBe('last')
 })
 
+test('a column whose stored width is no number gets the usual one', async () => {
+  const { view, click, values } = await people()
+  await view.change({ columns: [{ fieldId: 'name', width: 'wide' as unknown as number }] })
+  await click(1, 1)
+  await userEvent.keyboard('7{Enter}')
+  expect(values('size')).toEqual([7, 2, null])
+})
+
 test('a row keeps its height when columns change', async () => {
   const { view, canvas, session } = await people()
   view.preferences.patch({ rowHeights: { r1: 120 } })

@@ -39,7 +39,9 @@ export function buildColumns(fields: readonly GridField[], options: ColumnsOptio
   const widths = new Map(columns.map(column => [column.fieldId, column.width]))
   const defined = fields.map((field, place) => {
     const column = buildColumnDefine(field, isEditable)
-    const width = widths.get(field.fieldId) ?? column.width
+    const given = widths.get(field.fieldId)
+    // The widget draws nothing at all with a width that is no number, and other clients may have stored one.
+    const width = Number.isFinite(given) ? given : column.width
     if (place) return { ...column, width }
     return {
       ...column,
