@@ -289,6 +289,7 @@ test.each([
     Date.UTC(2024, 0, 2),
   ],
   ['a date as typing takes it', field('f'), field('f', 'DATE'), '2024年1月2日', Date.UTC(2024, 0, 2)],
+  ['a date from a database', field('f'), field('f', 'DATE'), '2024-01-02 10:30:00.000', Date.UTC(2024, 0, 2)],
   [
     'a typed moment',
     field('f'),

@@ -2,7 +2,7 @@ import type { DateFormat } from './field.ts'
 
 const ISO_MOMENT = /^(\d{4})-(\d{2})-(\d{2})T\S+$/
 const DATE =
-  /^(\d{4})(?:-(\d{1,2})-(\d{1,2})|\/(\d{1,2})\/(\d{1,2})|年(\d{1,2})月(\d{1,2})日?)(?: (\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
+  /^(\d{4})(?:-(\d{1,2})-(\d{1,2})|\/(\d{1,2})\/(\d{1,2})|年(\d{1,2})月(\d{1,2})日?)(?: (\d{1,2}):(\d{2})(?::(\d{2})(?:\.\d+)?)?)?$/
 
 /**
  * The date in a text that somebody has typed, pasted or had in a column of another type. Null for an empty text, undefined for

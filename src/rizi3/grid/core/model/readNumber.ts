@@ -4,11 +4,13 @@
  */
 export function readNumber(text: string, isInPercent = false): number | null | undefined {
   // An IME may write full-width digits.
-  const plain = text.normalize('NFKC').trim()
-  if (!plain) return null
+  const written = text.normalize('NFKC').trim()
+  if (!written) return null
+  // Spreadsheets copy amounts with their currency.
+  const plain = written.replace(/^(-?)\p{Sc}\s*(?=\d)/u, '$1').replace(/(\d)\s*(?:\p{Sc}|円|元)$/u, '$1')
   const [, digits, sign] = /^(.+?)\s*(%?)$/s.exec(plain)!
-  // Thousands. Any other comma may be a decimal one.
-  const isGrouped = /^-?\d{1,3}([, ]\d{3})+(\.\d+)?$/.test(digits)
+  // Thousands. Any other comma may be a decimal one, such as that of 0,750.
+  const isGrouped = /^-?[1-9]\d{0,2}([, ]\d{3})+(\.\d+)?$/.test(digits)
   const number = Number(isGrouped ? digits.replaceAll(/[, ]/g, '') : digits)
   if (!Number.isFinite(number)) return undefined
   return sign || isInPercent ? number / 100 : number
