@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { configureGrid, fieldOptions, type GridSession } from '../core/index.ts'
 import { createPersonField } from './cells/personField.ts'
 import { loadPersons } from './cells/persons.ts'
 import { webPanels } from './panels/webPanels.tsx'
+import { GridToolbar } from './surface/GridToolbar.tsx'
 import { column, showTable } from './testing/tableForTests.tsx'
 
 const bugs = () =>
@@ -183,4 +185,21 @@ test("an option keeps a colleague's name for it when its menu closes", async () 
   await expect.element(name).toHaveValue('Slow')
   await userEvent.keyboard('{Escape}')
   expect(names()).toEqual(['Slow', 'ugly', 'new'])
+})
+
+test("an open filter panel shows a colleague's filter, and adds to it", async () => {
+  const { session, view } = await bugs()
+  const toolbar = <GridToolbar session={session} view={view} readonly={false} onNewRow={() => {}} />
+  // A panel closes when its button moves, as it would below a table that gets shorter.
+  await render(<div style={{ position: 'fixed', top: 300, width: 900 }}>{toolbar}</div>)
+  await page.getByRole('button', { name: 'Filter', exact: true }).click()
+  const panel = page.getByRole('dialog')
+  await expect.element(panel).toBeVisible()
+  const theirs = { fieldId: 'name', operator: 'contains', value: 'Crash' }
+  await view.change({ query: { filter: theirs } })
+  await panel.getByRole('button', { name: 'Add condition' }).click()
+  await panel.getByRole('button', { name: 'size' }).click()
+  await panel.getByLabelText('Value').last().fill('1')
+  const both = [theirs, { fieldId: 'size', operator: 'eq', value: '1' }]
+  expect(view.store.getViewConfig()?.filter).toEqual({ conjunction: 'and', conditions: both })
 })

@@ -140,7 +140,10 @@ export interface ViewPanelRequest<Value> {
   tableId: string
   anchor: PopoverAnchor
   fields: readonly GridField[]
-  value: Value
+  getValue(): Value
+  subscribe(listener: () => void): () => void
+  /** Resolves once `getValue` gives what the server has, or when it can't be asked. */
+  refreshed: Promise<void>
   onChange(value: Value): void
 }
 

@@ -28,22 +28,28 @@ export const hostPanels: GridPanels = {
   },
   filter: request => openHostQuery(GRID_OUT_EVENTS.filterPanel, request, () => true),
   sort: request => openHostQuery(GRID_OUT_EVENTS.sortPanel, request, field => field.sort !== null),
-  group: ({ value, ...request }) =>
+  group: ({ getValue, ...request }) =>
     openHostQuery(
       GRID_OUT_EVENTS.groupPanel,
       // The host sends one group back, too.
-      { ...request, value: value[0] ?? null },
+      { ...request, getValue: () => getValue()[0] ?? null },
       field => field.group !== null,
     ),
 }
 
+/** So long an app's panel may wait for what colleagues have set, in ms. */
+const LONGEST_WAIT = 1000
+
 function openHostQuery<Value>(
   name: GridOutEvent,
-  { tableId, fields, value }: Omit<ViewPanelRequest<Value>, 'onChange'>,
+  { tableId, fields, getValue, refreshed }: Omit<ViewPanelRequest<Value>, 'onChange'>,
   isOffered: (field: ReturnType<typeof describeFieldForHost>) => boolean,
 ) {
   const described = fields.map(field => describeFieldForHost(field, true)).filter(isOffered)
-  emitGridEvent(name, { tableId, fields: described, value })
+  const waited = new Promise<void>(resolve => setTimeout(resolve, LONGEST_WAIT))
+  void Promise.race([refreshed, waited]).then(() =>
+    emitGridEvent(name, { tableId, fields: described, value: getValue() }),
+  )
   return () => {}
 }
 

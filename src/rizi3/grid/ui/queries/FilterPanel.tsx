@@ -11,27 +11,26 @@ import { FieldPicker } from './FieldPicker.tsx'
 import { FilterRule } from './FilterRule.tsx'
 import { PlainSelect } from './PlainSelect.tsx'
 import queryStyles from './queries.css?inline'
+import { useViewSetting } from './useViewSetting.ts'
 import { asGroup, fieldsWith, newFilterCondition, withConditions } from './vocabulary.ts'
 
 addStyles(queryStyles)
 
 /** All conditions of a view. Each change counts at once. */
 export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose(): void }) {
-  const { anchor, fields, onChange, onClose } = props
+  const { anchor, fields, onClose } = props
   const translate = useTranslate()
-  const [filter, setFilter] = useState(() => asGroup(props.value))
-  const [isPicking, setIsPicking] = useState(!filter.conditions.length)
+  const [value, setValue] = useViewSetting(props)
+  const filter = asGroup(value)
   const { conjunction, conditions } = filter
+  const [isAdding, setIsAdding] = useState(false)
+  const isPicking = isAdding || !conditions.length
   const words = [
     { value: 'and', label: translate('memo.database.filtering.and') },
     { value: 'or', label: translate('common.or.label') },
   ]
 
-  function change(next: typeof filter) {
-    setFilter(next)
-    if (!next.conditions.length) setIsPicking(true)
-    onChange(withConditions(next, next.conditions))
-  }
+  const change = (next: typeof filter) => setValue(withConditions(next, next.conditions))
   const replace = (place: number, ...others: Filter[]) =>
     change({ ...filter, conditions: conditions.toSpliced(place, 1, ...others) })
 
@@ -42,7 +41,7 @@ export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose()
           fields={fieldsWith(fields, 'filter')}
           onPick={fieldId => {
             const field = fields.find(each => each.fieldId === fieldId)!
-            setIsPicking(false)
+            setIsAdding(false)
             change({ ...filter, conditions: [...conditions, newFilterCondition(field)] })
           }}
         />
@@ -82,7 +81,7 @@ export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose()
             </div>
           ))}
           <footer>
-            <button type="button" className="richkit-menu-item" onClick={() => setIsPicking(true)}>
+            <button type="button" className="richkit-menu-item" onClick={() => setIsAdding(true)}>
               <Icon icon={Plus} />
               {translate('memo.database.filtering.add.condition')}
             </button>
@@ -90,7 +89,7 @@ export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose()
               type="button"
               className="richkit-menu-item is-destructive"
               onClick={() => {
-                onChange(null)
+                setValue(null)
                 onClose()
               }}
             >

@@ -10,23 +10,21 @@ import type { ViewPanelRequest } from '../runtimeHooks.ts'
 import { FieldPicker } from './FieldPicker.tsx'
 import { PlainSelect } from './PlainSelect.tsx'
 import queryStyles from './queries.css?inline'
+import { useViewSetting } from './useViewSetting.ts'
 import { fieldsWith, sortLabelsFor } from './vocabulary.ts'
 
 addStyles(queryStyles)
 
 /** By which column a view is grouped, and in which order its groups stand. Each change counts at once. */
 export function GroupPanel(props: ViewPanelRequest<readonly ViewGroup[]> & { onClose(): void }) {
-  const { anchor, fields, onChange, onClose } = props
+  const { anchor, fields, onClose } = props
   const translate = useTranslate()
-  const [group, setGroup] = useState(props.value.at(0))
+  const [[group], setGroups] = useViewSetting(props)
   const [dragged, setDragged] = useState<string | null>(null)
   const usable = fieldsWith(fields, 'group')
   const field = usable.find(each => each.fieldId === group?.fieldId)
 
-  function change(next: ViewGroup | undefined) {
-    setGroup(next)
-    onChange(next ? [next] : [])
-  }
+  const change = (next: ViewGroup | undefined) => setGroups(next ? [next] : [])
 
   const options = field ? fieldOptions(field) : []
   const { manualOrder } = group ?? {}

@@ -10,24 +10,20 @@ import type { ViewPanelRequest } from '../runtimeHooks.ts'
 import { FieldPicker } from './FieldPicker.tsx'
 import { PlainSelect } from './PlainSelect.tsx'
 import queryStyles from './queries.css?inline'
+import { useViewSetting } from './useViewSetting.ts'
 import { fieldsWith, sortLabelsFor } from './vocabulary.ts'
 
 addStyles(queryStyles)
 
 /** By what a view is sorted, the most significant first. Each change counts at once. */
 export function SortPanel(props: ViewPanelRequest<readonly ViewSort[]> & { onClose(): void }) {
-  const { anchor, fields, onChange, onClose } = props
+  const { anchor, fields, onClose } = props
   const translate = useTranslate()
-  const [sorts, setSorts] = useState(props.value)
-  const [isPicking, setIsPicking] = useState(!sorts.length)
+  const [sorts, change] = useViewSetting(props)
+  const [isAdding, setIsAdding] = useState(false)
+  const isPicking = isAdding || !sorts.length
   const [dragged, setDragged] = useState<number | null>(null)
   const free = fieldsWith(fields, 'sort').filter(field => !sorts.some(sort => sort.fieldId === field.fieldId))
-
-  function change(next: readonly ViewSort[]) {
-    setSorts(next)
-    if (!next.length) setIsPicking(true)
-    onChange(next)
-  }
 
   return (
     <GridPopover anchor={anchor} label={translate('memo.database.sort')} onClose={onClose}>
@@ -35,7 +31,7 @@ export function SortPanel(props: ViewPanelRequest<readonly ViewSort[]> & { onClo
         <FieldPicker
           fields={free}
           onPick={fieldId => {
-            setIsPicking(false)
+            setIsAdding(false)
             change([...sorts, { fieldId: fieldId!, direction: 'asc' }])
           }}
         />
@@ -87,7 +83,7 @@ export function SortPanel(props: ViewPanelRequest<readonly ViewSort[]> & { onClo
           })}
           <footer>
             {free.length > 0 && (
-              <button type="button" className="richkit-menu-item" onClick={() => setIsPicking(true)}>
+              <button type="button" className="richkit-menu-item" onClick={() => setIsAdding(true)}>
                 <Icon icon={Plus} />
                 {translate('memo.database.sorting.add')}
               </button>
@@ -96,7 +92,7 @@ export function SortPanel(props: ViewPanelRequest<readonly ViewSort[]> & { onClo
               type="button"
               className="richkit-menu-item is-destructive"
               onClick={() => {
-                onChange([])
+                change([])
                 onClose()
               }}
             >

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
-import { type Filter, getRuntime, isActiveCondition, isFilterGroup } from '../../core/index.ts'
+import { type Filter, isActiveCondition, isFilterGroup } from '../../core/index.ts'
 import { FieldIcon } from '../panels/FieldIcon.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import { elementAnchor, type PopoverAnchor } from '../popovers/popoverAnchor.ts'
@@ -16,6 +16,7 @@ import {
   newFilterCondition,
   withConditions,
 } from '../queries/vocabulary.ts'
+import { openQueryPanel } from './openQueryPanel.ts'
 import type { TableView } from './tableView.ts'
 
 interface ConditionChipsProps {
@@ -37,6 +38,10 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
   const change = (next: readonly Filter[]) =>
     void view.change({ query: { filter: withConditions(group, next) } }).catch(() => {})
   const close = () => setOpen(null)
+  function openAt(place: number | 'new', button: HTMLElement) {
+    setOpen({ place, anchor: elementAnchor(button) })
+    void view.refresh()
+  }
   const edited = typeof open?.place === 'number' ? conditions[open.place] : undefined
   const [sort] = sorts
   const sortedBy = fields.find(field => field.fieldId === sort?.fieldId)
@@ -64,7 +69,7 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
             disabled={readonly}
             data-active={isActiveCondition(condition)}
             aria-expanded={open?.place === place}
-            onClick={event => setOpen({ place, anchor: elementAnchor(event.currentTarget) })}
+            onClick={event => openAt(place, event.currentTarget)}
           >
             {field && <FieldIcon uidt={field.uidt} />}
             <span>{conditionSummary(fields, condition)}</span>
@@ -76,7 +81,7 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
         <button
           type="button"
           className="grid-chip grid-chip-add"
-          onClick={event => setOpen({ place: 'new', anchor: elementAnchor(event.currentTarget) })}
+          onClick={event => openAt('new', event.currentTarget)}
         >
           <Icon icon={Plus} size={14} />
           <span>{translate('memo.database.filter')}</span>
@@ -88,15 +93,7 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
           className="grid-chip"
           data-active="true"
           disabled={readonly}
-          onClick={event =>
-            getRuntime().panels?.sort?.({
-              tableId,
-              anchor: elementAnchor(event.currentTarget),
-              fields,
-              value: sorts,
-              onChange: next => void view.change({ query: { sorts: next } }).catch(() => {}),
-            })
-          }
+          onClick={event => openQueryPanel(view, tableId, 'sorts', event.currentTarget)}
         >
           <Icon
             icon={sorts.length > 1 ? ArrowUpDown : sort.direction === 'asc' ? ArrowUp : ArrowDown}

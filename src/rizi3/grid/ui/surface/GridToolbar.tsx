@@ -14,11 +14,11 @@ import {
   subscribeViewers,
 } from '../../core/index.ts'
 import { getPerson } from '../cells/persons.ts'
-import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import { isCoarsePointer } from '../tokens.ts'
 import { ViewTabs } from '../views/ViewTabs.tsx'
 import { ConditionChips } from './ConditionChips.tsx'
 import toolbarStyles from './GridToolbar.css?inline'
+import { openQueryPanel } from './openQueryPanel.ts'
 import type { TableView } from './tableView.ts'
 
 addStyles(toolbarStyles, 'blocks')
@@ -44,9 +44,8 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
     setIsOpened(false)
     focusedBefore.current?.focus({ preventScroll: true })
   }
-  const { fields, allFields = fields } = view.store.snapshot()
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
-  const { panels, currentUserId, openViewMenu } = getRuntime()
+  const { currentUserId, openViewMenu } = getRuntime()
   useSyncExternalStore(
     changed => subscribeViewers(session.tableId, changed),
     () => getPresence(session.tableId),
@@ -56,14 +55,6 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
     name: getPerson(userId)?.name ?? name,
     avatar: getPerson(userId)?.avatarUrl ?? avatarUrl,
   }))
-  const change = (query: Parameters<typeof view.change>[0]['query']) =>
-    void view.change({ query }).catch(() => {})
-  const request = (element: HTMLElement) => ({
-    tableId: session.tableId,
-    anchor: elementAnchor(element),
-    fields: allFields,
-  })
-
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus where it is
     <div className="grid-toolbar" data-grid-chrome="" onMouseDown={keepFocus}>
@@ -99,37 +90,19 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
               icon={ListFilter}
               label={translate('memo.database.filter')}
               data-on={filter !== null}
-              onClick={event =>
-                panels?.filter?.({
-                  ...request(event.currentTarget),
-                  value: filter,
-                  onChange: next => change({ filter: next }),
-                })
-              }
+              onClick={event => openQueryPanel(view, session.tableId, 'filter', event.currentTarget)}
             />
             <IconButton
               icon={ArrowUpDown}
               label={translate('memo.database.sort')}
               data-on={sorts.length > 0}
-              onClick={event =>
-                panels?.sort?.({
-                  ...request(event.currentTarget),
-                  value: sorts,
-                  onChange: next => change({ sorts: next }),
-                })
-              }
+              onClick={event => openQueryPanel(view, session.tableId, 'sorts', event.currentTarget)}
             />
             <IconButton
               icon={ListTree}
               label={translate('memo.database.group.title')}
               data-on={groups.length > 0}
-              onClick={event =>
-                panels?.group?.({
-                  ...request(event.currentTarget),
-                  value: groups,
-                  onChange: next => change({ groups: next }),
-                })
-              }
+              onClick={event => openQueryPanel(view, session.tableId, 'groups', event.currentTarget)}
             />
           </>
         )}

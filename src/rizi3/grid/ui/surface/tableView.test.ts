@@ -150,3 +150,20 @@ test('tabs are arranged as they were dropped, with a view that somebody else has
   expect(tabs()).toBe('Second [Grid view] Third')
   view.dispose()
 })
+
+test('a panel that asks for the stored setting begins with what a colleague has set', async () => {
+  const { view, world, done } = await openView()
+  const ben = world.openTab('ben')
+  await ben.session.openFromCache()
+  world.join(ben)
+  const other = createTableView(ben.session, { canWrite: () => true })
+  await done(other.read())
+  const [{ fieldId }] = view.store.snapshot().fields
+  const filter = { conjunction: 'and' as const, conditions: [{ fieldId, operator: 'notEmpty' }] }
+  await done(other.change({ query: { filter } }))
+  expect(view.store.getViewConfig()?.filter).toBeFalsy()
+  await done(view.refresh())
+  expect(view.store.getViewConfig()?.filter).toEqual(filter)
+  view.dispose()
+  other.dispose()
+})

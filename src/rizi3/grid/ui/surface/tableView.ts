@@ -48,6 +48,8 @@ export interface TableView {
   subscribe(listener: () => void): () => void
   /** Reads the views again, after the table was opened. Never rejects. */
   read(): Promise<void>
+  /** Asks the server for the shown view's configuration: nobody is told when a colleague changes it. Never rejects. */
+  refresh(): Promise<void>
   /** Changes the shown view's configuration: at once here, then everywhere. */
   change(changes: ViewConfigChanges): Promise<void>
   /** Shows another view, which may still be in the making. What is changed from now on belongs to it. */
@@ -135,6 +137,11 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   }
   const endWaiting = session.store.subscribe(readWithFields)
 
+  async function refresh(): Promise<void> {
+    const target = state.shown && (await drafts.resolve(state.shown.target).catch(() => undefined))
+    if (target?.viewId && (await session.views.refresh(target.viewId).catch(() => null))) await tryToRead()
+  }
+
   async function selectNow(selected: ViewTarget | Promise<ViewTarget>): Promise<void> {
     const target = await selected
     chosen = target
@@ -210,6 +217,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     },
     retry: drafts.retry,
     read: tryToRead,
+    refresh,
     dispose() {
       isDisposed = true
       for (const end of endings) end()
