@@ -114,6 +114,8 @@ export interface RowDetailRequest {
 
 interface RowMenuRequest {
   anchor: PopoverAnchor
+  /** So many rows are selected. */
+  count: number
   onDelete(): void
   onOpenDetail?(): void
 }

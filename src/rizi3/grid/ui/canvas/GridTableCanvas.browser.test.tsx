@@ -210,6 +210,25 @@ test.each([
   expect(values(view.store.snapshot().fields[2].fieldId)).toEqual(['new', null, null])
 })
 
+test('what is typed in the menu of a column is its new name, and the menu of rows names all that it deletes', async () => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const { canvas, click, position, session, values } = await people()
+  await click(1, 0)
+  await expect.element(page.getByLabelText('Column name')).toHaveFocus()
+  await userEvent.keyboard('Value{Enter}')
+  expect(session.store.getField('size')!.name).toBe('Value')
+
+  await click(0, 1)
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  await canvas.click({ position: position(0, 2), button: 'right' })
+  // Without a host, texts are called by their keys.
+  await page.getByRole('menuitem', { name: 'delete.rows' }).click()
+  await expect.poll(() => values('name')).toEqual(['c'])
+  await canvas.click({ position: position(0, 1), button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: /delete.row$/ })).toBeVisible()
+})
+
 test('the second click on a cell edits its text, the first one after another cell selects it', async () => {
   const { click, values } = await people()
   await click(0, 1)

@@ -185,6 +185,7 @@ export function openRowMenu(
   const { store, actions } = view
   return getRuntime().panels?.rowMenu?.({
     anchor,
+    count: rowIds.length,
     onOpenDetail,
     onDelete() {
       const deleting = actions.batch('deleteRow', async together => {

@@ -76,6 +76,8 @@ export function EditFieldPanel(props: FieldEditRequest & { onClose(): void }) {
           placeholder={translate('memo.database.field.name.placeholder')}
           value={name}
           error={isDuplicate ? translate('memo.database.field.name.duplicated') : undefined}
+          // What is typed first is the new name.
+          onFocus={event => event.target.select()}
           onChange={event => setName(event.target.value)}
           onKeyDown={event => {
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) onClose()

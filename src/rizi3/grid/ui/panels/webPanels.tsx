@@ -27,7 +27,7 @@ export const webPanels: GridPanels = {
   filter: request => mountPanel(close => <FilterPanel {...request} onClose={close} />),
   sort: request => mountPanel(close => <SortPanel {...request} onClose={close} />),
   group: request => mountPanel(close => <GroupPanel {...request} onClose={close} />),
-  rowMenu: ({ anchor, onDelete, onOpenDetail }) =>
+  rowMenu: ({ anchor, count, onDelete, onOpenDetail }) =>
     mountPanel(close => (
       <Menu open anchor={toFloatingAnchor(anchor)} onOpenChange={isOpen => isOpen || close()}>
         <MenuContent>
@@ -39,7 +39,7 @@ export const webPanels: GridPanels = {
           )}
           <MenuEntry className="is-destructive" onClick={onDelete}>
             <Icon icon={Trash2} />
-            {t('memo.database.delete.row')}
+            {count > 1 ? t('memo.database.delete.rows', { count }) : t('memo.database.delete.row')}
           </MenuEntry>
         </MenuContent>
       </Menu>
