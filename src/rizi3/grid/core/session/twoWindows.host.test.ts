@@ -146,3 +146,30 @@ test('somebody types on undisturbed while rows and columns arrive, and their row
   await shows(anna, ['apple\t', 'banana\t'])
   await shows(haruto, ['apple\t', 'banana\t'])
 })
+
+test('two people who go through the same rows in full find what both have written', async () => {
+  const table = crypto.randomUUID()
+  const anna = await openWindow(table, 'anna')
+  for (const bug of ['slow', 'ugly']) await addRow(anna, bug)
+  const haruto = await openWindow(table, 'haruto')
+  await shows(haruto, ['slow', 'ugly'])
+  const both = [
+    { visitor: anna, note: ', by Anna' },
+    { visitor: haruto, note: ', by Haruto' },
+  ]
+  for (const { visitor } of both) {
+    await visitor.table.locator('.grid-canvas').hover({ position: { x: 60, y: ROW_HEIGHT * 1.5 } })
+    await press(visitor.table, 'Open')
+  }
+  for (const leave of ['Next row', 'Close']) {
+    for (const { visitor, note } of both) {
+      await visitor.window.bringToFront()
+      await visitor.table.getByPlaceholder('Untitled').click()
+      await visitor.window.keyboard.press('End')
+      await visitor.window.keyboard.type(note)
+    }
+    for (const { visitor } of both) await press(visitor.table.getByRole('dialog'), leave)
+  }
+  for (const { visitor } of both)
+    await shows(visitor, ['slow, by Anna, by Haruto', 'ugly, by Anna, by Haruto'])
+})
