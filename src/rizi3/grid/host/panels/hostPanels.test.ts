@@ -7,7 +7,7 @@ import {
   type GridField,
 } from '../../core/index.ts'
 import { createWorld, type Tab, type World } from '../../core/testing/worldForTests.ts'
-import { openValueInput } from '../../ui/canvas/panelRequests.ts'
+import { openRowDetail, openValueInput } from '../../ui/canvas/panelRequests.ts'
 import { staticAnchor } from '../../ui/popovers/popoverAnchor.ts'
 import type { RowDetailRequest, ValueInputRequest } from '../../ui/runtimeHooks.ts'
 import { createTableView } from '../../ui/surface/tableView.ts'
@@ -206,6 +206,27 @@ test('the host adds, changes and deletes columns by any id that they had, and re
   for (const each of session.store.snapshot().fields)
     await send(GRID_IN_EVENTS.fieldDelete, { ...ofTable, fieldId: each.fieldId })
   expect(names()).toEqual(['Name'])
+})
+
+test('what the host saves of a row joins what colleagues have written since the host heard of it', async () => {
+  const world = createWorld()
+  const { session } = await openTable(world)
+  const view = createTableView(session, { canWrite: () => true })
+  endings.push(view.dispose, bindTable(createTableHandle(session.tableId, session)))
+  configureGrid({ panels: hostPanels })
+  const [{ fieldId }] = session.store.snapshot().fields
+  const { rowId } = await session.actions.addRow({ [fieldId]: 'Bug' })
+  const anchor = staticAnchor({ x: 0, y: 0, width: 0, height: 0 })
+  openRowDetail({ session, view, canEdit: () => true }, anchor, rowId, () => {})
+  const { sessionId } = heard(GRID_OUT_EVENTS.rowPanel)
+  async function save(text: string) {
+    await send(rowCommit, { sessionId, rowId, action: 'commit', changes: { [fieldId]: text } })
+    return session.store.getRecord(rowId)![fieldId]
+  }
+  await session.actions.updateCell({ rowId, fieldId, value: 'Big bug' })
+  expect(await save('Bug, seen')).toBe('Big bug, seen')
+  await send(GRID_IN_EVENTS.row, { tableId: session.tableId, rowId, include: ['values'] })
+  expect(await save('Bug, fixed')).toBe('Bug, fixed')
 })
 
 test('the host chooses options by id or by name, and makes those that are new', async () => {
