@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { configureGrid, fieldOptions, type GridSession } from '../core/index.ts'
+import { configureGrid, fieldOptions, type GridSession, type ViewQuery } from '../core/index.ts'
 import { createPersonField } from './cells/personField.ts'
 import { loadPersons } from './cells/persons.ts'
 import { webPanels } from './panels/webPanels.tsx'
@@ -16,13 +16,15 @@ const bugs = () =>
       column('tags', 'MULTI_SELECT', ['slow', 'ugly', 'new']),
       { ...column('who', 'USER'), colConfig: { multiple: true } },
       column('size', 'NUMBER'),
+      column('state', 'SINGLE_SELECT', ['open', 'fixed', 'done']),
+      column('due', 'DATE'),
     ],
     [{ name: 'Crash', note: 'See https://a.test', tags: ['slow'], who: ['Anna'], size: 1 }, { name: 'Blur' }],
   )
 type Table = Awaited<ReturnType<typeof bugs>>
 
 beforeEach(async () => {
-  await page.viewport(1200, 700)
+  await page.viewport(1500, 700)
   const load = async () => ['Anna', 'Ben', 'Cleo'].map(name => ({ id: name, name }))
   configureGrid({ panels: webPanels, fields: { USER: createPersonField({ load }) } })
   await loadPersons()
@@ -100,6 +102,28 @@ test.each<
     '{Enter}',
     2,
     3,
+  ],
+  [
+    'the choice of a cell',
+    'state',
+    async ({ click }) => {
+      await click(5, 1)
+      await userEvent.keyboard('done')
+    },
+    '{Enter}',
+    'fixed',
+    'done',
+  ],
+  [
+    'a date',
+    'due',
+    async ({ click }) => {
+      await click(6, 1)
+      await userEvent.keyboard('2026-01-05')
+    },
+    '{Enter}',
+    Date.UTC(2026, 0, 6),
+    Date.UTC(2026, 0, 5),
   ],
   [
     'a text of an open row',
@@ -187,19 +211,45 @@ test("an option keeps a colleague's name for it when its menu closes", async () 
   expect(names()).toEqual(['Slow', 'ugly', 'new'])
 })
 
-test("an open filter panel shows a colleague's filter, and adds to it", async () => {
+test("the menu of a column keeps a colleague's name for it", async () => {
+  const { click, session } = await bugs()
+  const field = () => session.store.getField('who')!
+  await click(3, 0)
+  await expect.element(page.getByLabelText('Column name')).toHaveFocus()
+  await session.actions.updateField(field(), { name: 'People' })
+  await page.getByRole('menuitemcheckbox').click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(field).toMatchObject({ name: 'People', colConfig: { multiple: false } })
+})
+
+const [theirFilter, theirSort] = [
+  { fieldId: 'name', operator: 'contains', value: 'Crash' },
+  { fieldId: 'name', direction: 'desc' as const },
+]
+
+test.each<[string, ViewQuery, add: string, both: ViewQuery]>([
+  [
+    'Filter',
+    { filter: theirFilter },
+    'Add condition',
+    {
+      filter: {
+        conjunction: 'and',
+        conditions: [theirFilter, { fieldId: 'size', operator: 'eq', value: '' }],
+      },
+    },
+  ],
+  ['Sort', { sorts: [theirSort] }, 'Add sort', { sorts: [theirSort, { fieldId: 'size', direction: 'asc' }] }],
+])('the panel %s adds to what a colleague has set since it opened', async (name, theirs, add, both) => {
   const { session, view } = await bugs()
   const toolbar = <GridToolbar session={session} view={view} readonly={false} onNewRow={() => {}} />
   // A panel closes when its button moves, as it would below a table that gets shorter.
   await render(<div style={{ position: 'fixed', top: 300, width: 900 }}>{toolbar}</div>)
-  await page.getByRole('button', { name: 'Filter', exact: true }).click()
+  await page.getByRole('button', { name, exact: true }).click()
   const panel = page.getByRole('dialog')
   await expect.element(panel).toBeVisible()
-  const theirs = { fieldId: 'name', operator: 'contains', value: 'Crash' }
-  await view.change({ query: { filter: theirs } })
-  await panel.getByRole('button', { name: 'Add condition' }).click()
+  await view.change({ query: theirs })
+  await panel.getByRole('button', { name: add }).click()
   await panel.getByRole('button', { name: 'size' }).click()
-  await panel.getByLabelText('Value').last().fill('1')
-  const both = [theirs, { fieldId: 'size', operator: 'eq', value: '1' }]
-  expect(view.store.getViewConfig()?.filter).toEqual({ conjunction: 'and', conditions: both })
+  expect(view.store.getViewConfig()).toEqual(both)
 })
