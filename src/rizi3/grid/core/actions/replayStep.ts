@@ -1,12 +1,12 @@
 import type { FieldConfig, GridField } from '../model/field.ts'
-import { fieldOptions, isMultiValue, isReadonlyField } from '../model/fieldTypes.ts'
+import { fieldOptions, isReadonlyField } from '../model/fieldTypes.ts'
 import type { FieldChanges } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import { isEmptyCell } from '../query/matchFilter.ts'
 import type { ActionContext } from './actionContext.ts'
 import type { FieldActions } from './fieldActions.ts'
 import type { ColumnImage, HistoryStep, ReplayDirection, ReplayResult } from './historyStep.ts'
-import { mergeCell } from './mergeCell.ts'
+import { replayedCell } from './mergeCell.ts'
 import { isSameValue, replayedValue } from './replayedValue.ts'
 import type { RowActions } from './rowActions.ts'
 
@@ -125,10 +125,8 @@ export async function replayStep(
     }
     const cells = fieldIds.flatMap(fieldId => {
       const field = store.getField(fieldId)
-      const [now, left] = [record[fieldId], expected[fieldId]]
-      if (isSameValue(now, left)) return [[fieldId, target[fieldId]]]
-      // Of a list, one's own entries can be taken back whatever others have chosen since.
-      const value = field && isMultiValue(field) ? mergeCell(field, left, target[fieldId], now) : now
+      const now = record[fieldId]
+      const value = field ? replayedCell(field, now, expected[fieldId], target[fieldId]) : now
       return isSameValue(value, now) ? [] : [[fieldId, value]]
     })
     const values: Cells = Object.fromEntries(cells)

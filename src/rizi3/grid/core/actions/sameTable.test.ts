@@ -169,7 +169,7 @@ describe.each(names)('Ada changes the %s', adas => {
 
 const ADAS = 'Crash, as Ada saw'
 
-/** Each has the same cell open, then writes it seconds after the other. Undo takes back what one chose oneself. */
+/** Each has the same cell open, then writes it seconds after the other. Undo takes back one's own part. */
 test.each<
   [
     string,
@@ -180,12 +180,12 @@ test.each<
   [
     'text',
     { uidt: 'SINGLE_LINE_TEXT' },
-    { first: 'Crash', adas: ADAS, bens: 'Big crash', both: `Big c${ADAS.slice(1)}` },
+    { first: 'Crash', adas: ADAS, bens: 'Big crash', both: `Big c${ADAS.slice(1)}`, left: 'Big crash' },
   ],
   [
     'long text',
     { uidt: 'LONG_TEXT' },
-    { first: null, adas: 'by Ada', bens: 'by Ben', both: 'by Ada by Ben' },
+    { first: null, adas: 'by Ada', bens: 'by Ben', both: 'by Ada by Ben', left: 'by Ben' },
   ],
   [
     'list',
