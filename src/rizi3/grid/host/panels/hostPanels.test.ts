@@ -229,6 +229,24 @@ test('what the host saves of a row joins what colleagues have written since the 
   expect(await save('Bug, fixed')).toBe('Bug, fixed')
 })
 
+test.each([
+  ['what a colleague has set', Promise.resolve(), 'theirs'],
+  ['what is known, if the server does not answer', new Promise<void>(() => {}), 'ours'],
+])("the host's panel for filters begins with %s", async (_what, refreshed, fieldId) => {
+  let value = { fieldId: 'ours', operator: 'empty' }
+  void refreshed.then(() => {
+    value = { fieldId: 'theirs', operator: 'empty' }
+  })
+  const anchor = staticAnchor({ x: 0, y: 0, width: 0, height: 0 })
+  const [getValue, subscribe, onChange] = [() => value, () => () => {}, () => {}]
+  hostPanels.filter!({ tableId: fieldId, anchor, fields: [], getValue, subscribe, refreshed, onChange })
+  await settle()
+  vi.advanceTimersByTime(1000)
+  await settle()
+  expect(heard(GRID_OUT_EVENTS.filterPanel)).toEqual({ tableId: fieldId, fields: [], value })
+  expect(value.fieldId).toBe(fieldId)
+})
+
 test('the host chooses options by id or by name, and makes those that are new', async () => {
   const world = createWorld()
   const { session } = await openTable(world)
