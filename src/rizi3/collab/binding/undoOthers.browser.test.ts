@@ -272,6 +272,27 @@ test('undo leaves the letters of a colleague that Yjs has merged with one’s ow
   expect(mei.getText()).toBe('b')
 })
 
+test.each<[string, (mei: Editor) => void]>([
+  ['Backspace', mei => putCaretBefore(mei, 'twos')],
+  ['Delete', mei => putCaretBehind(mei, 'ones')],
+])(
+  'undo takes back one’s own letter when a colleague has joined the next line, which ends in the same one, by %s',
+  (key, putCaret) => {
+    const { editors, act } = openForTurns('<p>one</p><p>twos</p>')
+    const [anna, mei] = editors
+    act(0, () => {
+      putCaretBehind(anna, 'one')
+      anna.view.dispatch(anna.state.tr.insertText('s'))
+    })
+    act(1, () => {
+      putCaret(mei)
+      mei.commands.keyboardShortcut(key)
+    })
+    act(0, () => anna.commands.undo())
+    expect(editors.map(({ state }) => state.doc.textContent)).toEqual(['onetwos', 'onetwos'])
+  },
+)
+
 test('undo leaves what a colleague has written behind a line’s end while one has split that line twice', () => {
   const { editors, act } = openForTurns('<p>onetwo</p>')
   const [anna, mei] = editors

@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
-import type { ProsemirrorBinding } from '@tiptap/y-tiptap'
+import type { EditorState } from '@tiptap/pm/state'
+import { type ProsemirrorBinding, yUndoPluginKey } from '@tiptap/y-tiptap'
 import { simpleDiffStringWithCursor } from 'lib0/diff'
 import * as Y from 'yjs'
 import { caretsOfOthers } from './caretsOfOthers.ts'
@@ -12,15 +13,13 @@ import { withClientId } from './withClientId.ts'
  * by side it takes the second for the new one, and that may be the first of what a colleague has written there.
  */
 export function writeAtCaret({ prosemirrorView }: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
-  const { $from } = prosemirrorView!.state.selection
   const children = line.toArray()
   const texts = children.map(child =>
     child instanceof Y.XmlText ? textOf(childrenOf(child as unknown as Y.XmlElement)) : LEAF,
   )
   const before = texts.join('')
   const after = node.textBetween(0, node.content.size, '', LEAF)
-  const caret = $from.parentOffset - Math.max(0, after.length - before.length)
-  const change = simpleDiffStringWithCursor(before, after, $from.parent === node ? caret : Infinity)
+  const change = simpleDiffStringWithCursor(before, after, startOfChange(prosemirrorView!.state, node))
   const { remove, insert } = change
   if (insert.includes(LEAF)) return
   let { index } = change
@@ -33,6 +32,15 @@ export function writeAtCaret({ prosemirrorView }: ProsemirrorBinding, line: Y.Xm
     }
     index -= length
   }
+}
+
+/** A change begins where the selection was before it, or where it is now, whichever comes first in the line. */
+function startOfChange(state: EditorState, line: Node): number {
+  const { $from } = state.selection
+  if ($from.parent !== line) return Infinity
+  const { prevSel } = yUndoPluginKey.getState(state)!
+  const places = [$from.pos, ...(prevSel ? [prevSel.absAnchor, prevSel.absHead] : [])]
+  return Math.min(...places.filter(place => place >= $from.start())) - $from.start()
 }
 
 /**
