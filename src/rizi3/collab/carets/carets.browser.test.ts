@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import { createMemoEditor } from '../../app/editor/createMemoEditor.ts'
@@ -80,6 +81,20 @@ test('others see a caret with its name, then what is selected, and nothing once 
   anna.view.dom.blur()
   await tell()
   expect(seen('caret')).toEqual([])
+})
+
+test('one’s own caret that has just been moved stays there when those of others are drawn', async () => {
+  const { anna, mei, presence, tell } = open('<p>one two</p>')
+  anna.view.focus()
+  const { cursor } = presence.getLocalState()!
+  mei.commands.focus('end')
+  await expect.poll(() => mei.isFocused).toBe(true)
+  presence.setLocalStateField('cursor', cursor)
+  // The browser tells of it later.
+  requestAnimationFrame(() => getSelection()!.collapse(mei.view.dom.querySelector('p')!.firstChild, 3))
+  await tell()
+  await userEvent.keyboard('!')
+  expect(mei.getText()).toBe('one! two')
 })
 
 test('whether somebody selects text or only has a caret in it, their name stands there once', async () => {

@@ -4,6 +4,7 @@ import type { DecorationSet } from '@tiptap/pm/view'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import type { Awareness } from 'y-protocols/awareness'
 import type * as Y from 'yjs'
+import { readCaret } from '../../editing/selection/readCaret.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { type CaretState, createCaretDecorations } from './caretDecorations.ts'
 import { alignCaretLabels } from './caretRenderers.ts'
@@ -42,7 +43,10 @@ function caretPlugin(awareness: Awareness): Plugin<DecorationSet> {
 
       function draw() {
         waitsForComposition = view.composing
-        if (!view.isDestroyed && !view.composing) view.dispatch(view.state.tr.setMeta(caretsKey, true))
+        if (view.isDestroyed || view.composing) return
+        // ProseMirror may not have heard yet that the user moved the caret, and would put it back.
+        readCaret(view)
+        view.dispatch(view.state.tr.setMeta(caretsKey, true))
       }
 
       function hear({ added, updated, removed }: Record<'added' | 'updated' | 'removed', number[]>) {
