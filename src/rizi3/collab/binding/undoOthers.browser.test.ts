@@ -509,6 +509,31 @@ test('a deleted list item in which a colleague was writing leaves the list in on
   expect(drawn()).toEqual(list('one', 'two!', 'three'))
 })
 
+test('an emptied list item that Backspace took out of its list comes back whole when a colleague has written on in it', () => {
+  const { editors, act } = openForTurns('<ul><li><p>one</p></li><li><p>two</p></li></ul>')
+  const [anna, mei] = editors
+  const before = anna.state.doc.toString()
+  const press = (key: string) => {
+    const event = new KeyboardEvent('keydown', { key })
+    anna.view.someProp('handleKeyDown', handle => handle(anna.view, event))
+  }
+  const type = (letters: string) => mei.view.dispatch(mei.state.tr.insertText(letters))
+  putCaretBehind(mei, 'two')
+  act(0, () => {
+    putCaretBehind(anna, 'two')
+    const { head } = anna.state.selection
+    anna.commands.setTextSelection({ from: head - 3, to: head })
+    press('Delete')
+  })
+  act(1, () => type(' pl'))
+  act(0, () => press('Backspace'), false)
+  act(1, () => type('ease'))
+  for (let step = 0; step < 2; step++) act(0, () => anna.commands.undo())
+  expect(editors.map(({ state }) => state.doc.toString())).toEqual(
+    Array(2).fill(before.replace('two', 'two please')),
+  )
+})
+
 test('undo leaves an earlier sentence alone when a colleague has made the line of the last one a heading', () => {
   const { editors, act } = openForTurns(PLAIN)
   const [anna, mei] = editors
