@@ -2,6 +2,7 @@ import type { Editor, NodeViewRendererProps } from '@tiptap/core'
 import type { NodeView } from '@tiptap/pm/view'
 import { Plus } from 'lucide-react'
 import { followEditable } from '../../editing/focus/followEditable.ts'
+import { resolveTapCaretPosition } from '../../editing/selection/resolveTapCaretPosition.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
@@ -67,8 +68,8 @@ interface Place {
 function resize(event: PointerEvent, handle: HTMLElement, editor: Editor, { columns, index }: Place) {
   const elements = columns.map(({ position }) => editor.view.nodeDOM(position) as HTMLElement | null)
   const total = elements.reduce((sum, element) => sum + (element?.offsetWidth ?? 0), 0)
-  if (!columns[index + 1] || !total || elements.includes(null)) return
   event.preventDefault()
+  if (!columns[index + 1] || !total || elements.includes(null)) return writeBeside(handle, editor, event)
   const ids = columns.map(({ node }) => node.attrs.id)
   const start = sharesOf(columns)
   const pair = start[index] + start[index + 1]
@@ -93,6 +94,7 @@ function resize(event: PointerEvent, handle: HTMLElement, editor: Editor, { colu
   function finish(isDone: boolean) {
     ends.abort()
     handle.classList.remove('is-dragging')
+    if (isDone && !shares) writeBeside(handle, editor, event)
     // A colleague may have moved or added columns meanwhile.
     const now = columnsNow(editor, ids)
     const isSame = isDone && shares && now.length === ids.length && editor.isEditable
@@ -107,6 +109,13 @@ function resize(event: PointerEvent, handle: HTMLElement, editor: Editor, { colu
     })
     asOneUndoStep(editor, () => editor.view.dispatch(transaction))
   }
+}
+
+/** Puts the caret into the line behind a divider, at the height of the pointer; behind the last column, into its own line. */
+function writeBeside(divider: HTMLElement, editor: Editor, { clientY }: PointerEvent) {
+  const { left, right } = divider.getBoundingClientRect()
+  const place = resolveTapCaretPosition(editor, clientY, divider.nextElementSibling ? right + 1 : left - 1)
+  if (place !== null) editor.chain().setTextSelection(place).focus(null, { scrollIntoView: false }).run()
 }
 
 function columnsNow(editor: Editor, ids: readonly string[]): Place['columns'] {

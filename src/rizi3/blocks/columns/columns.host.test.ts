@@ -76,3 +76,40 @@ test('a block dropped beside another makes columns, their divider moves, and dro
   await expect.poll(() => drawn(memo)).toMatch(/^one\|(\|two|two\|)/)
   await page.close()
 })
+
+test('the margin of the right column is its own: its handles are reached across the divider, and a press there sets the caret', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => {
+    const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+    const items = ['a', 'b', 'c'].map(text => ({ type: 'listItem', content: [line(text)] }))
+    const left = { type: 'column', content: [{ type: 'bulletList', content: items }] }
+    const right = { type: 'column', content: ['one', 'two', 'three'].map(line) }
+    const columns = [left, { type: 'columnTool' }, right, { type: 'columnTool' }]
+    window.editor!.commands.setContent({ type: 'doc', content: [{ type: 'columns', content: columns }] })
+  })
+
+  const two = (await memo.getByText('two', { exact: true }).boundingBox())!
+  const y = two.y + two.height / 2
+  for (const [beside, caret] of [
+    [-4, 0],
+    [two.width + 6, 3],
+  ]) {
+    await page.mouse.click(two.x + beside, y)
+    const place = () => memo.evaluate(() => window.editor!.state.selection.$head)
+    await expect.poll(place).toMatchObject({ parentOffset: caret })
+    expect(await memo.evaluate(() => window.editor!.state.selection.$head.parent.textContent)).toBe('two')
+  }
+
+  const grip = await gripOf(page, memo, 'two')
+  await page.mouse.move(grip.x, grip.y, { steps: 20 })
+  await memo.locator('.bab-root button').click()
+  await memo.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(() => drawn(memo)).toBe('{a,b,c/one,three}')
+
+  // Beside a list, whose items don't reach into the margin.
+  const item = (await memo.getByText('b', { exact: true }).boundingBox())!
+  await page.mouse.move(item.x - 40, item.y + item.height / 2, { steps: 5 })
+  await expect.poll(async () => (await memo.locator('.bab-grip').boundingBox())?.x).toBeLessThan(item.x)
+  await page.close()
+})

@@ -13,8 +13,10 @@ export interface FoundBlock {
  */
 export function blockAtPoint(view: EditorView, x: number, y: number): FoundBlock | null {
   const { left, right } = view.dom.getBoundingClientRect()
+  const inside = Math.min(Math.max(x, left + 1), right - 1)
+  const column = view.root.elementFromPoint(inside, y)?.closest('[data-type="column"]') ?? view.dom
   // Beside a list, before its items, there is only the list: the end of the line tells which item it is.
-  for (const probe of [Math.min(Math.max(x, left + 1), right - 1), right - 1]) {
+  for (const probe of [inside, column.getBoundingClientRect().right - 1]) {
     const found = view.posAtCoords({ left: probe, top: y })
     const block = found && blockToHandle(view.state.doc, found.inside >= 0 ? found.inside : found.pos)
     if (block) return block

@@ -7,8 +7,6 @@ import { blockAtPoint, type FoundBlock } from './blockAtPoint.ts'
 
 /** How long the handle waits before it goes, in ms. */
 const LEAVE_DELAY = 120
-/** The height of a handle's line, in px. */
-const HANDLE_ROW = 32
 
 /** In px. */
 const NEAR = 28
@@ -55,14 +53,11 @@ export function useHoveredBlock(
       const isOnBlock = target !== view.dom && view.dom.contains(target as Element)
       const isOnTheWay = !isOnBlock || -movementX > Math.abs(movementY)
       if (handle && isOnTheWay && isNear(handle.getBoundingClientRect(), clientX, clientY)) return
+      // A divider is the margin of the column behind it: the pointer crosses it on the way to a handle there.
       const divider = (target as Element).closest('[data-column-tool]')
-      // On the way to the handle of a block in a column, the pointer crosses the divider.
-      if (divider) {
-        if (clientY > divider.getBoundingClientRect().top + HANDLE_ROW) show(null)
-        return
-      }
+      const x = divider ? divider.getBoundingClientRect().right + 1 : clientX
       frame = requestAnimationFrame(() => {
-        if (!editor.isDestroyed) show(isFree(editor) ? blockAtPoint(view, clientX, clientY) : null)
+        if (!editor.isDestroyed) show(isFree(editor) ? blockAtPoint(view, x, clientY) : null)
       })
     }
     function leave() {
