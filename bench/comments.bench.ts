@@ -1,11 +1,26 @@
-import { type Figure, figuresOfOneRun, openBenchPage, undisturbed } from '../scripts/measure.ts'
+import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed } from '../scripts/measure.ts'
+
+const ROUNDS = 4
+const LETTERS = 10
 
 const figure = figuresOfOneRun(async stage => {
-  const { module } = await openBenchPage<typeof import('./commentsBenchPage.ts')>(
+  const { page, module } = await openBenchPage<typeof import('./commentsBenchPage.ts')>(
     stage,
     'commentsBenchPage.ts',
   )
-  return module.evaluate(bench => bench.measureComments())
+  const times = await module.evaluate(bench => bench.measureComments())
+
+  // What the page works for it: by the clock, it is chance whether a picture falls into the time of a colleague's letter.
+  const timeOf = await threadTimer(page)
+  const remote = { commented: [] as number[], plain: [] as number[] }
+  for (let round = 0; round < ROUNDS; round++)
+    for (const kind of ['commented', 'plain'] as const) {
+      await module.evaluate((bench, kind) => bench.showComments(kind), kind)
+      for (let letter = 0; letter < LETTERS; letter++)
+        remote[kind].push(await timeOf(() => module.evaluate(bench => bench.receiveLetter())))
+    }
+  await page.close()
+  return { ...times, remote }
 })
 
 const ratio = ({ commented, plain }: Record<'commented' | 'plain', number[]>) =>

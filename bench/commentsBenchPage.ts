@@ -21,27 +21,24 @@ interface Times {
   plain: number[]
 }
 
-export async function measureComments(): Promise<
-  Record<'own' | 'split' | 'remote', Times> & { open: number[] }
-> {
+let editor: Editor
+let threads: CommentThread[]
+/** A colleague's copy. */
+const other = new Y.Doc()
+
+export async function measureComments(): Promise<Record<'own' | 'split', Times> & { open: number[] }> {
   // What a key defers to the next frame belongs to it, but not the wait for that frame.
   window.requestAnimationFrame = callback => Number(setTimeout(() => callback(performance.now())))
   console.log = () => {}
-  const editor = await openFramed(longMemo())
-  const { yDoc } = useEditorStore.getState()
-  const threads = Array.from({ length: THREADS }, (_, at) => threadIn(editor, at * 10))
-  const other = new Y.Doc()
-  const times = { own: emptyTimes(), split: emptyTimes(), remote: emptyTimes(), open: [] as number[] }
+  editor = await openFramed(longMemo())
+  threads = Array.from({ length: THREADS }, (_, at) => threadIn(editor, at * 10))
+  const times = { own: emptyTimes(), split: emptyTimes(), open: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {
     const kind = round % 2 ? 'plain' : 'commented'
-    useSelectComments.setState({ threads: kind === 'commented' ? threads : [] })
-    while (useLiveThreads.getState().live.length !== (kind === 'commented' ? THREADS : 0)) await pause(50)
-    await pause(500)
+    await showComments(kind)
     for (let key = 0; key < KEYS; key++) {
       times.own[kind].push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
       times.split[kind].push(await timeOf(() => editor.commands.splitBlock()))
-      const letter = letterOf(other, yDoc)
-      times.remote[kind].push(await timeOf(() => Y.applyUpdate(yDoc, letter, 'somebody else')))
       if (kind === 'commented') times.open.push(await timeOf(() => selectThread(threads[100 + key].id)))
     }
     selectThread(null)
@@ -49,10 +46,24 @@ export async function measureComments(): Promise<
   return times
 }
 
+export async function showComments(kind: keyof Times) {
+  const shown = kind === 'commented' ? threads : []
+  useSelectComments.setState({ threads: shown })
+  while (useLiveThreads.getState().live.length !== shown.length) await pause(50)
+  await pause(500)
+}
+
+/** Until the page has done all that follows from a colleague's letter. What is done before the first pause isn't measured. */
+export async function receiveLetter() {
+  const { yDoc } = useEditorStore.getState()
+  const letter = letterOf(other, yDoc)
+  await timeOf(() => Y.applyUpdate(yDoc, letter, 'somebody else'))
+}
+
 const emptyTimes = (): Times => ({ commented: [], plain: [] })
 
 /** A thread on some words of a paragraph. */
-function threadIn(editor: Editor, paragraph: number): CommentThread {
+export function threadIn(editor: Editor, paragraph: number): CommentThread {
   let from = 10
   for (let before = 0; before < paragraph; before++) from += editor.state.doc.child(before).nodeSize
   const id = `thread-${paragraph}`

@@ -1,27 +1,38 @@
 import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed } from '../scripts/measure.ts'
 
 const KEYS = 30
+const COPIES = 10
+
+type BenchPage = Awaited<ReturnType<typeof openBenchPage<typeof import('./grownBenchPage.tsx')>>>
 
 const figure = figuresOfOneRun(async stage => {
-  const { page, module } = await openBenchPage<typeof import('./grownBenchPage.tsx')>(
-    stage,
-    'grownBenchPage.tsx',
-  )
+  const open = (): Promise<BenchPage> => openBenchPage(stage, 'grownBenchPage.tsx')
+  const { page, module } = await open()
   const opening = await module.evaluate(bench => bench.measureOpening())
 
-  // What the page works for a key: whether a picture falls into a key's time by the clock is chance.
-  const timeOf = await threadTimer(page)
-  const press = (key: string) => module.evaluate((bench, key) => bench.press(key), key)
-  const keys: Record<string, number[]> = {
-    letterInMemo: [],
-    letterInElement: [],
-    enterInMemo: [],
-    enterInElement: [],
-  }
+  const bare = await open()
+  const html = await module.evaluate(bench => bench.htmlOfMemo())
+  await bare.module.evaluate((bench, html) => bench.openElement(html), html)
+  const pressInMemo = await keyTimer({ page, module })
+  const pressInElement = await keyTimer(bare)
+  const noTimes = (): Record<'memo' | 'element', number[]> => ({ memo: [], element: [] })
+  const keys = { x: noTimes(), Enter: noTimes() }
   for (let round = 0; round < KEYS; round++)
-    for (const [key, times] of Object.entries(keys)) times.push(await timeOf(() => press(key)))
+    for (const [key, times] of Object.entries(keys)) {
+      times.memo.push(await pressInMemo(key))
+      times.element.push(await pressInElement(key))
+    }
+  await bare.page.close()
 
-  const copying = await module.evaluate(bench => bench.measureCopying())
+  await module.evaluate(bench => bench.prepareCopying())
+  const timeOf = await threadTimer(page)
+  const timeOfCopy = (hasRows: boolean) =>
+    timeOf(() => module.evaluate((bench, hasRows) => bench.copy(hasRows), hasRows))
+  const copying = { withRows: [] as number[], withoutRows: [] as number[] }
+  for (let copy = 0; copy < COPIES; copy++) {
+    copying.withRows.push(await timeOfCopy(true))
+    copying.withoutRows.push(await timeOfCopy(false))
+  }
 
   const session = await page.context().newCDPSession(page)
   async function heapAfter(letters: number): Promise<number> {
@@ -35,17 +46,27 @@ const figure = figuresOfOneRun(async stage => {
   return { opening, keys, copying, heapGrowth }
 })
 
+/** Measures what the page works for a key, until its change is on the screen. */
+async function keyTimer({ page, module }: BenchPage) {
+  const timeOf = await threadTimer(page)
+  return (key: string) =>
+    timeOf(async () => {
+      await page.keyboard.press(key)
+      await module.evaluate(bench => bench.nextPicture())
+    })
+}
+
 const ratio = (one: readonly number[], other: readonly number[]) => undisturbed(one) / undisturbed(other)
 
-/** A memo of 3,000 lines with pictures, diagrams, formulas, tables and databases among them. */
+/** A memo of 3,000 lines with pictures, diagrams, formulas, tables, databases and comments. */
 export const figures: Figure[] = [
   // Against the same lines without blocks.
   figure('grown-memo-opening', 2.5, ({ opening }) => ratio(opening.grown, opening.plain)),
-  // Against an editable element with the same content.
-  figure('grown-memo-letter', 1.5, ({ keys }) => ratio(keys.letterInMemo, keys.letterInElement)),
-  figure('grown-memo-enter', 1.5, ({ keys }) => ratio(keys.enterInMemo, keys.enterInElement)),
-  // Against the same without its databases of 5,000 rows.
-  figure('grown-memo-copying', 2, ({ copying }) => ratio(copying.all, copying.withoutDatabases)),
+  // Against an editable element with the same content, both with real keys.
+  figure('grown-memo-letter', 1.4, ({ keys }) => ratio(keys.x.memo, keys.x.element)),
+  figure('grown-memo-enter', 1.5, ({ keys }) => ratio(keys.Enter.memo, keys.Enter.element)),
+  // With databases of 5,000 rows, against the same with empty ones.
+  figure('grown-memo-copying', 2, ({ copying }) => ratio(copying.withRows, copying.withoutRows)),
   // After 2,000 letters of colleagues, against that after 200.
   figure('grown-memo-heap', 1.1, ({ heapGrowth }) => heapGrowth),
 ]

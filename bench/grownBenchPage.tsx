@@ -6,18 +6,21 @@ import * as Y from 'yjs'
 import { samples } from '../devhost/content/samples.ts'
 import { bytesToBase64 } from '../src/common/base64.ts'
 import { EditorLayout } from '../src/rizi3/app/layout/EditorLayout.tsx'
+import { useLiveThreads } from '../src/rizi3/comments/threads/liveThreads.ts'
+import { useSelectComments } from '../src/rizi3/comments/threads/selectComments.ts'
 import { configureGrid } from '../src/rizi3/grid/core/runtime.ts'
 import { buildContent } from '../src/rizi3/grid/ui/content/buildContent.ts'
 import { EditorExtensionKit } from '../src/rizi3/kits/documentKit.ts'
 import { getHostProps, updateHostProps } from '../src/rizi3/shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
+import { threadIn } from './commentsBenchPage.ts'
 import { closeFramed, openFramed, pause } from './writingBenchPage.tsx'
 
 // What grown.bench.ts runs inside the page: a memo as it is after two years, in its whole frame.
 
 const LINES = 3000
+const THREADS = 50
 const OPENINGS = 5
-const COPIES = 20
 /** Of a database. */
 const ROWS = 5000
 
@@ -34,7 +37,6 @@ const BLOCKS: Readonly<Record<string, number>> = {
 type Times<Kind extends string> = Record<Kind, number[]>
 
 let editor: Editor
-let keys: Readonly<Record<string, () => void>>
 
 /** Leaves the grown memo open. */
 export async function measureOpening(): Promise<Times<'grown' | 'plain'>> {
@@ -50,66 +52,61 @@ export async function measureOpening(): Promise<Times<'grown' | 'plain'>> {
     for (const kind of ['plain', 'grown'] as const) opening[kind].push(await timeOfOpening(states[kind]))
 
   editor = await openFramed(states.grown)
-  const place = document.body.appendChild(document.createElement('div'))
-  Object.assign(place.style, { height: '600px', overflow: 'auto' })
-  const element = place.appendChild(editor.view.dom.cloneNode(true) as HTMLElement)
-  const line = element.children[Math.floor(element.children.length / 2)]
-  const text = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode() as Text
-  keys = {
-    letterInMemo: () => editor.view.dispatch(editor.state.tr.insertText('x')),
-    letterInElement: () => text.insertData(5, 'x'),
-    enterInMemo: () => editor.commands.splitBlock(),
-    enterInElement: () => line.after(line.cloneNode(true)),
-  }
+  const threads = Array.from({ length: THREADS }, (_, at) =>
+    threadIn(editor, at * Math.floor(LINES / THREADS)),
+  )
+  useSelectComments.setState({ threads })
+  while (useLiveThreads.getState().live.length < THREADS) await pause(50)
+  editor.commands.focus()
   return opening
 }
 
-/** Until what the key changed is on the screen. */
-export async function press(key: string) {
-  keys[key]()
-  await new Promise<void>(over => requestAnimationFrame(() => setTimeout(over)))
+/** The memo's text as HTML. */
+export const htmlOfMemo = () => editor.view.dom.outerHTML
+
+/** Puts the same content into an editable element in which no editor listens, in the place of a memo. */
+export async function openElement(html: string) {
+  console.log = () => {}
+  document.body.replaceChildren()
+  const { view } = await openFramed(grownMemo(false))
+  const place = view.dom.parentElement!
+  view.dom.outerHTML = html
+  const element = place.querySelector<HTMLElement>('.ProseMirror')!
+  const line = element.children[Math.floor(element.children.length / 2)]
+  const text = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode()
+  line.scrollIntoView({ block: 'center' })
+  element.focus()
+  getSelection()!.collapse(text, 5)
+  // What was still loading would turn for ever.
+  for (const animation of document.getAnimations()) animation.cancel()
 }
 
-export async function measureCopying(): Promise<Times<'all' | 'withoutDatabases'>> {
+/** Selects the whole memo, to copy it, and gives each database an id of its own. */
+export function prepareCopying() {
   const { tr, doc } = editor.state
-  const databases: number[] = []
   doc.forEach((node, at) => {
-    if (node.type.name === 'gridTable') databases.unshift(at)
+    if (node.type.name === 'gridTable') tr.setNodeAttribute(at, 'tableId', `table-${at}`)
   })
-  for (const at of databases) tr.setNodeAttribute(at, 'tableId', `table-${at}`)
   editor.view.dispatch(tr)
-  showRowsEverywhere()
-  const all = await timesOfCopies()
-  editor.view.dispatch(databases.reduce((deletion, at) => deletion.delete(at, at + 1), editor.state.tr))
-  return { all, withoutDatabases: await timesOfCopies() }
-}
-
-async function timesOfCopies(): Promise<number[]> {
-  const times: number[] = []
   editor.commands.selectAll()
-  for (let copy = 0; copy < COPIES; copy++) {
-    // One at a time, as people copy: the next one doesn't pay for what the last one left behind.
-    await pause(50)
-    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true })
-    const start = performance.now()
-    editor.view.dom.dispatchEvent(event)
-    times.push(performance.now() - start)
-  }
-  return times
 }
 
-/** Has each database show its rows, as once it has been in view. */
-function showRowsEverywhere() {
+/** Copies the memo, with the rows of its databases as once they have been in view, or without any. */
+export async function copy(hasRows: boolean) {
   const fields = ['name', 'size', 'state', 'owner', 'notes'].map(name => {
     return { fieldId: name, name, uidt: 'SINGLE_LINE_TEXT', tableId: 'table' }
   })
-  const records = Array.from({ length: ROWS }, (_, row) => {
+  const records = Array.from({ length: hasRows ? ROWS : 0 }, (_, row) => {
     const values = fields.map(({ name }) => [name, `${name} of row ${row}`])
     return { rowId: `row-${row}`, ...Object.fromEntries(values) }
   })
   configureGrid({
     mountedTableContent: () => ({ contentAs: format => buildContent({ fields, records }, format) }),
   })
+  // One at a time, as people copy: the next one doesn't pay for what the last one left behind.
+  await pause(50)
+  const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), cancelable: true })
+  editor.view.dom.dispatchEvent(event)
 }
 
 async function timeOfOpening(stateBase64: string): Promise<number> {
@@ -130,7 +127,7 @@ async function timeOfOpening(stateBase64: string): Promise<number> {
   return time
 }
 
-const nextPicture = () =>
+export const nextPicture = () =>
   new Promise<void>(over => requestAnimationFrame(() => requestAnimationFrame(() => over())))
 
 /** A colleague writes so many letters in the middle of the memo. */

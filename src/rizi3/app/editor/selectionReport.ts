@@ -20,7 +20,7 @@ export type ContainerSelection = ReturnType<typeof containerSelection>
 export type AppSelection = ReturnType<typeof appSelection>
 
 /** The host hears of the selection at most so often, in ms. */
-export const SELECTION_PAUSE = 100
+export const SELECTION_PAUSE = 250
 
 let latest: { editor: Editor; reason: string; isOwn: boolean } | null = null
 /** What the host was told last, as JSON. */

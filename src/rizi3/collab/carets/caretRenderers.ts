@@ -59,7 +59,9 @@ const MOST_WIDTH = 200
 
 /** Turns the names beside carets inwards where they would stick out of the editor. */
 export function alignCaretLabels(view: EditorView) {
-  const labels = [...view.dom.querySelectorAll<HTMLElement>('.collaboration-carets__caret > *')]
+  // The browser keeps this list from key to key. A selector would look through the whole memo each time.
+  const carets = [...view.dom.getElementsByClassName('collaboration-carets__caret')]
+  const labels = carets.flatMap(caret => [...caret.children] as HTMLElement[])
   if (!labels.length) return
   const editor = view.dom.getBoundingClientRect()
   const sides = labels.map(label => {

@@ -107,10 +107,12 @@ function relativeAt(state: EditorState, position: number, assocAtEnd: 0 | -1): Y
   let offset = position
   for (;;) {
     let last: ShownChild | undefined
-    const next = first(shownChildren(shared, node, binding), child => {
-      last = child
-      return offset < child.to
-    })
+    const next =
+      blockAt(shared, node, offset, binding) ??
+      first(shownChildren(shared, node, binding), child => {
+        last = child
+        return offset < child.to
+      })
     if (next?.child instanceof Y.XmlText) return createIn(next.child, offset - next.from, assocAtEnd)
     if (next?.from === offset) return createIn(shared, next.index, 0)
     if (!next) {
@@ -121,6 +123,18 @@ function relativeAt(state: EditorState, position: number, assocAtEnd: 0 | -1): Y
     node = next.node!
     offset -= next.from + 1
   }
+}
+
+/** The child at an offset of a node that holds only blocks. Each key asks for one of a memo's thousands. */
+function blockAt(
+  shared: Y.XmlFragment,
+  parent: Node,
+  offset: number,
+  { invalidContentError }: ProsemirrorBinding,
+): ShownChild | undefined {
+  if (parent.inlineContent || invalidContentError || shared.length !== parent.childCount) return
+  const { node, index, offset: from } = parent.childAfter(offset)
+  return node ? { child: shared.get(index), index, from, to: from + node.nodeSize, node } : undefined
 }
 
 function first<Item>(items: Iterable<Item>, isWanted: (item: Item) => boolean): Item | undefined {
@@ -159,7 +173,9 @@ function findShown(
   if (known?.has(type)) return known.get(type)
   // After most edits only one child is looked for, the changed one.
   if (!known) {
-    const found = first(shownChildren(shared, node, binding), ({ child }) => child === type)
+    const found =
+      drawnBlock(type, shared, node, binding) ??
+      first(shownChildren(shared, node, binding), ({ child }) => child === type)
     shownByNode.set(node, new Map(found && [[type, found]]))
     return found
   }
@@ -168,6 +184,22 @@ function findShown(
   for (const shown of shownChildren(shared, node, binding)) children.set(shown.child, shown)
   shownByNode.set(node, children)
   return children.get(type)
+}
+
+/** A block that y-tiptap has drawn or written: it remembers the node. */
+function drawnBlock(
+  type: Y.AbstractType<unknown>,
+  shared: Y.XmlFragment,
+  parent: Node,
+  { mapping }: ProsemirrorBinding,
+): ShownChild | undefined {
+  const child = type as Y.XmlElement
+  const node = mapping.get(child) as Node
+  const index = parent.children.indexOf(node)
+  if (index < 0 || shared.get(index) !== child) return
+  let from = 0
+  for (let before = 0; before < index; before++) from += parent.child(before).nodeSize
+  return { child, index, from, to: from + node.nodeSize, node }
 }
 
 /** The Yjs children that a ProseMirror node shows, with their offsets in it. Content of types that this build lacks has none. */
