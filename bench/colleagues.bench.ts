@@ -29,5 +29,5 @@ const figure = figuresOfOneRun(async stage => {
  * difference is the browser's own: it lays out and paints the whole list of paragraphs for any change.
  */
 export const figures: Figure[] = [
-  figure('colleagues-letters', 1.5, ({ long, small }) => undisturbed(long) / undisturbed(small)),
+  figure('colleagues-letters', 1.7, ({ long, small }) => undisturbed(long) / undisturbed(small)),
 ]

@@ -13,13 +13,14 @@ import * as Y from 'yjs'
 import { createSyncClient } from '../src/rizi3/collab/connection/syncClient.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
 import { longMemo } from './memoBenchPage.ts'
-import { nextTask, openFramed } from './writingBenchPage.tsx'
+import { openFramed } from './writingBenchPage.tsx'
 
 // What colleagues.bench.ts runs inside the page: a memo in its whole frame, in which others write.
 
 const COLLEAGUES = 5
 /** Of each colleague. */
 const LETTERS = 5
+const PICTURES = 3
 
 let provider: HocuspocusProvider
 let colleagues: Awareness[]
@@ -39,16 +40,17 @@ export async function openMemo(paragraphs: number) {
   })
 }
 
-/** Until the page shows what the colleagues wrote in a second, as after it was busy for so long. */
+/**
+ * Until the page has done all that follows from what the colleagues wrote in a second, as after it was busy for so long. It
+ * arrives in one task, and so many pictures follow: else it would be chance how many the time holds.
+ */
 export async function receiveLetters() {
   const messages: ArrayBufferLike[] = []
   for (let letter = 0; letter < LETTERS; letter++)
     for (const [at, awareness] of colleagues.entries()) messages.push(...writeLetter(awareness, at))
-  for (const data of messages) {
-    await nextTask()
-    provider.onMessage(new MessageEvent('message', { data }))
-  }
-  await new Promise<void>(over => requestAnimationFrame(() => setTimeout(over)))
+  for (const data of messages) provider.onMessage(new MessageEvent('message', { data }))
+  for (let picture = 0; picture < PICTURES; picture++)
+    await new Promise<void>(over => requestAnimationFrame(() => setTimeout(over)))
 }
 
 /** Gives what the server sends: the letter, and where the caret is now. */
@@ -57,8 +59,10 @@ function writeLetter(awareness: Awareness, line: number): ArrayBufferLike[] {
   const memo = yDoc.getXmlFragment('default')
   const text = (memo.get(memo.length / 2 + line) as Y.XmlElement).get(0) as Y.XmlText
   const before = Y.encodeStateVector(yDoc)
-  text.insert(3, 'y')
-  const place = Y.relativePositionToJSON(Y.createRelativePositionFromTypeIndex(text, 4))
+  // Behind the last one: the others' pages needn't move the caret for it.
+  const end = text.length - 10
+  text.insert(end, 'y')
+  const place = Y.relativePositionToJSON(Y.createRelativePositionFromTypeIndex(text, end + 1))
   awareness.setLocalStateField('cursor', { anchor: place, head: place })
   return [
     message(MessageType.Sync, encoder => writeUpdate(encoder, Y.encodeStateAsUpdate(yDoc, before))),
