@@ -9,9 +9,9 @@ export function convertCode(body: HTMLElement) {
     const blocks = [...pre.querySelectorAll<HTMLElement>('*')].filter(isBlock)
     if (!blocks.length) continue
     const code = pre.querySelector('code') ?? pre
-    for (const line of blocks) {
-      if (!code.contains(line) || line === code || blocks.some(each => each !== line && line.contains(each)))
-        continue
+    for (const [at, line] of blocks.entries()) {
+      // The first of the blocks inside of one stands right behind it.
+      if (!code.contains(line) || line === code || line.contains(blocks[at + 1] ?? null)) continue
       if (line.lastChild?.nodeName === 'BR') line.lastChild.remove()
       line.append('\n')
     }
