@@ -70,10 +70,12 @@ export function getBlockActionCapabilities({ nodeType, attrs, ...conditions }: C
   const { editable, commentAvailable } = conditions
   const canComment = isCommentableBlockType(nodeType)
   const comment = canComment && commentAvailable && !isBlockActionLocked(nodeType, attrs)
-  if (nodeType === 'katex' || nodeType === 'katexBlock') return { comment }
-  if (!editable && nodeType !== 'codeDiagram' && comment) return { comment }
-  if (nodeType === 'subpageIndex') return { delete: editable, comment }
   const entries = getCardToolbarEntries(nodeType)
+  const actions = entries.map(({ action }) => action)
+  if (actions.join() === 'comment') return { comment }
+  const isForReaders = actions.includes('download') || actions.includes('fullscreen')
+  if (!editable && !isForReaders && comment) return { comment }
+  if (nodeType === 'subpageIndex') return { delete: editable, comment }
   if (!entries.length) {
     const actions = getBlockActions(nodeType, attrs, { editable, commentAvailable })
     const flags = { copy: actions.has('copy'), cut: actions.has('cut'), delete: actions.has('delete') }
@@ -113,7 +115,7 @@ export function describeCardToolbar({
 
   const show = commandsOf(editor, card, cardType, node.attrs)
   if (!hasSome(show)) return null
-  if (cardType !== 'image') return { cardId, cardType, show }
+  if (!blockType(cardType)?.cardActions?.includes('align-left')) return { cardId, cardType, show }
   const align = ['center', 'right'].includes(node.attrs.align) ? node.attrs.align : 'left'
   return { cardId, cardType, align, show }
 }
