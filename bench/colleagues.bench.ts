@@ -1,6 +1,6 @@
 import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed } from '../scripts/measure.ts'
 
-const ROUNDS = 30
+const ROUNDS = 80
 
 const figure = figuresOfOneRun(async stage => {
   const open = async (paragraphs: number) => {
