@@ -1,8 +1,10 @@
 import { type Editor, NodeView, type NodeViewRenderer, type NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import type { EditorView } from '@tiptap/pm/view'
 import { ReactRenderer } from '@tiptap/react'
 import type { ComponentType } from 'react'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { cardIdOf, type MeetingCardAttributes } from './attributes.ts'
 import { countCardsWithId } from './cardIds.ts'
 
@@ -60,6 +62,7 @@ class SharedCardNodeView extends NodeView<CardComponent> {
     if (existing && !isDouble) {
       this.record = existing
       existing.owner = this
+      keepFocus(this.editor.view, existing.renderer.element)
       resetElement(existing)
       existing.renderer.updateProps({ node: this.node, selected: false })
       return
@@ -135,6 +138,19 @@ function createSharedCardRenderer(owner: SharedCardNodeView, component: CardComp
   })
   record.className = record.renderer.element.className
   return record
+}
+
+/** Gives the caret back to whoever writes in the card: the browser takes it away where ProseMirror moves the element. */
+function keepFocus(view: EditorView, card: HTMLElement) {
+  const { activeElement } = view.root
+  if (!(activeElement instanceof HTMLElement) || !card.contains(activeElement)) return
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = pageSelection(view) ?? {}
+  queueMicrotask(() => {
+    if (activeElement.matches(':focus') || !activeElement.isConnected) return
+    activeElement.focus({ preventScroll: true })
+    if (anchorNode && focusNode && activeElement.contains(focusNode))
+      document.getSelection()!.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!)
+  })
 }
 
 /** Takes away what the decorations of the last view have left: ProseMirror expects a new element. */
