@@ -125,6 +125,7 @@ export function testCard(attributes: Partial<MeetingCardAttributes> = {}) {
     attributes: () => current,
     write(change) {
       current = { ...current, ...change }
+      return true
     },
     isDeleted: () => false,
     isEditable: () => true,

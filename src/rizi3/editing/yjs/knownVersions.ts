@@ -1,5 +1,6 @@
 import type * as Y from 'yjs'
 import { latestItem, replacedItem } from './attributeItems.ts'
+import { awarenessStatesOf } from './sharedDocument.ts'
 
 /**
  * The versions of an attribute that this client has had. Yjs keeps one of two values that were written at once, and drops
@@ -10,6 +11,8 @@ export interface KnownVersions<Version> {
   note(version: Version): void
   /** The latest known version that the author of the present value had seen. None if the block has been written anew. */
   common(): Version | undefined
+  /** Tells from now on whether whoever wrote the present value still has the memo open. */
+  followWriter(): () => boolean
 }
 
 export function followVersions<Version>(
@@ -33,6 +36,10 @@ export function followVersions<Version>(
       let id = item?.id ?? null
       while (id && !known.has(keyOf(id))) id = replacedItem(yDoc!, id)
       return known.get(keyOf(id))
+    },
+    followWriter() {
+      const client = latestItem(yDoc, isBlock, attribute).item?.id.client
+      return () => yDoc !== undefined && awarenessStatesOf(yDoc).has(client!)
     },
   }
 }

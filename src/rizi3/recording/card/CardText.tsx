@@ -1,19 +1,13 @@
 import { type Editor, Extension, type JSONContent } from '@tiptap/core'
-import type { Node } from '@tiptap/pm/model'
 import { Plugin, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { EditorContent, useEditor } from '@tiptap/react'
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
-import type { KnownVersions } from '../../editing/yjs/knownVersions.ts'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { mergeDocuments } from './mergeDocuments.ts'
-import { replaceDifferences } from './replaceDifferences.ts'
 import { readableDocument } from './summaryDocument.ts'
-
-/** How long the writer must pause before the text goes into the memo, in ms. */
-const PAUSE = 1000
+import { createTextHistory, type TextHistory, TextSync } from './textSync.ts'
 
 interface CardTextProps {
   /** What the memo holds. */
@@ -21,57 +15,36 @@ interface CardTextProps {
   editable: boolean
   placeholder: () => string
   label: string
-  /** The versions of the text that this page has had, for a memo that others write in, too. */
-  versions?: KnownVersions<Node>
+  /** What this page knows of the text, for a memo that others write in, too. */
+  history?: TextHistory
   /** Another tab of the card is open. What was written here is still merged with what comes from others. */
   isHidden?: boolean
   /** Receives what delivers the text without waiting for a pause. */
   deliverNow?: RefObject<() => void>
-  onContentChange(content: JSONContent, editor: Editor): void
+  /** Answers false where the text has no place at the moment. */
+  onContentChange(content: JSONContent, editor: Editor): unknown
 }
 
 const EMPTY: JSONContent = { type: 'doc', content: [{ type: 'paragraph' }] }
 
-/**
- * A text inside the card, with an editor and a history of its own. The memo gets it as a whole after each pause; when
- * somebody else has written meanwhile, both versions are merged.
- */
-export function CardText({ label, isHidden, versions, deliverNow, ...props }: CardTextProps) {
+/** A text inside the card, with an editor and undo steps of its own. */
+export function CardText({ label, isHidden, history, deliverNow, ...props }: CardTextProps) {
   const { content: stored, editable: mayEdit, ...functions } = props
   const { content, isReadable } = useMemo(() => readableDocument(stored), [stored])
   const editable = mayEdit && isReadable
-  const latest = useRef({ ...functions, versions, isReadable })
-  latest.current = { ...functions, versions, isReadable }
-  /** The version that the memo has, as far as this editor knows. */
-  const shared = useRef<Node>(undefined)
-  /** Runs while the memo lacks something that was written here. */
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const latest = useRef({ ...functions, content, isReadable })
+  latest.current = { ...functions, content, isReadable }
+  const sync = useRef<TextSync>(undefined)
 
-  const cancelDelivery = useRef(() => {
-    clearTimeout(timer.current)
-    timer.current = undefined
-  }).current
-  const deliver = useRef((editor: Editor) => {
-    const { versions, isReadable, onContentChange } = latest.current
-    if (timer.current === undefined || !isReadable) return
-    cancelDelivery()
-    // The block may have been written anew, as when somebody moves it.
-    versions?.note(shared.current!)
-    shared.current = editor.state.doc
-    onContentChange(editor.getJSON(), editor)
-    versions?.note(shared.current)
-  }).current
-  const deliverSoon = useRef((editor: Editor) => {
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => deliver(editor), PAUSE)
-  }).current
+  // A card that was gone for a while goes on with what was written in it.
+  const [first] = useState(() => history?.states.at(-1)?.text.toJSON() ?? content ?? EMPTY)
 
   const editor = useEditor({
     immediatelyRender: false,
     shouldRerenderOnTransaction: false,
     injectCSS: false,
     editable,
-    content: content ?? EMPTY,
+    content: first,
     extensions: [
       ...MeetingNoteExtensionKit({
         placeholder: () => latest.current.placeholder(),
@@ -80,9 +53,9 @@ export function CardText({ label, isHidden, versions, deliverNow, ...props }: Ca
       KeepHistoryItems,
     ],
     editorProps: { attributes: { 'aria-label': label }, handleKeyDown: stayInside },
-    onUpdate: ({ editor }) => deliverSoon(editor),
+    onUpdate: () => sync.current?.deliverSoon(),
     // The focus also goes when a colleague moves the card. What is dispatched during a remote change reaches nobody.
-    onBlur: ({ editor }) => queueMicrotask(() => deliver(editor)),
+    onBlur: () => queueMicrotask(() => sync.current?.deliver()),
   })
 
   useEffect(() => {
@@ -91,33 +64,27 @@ export function CardText({ label, isHidden, versions, deliverNow, ...props }: Ca
 
   useLayoutEffect(() => {
     if (!editor || editor.isDestroyed) return
-    const next = editor.schema.nodeFromJSON(content ?? EMPTY)
-    if (shared.current?.eq(next)) return
-    const { versions } = latest.current
-    const { doc, tr } = editor.state
-    const merged = mergeDocuments(versions?.common() ?? shared.current ?? doc, doc, next)
-    replaceDifferences(tr, merged)
-    if (tr.docChanged) editor.view.dispatch(tr.setMeta('preventUpdate', true).setMeta('addToHistory', false))
-    // The shown document shares its unchanged nodes with the versions before.
-    shared.current = merged.eq(next) ? editor.state.doc : next
-    versions?.note(shared.current)
-    if (merged.eq(next)) cancelDelivery()
-    else if (timer.current === undefined) deliverSoon(editor)
-  }, [editor, content, cancelDelivery, deliverSoon])
-
-  // What was written in the last moment goes into the memo before the editor does.
-  useLayoutEffect(() => {
-    if (!editor) return
-    const leave = () => deliver(editor)
-    if (deliverNow) deliverNow.current = leave
-    const stopSaving = beforeLeaving.subscribe(leave)
-    document.addEventListener('visibilitychange', leave)
+    const { view } = editor
+    const created = new TextSync(view, history ?? createTextHistory(), {
+      read: () => editor.schema.nodeFromJSON(latest.current.content ?? EMPTY),
+      write: () =>
+        latest.current.isReadable && latest.current.onContentChange(editor.getJSON(), editor) !== false,
+    })
+    sync.current = created
+    const { deliver } = created
+    if (deliverNow) deliverNow.current = deliver
+    const stopSaving = beforeLeaving.subscribe(deliver)
+    document.addEventListener('visibilitychange', deliver)
     return () => {
       stopSaving()
-      document.removeEventListener('visibilitychange', leave)
-      leave()
+      document.removeEventListener('visibilitychange', deliver)
+      // What was written in the last moment goes into the memo before the editor does.
+      deliver()
     }
-  }, [editor, deliver, deliverNow])
+  }, [editor, history, deliverNow])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the content is what it looks at
+  useLayoutEffect(() => sync.current?.receive(), [editor, content])
 
   return <EditorContent editor={editor} className="meeting-card-text" hidden={isHidden} />
 }

@@ -1,10 +1,7 @@
-import type { Node } from '@tiptap/pm/model'
 import { CloudOff, Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
 import { useNodeCardMenuHost } from '../../blocks/cards/cardMenuHooks.ts'
-import { followVersions, type KnownVersions } from '../../editing/yjs/knownVersions.ts'
-import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
@@ -42,6 +39,7 @@ import { RecordAgainDialog } from './RecordAgainDialog.tsx'
 import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
+import { type TextHistory, textHistoryOf } from './textSync.ts'
 import { transcriptAsText } from './transcriptCopy.ts'
 import {
   useCardSentences,
@@ -118,21 +116,18 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const canStay = tabs.includes(chosen.tab) && (chosen.of === tabs[0] || isWriting.current)
   const tab = canStay ? chosen.tab : tabs[0]
   if (chosen.tab !== tab || chosen.of !== tabs[0]) setChosen({ tab, of: tabs[0] })
-  /** Texts stay behind other tabs: what was written there may still have to be merged with what comes from others. */
-  const opened = useRef(new Set<Tab>()).current.add(tab)
-  const body = useRef<HTMLDivElement>(null)
-  const [notesVersions, summaryVersions] = useMemo(
+  const [notesHistory, summaryHistory] = useMemo(
     () =>
       // The service writes the summary's Markdown alone.
-      ['notesContent', 'summaryContent'].map(attribute =>
-        followVersions<Node>(
-          getEditorSharedDoc(editor),
-          card => card.getAttribute('cardId') === cardId,
-          attribute,
-        ),
-      ),
+      ['notesContent', 'summaryContent'].map(attribute => textHistoryOf(editor, cardId, attribute)),
     [editor, cardId],
   )
+  /**
+   * Texts stay behind other tabs: what was written there may still have to be merged with what comes from others, or with a
+   * card that was gone for a while.
+   */
+  const opened = useRef(new Set<Tab>(notesHistory.states.length ? ['notes'] : [])).current.add(tab)
+  const body = useRef<HTMLDivElement>(null)
   const speakers = useMemo(
     () => knownSpeakers(attributes.speakerMatchList, sentences),
     [attributes.speakerMatchList, sentences],
@@ -256,7 +251,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
             attributes={attributes}
             isHidden={tab !== 'summary'}
             isEditable={isEditable}
-            versions={summaryVersions}
+            history={summaryHistory}
             onChange={change => {
               const now = control?.block.attributes()
               // A summary that has been cleared meanwhile stays away.
@@ -284,7 +279,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
           <CardText
             content={attributes.notesContent}
             isHidden={tab !== 'notes'}
-            versions={notesVersions}
+            history={notesHistory}
             editable={isEditable}
             label={translate('memo.meeting.tab.notes')}
             placeholder={() => translate('memo.meeting.notes.placeholder')}
@@ -408,7 +403,7 @@ interface SummaryProps {
   attributes: MeetingCardAttributes
   isHidden: boolean
   isEditable: boolean
-  versions: KnownVersions<Node>
+  history: TextHistory
   onChange(attributes: Partial<MeetingCardAttributes>): void
   isAwaited: boolean
   /** Offered when there is none, and none is to be expected. */
@@ -428,7 +423,7 @@ function Summary({ attributes, isHidden, isAwaited, children, ...props }: Summar
       <CardText
         content={content}
         isHidden={isHidden}
-        versions={props.versions}
+        history={props.history}
         editable={props.isEditable}
         label={translate('memo.meeting.tab.summary')}
         placeholder={() => translate('memo.meeting.summary.placeholder')}

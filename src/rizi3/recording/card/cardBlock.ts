@@ -17,8 +17,8 @@ export interface CardBlock {
   readonly cardId: string
   readonly document: Y.Doc | undefined
   attributes(): MeetingCardAttributes
-  /** Stays out of the undo history: nobody can take a meeting back. */
-  write(attributes: Partial<MeetingCardAttributes>): void
+  /** Stays out of the undo history: nobody can take a meeting back. Answers whether the block is there. */
+  write(attributes: Partial<MeetingCardAttributes>): boolean
   /** Whether somebody has removed it from the memo, which is still open. */
   isDeleted(): boolean
   isEditable(): boolean
@@ -33,15 +33,16 @@ export function cardBlockIn(editor: Editor, cardId: string): CardBlock {
       (findMeetingCard(editor.state.doc, cardId)?.node.attrs as MeetingCardAttributes | undefined) ??
       DEFAULT_ATTRIBUTES,
     write(attributes) {
-      if (editor.isDestroyed) return
+      if (editor.isDestroyed) return false
       const card = findMeetingCard(editor.state.doc, cardId)
-      if (!card) return
+      if (!card) return false
       const transaction = editor.state.tr.setNodeMarkup(card.pos, undefined, {
         ...card.node.attrs,
         ...attributes,
       })
       editor.view.dispatch(transaction.setMeta('addToHistory', false))
       documentAttachManager.noteEdit()
+      return true
     },
     isDeleted: () => !editor.isDestroyed && !findMeetingCard(editor.state.doc, cardId),
     isEditable: () => editor.isEditable,

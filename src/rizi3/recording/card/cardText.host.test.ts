@@ -1,3 +1,4 @@
+import type { Node } from '@tiptap/pm/model'
 import type { Frame, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
@@ -125,6 +126,36 @@ test('two people correct a summary that the service has written, one goes to ano
   await expect.poll(() => linesOf(mei)).toEqual(expected)
   await anna.getByRole('tab', { name: 'Summary' }).click()
   await expect.poll(() => linesOf(anna)).toEqual(expected)
+  await page.close()
+})
+
+test('whoever writes in a card goes on when a colleague moves it, and finds all of it when the card was gone', async () => {
+  const { page, people } = await openCard({})
+  const [anna, mei] = people
+  await textOf(mei).click()
+  await page.keyboard.type('Lamps')
+  await anna.evaluate(() => {
+    const { doc, tr } = window.editor!.state
+    const card = doc.lastChild!
+    window.editor!.view.dispatch(
+      tr.delete(doc.content.size - card.nodeSize, doc.content.size).insert(0, card),
+    )
+  })
+  await expect
+    .poll(() => mei.evaluate(() => window.editor!.state.doc.firstChild!.type.name))
+    .toBe('aiMeetingNote')
+  await page.keyboard.type(' and a')
+  await anna.evaluate(() => {
+    const { doc, tr } = window.editor!.state
+    Object.assign(window, { card: doc.firstChild })
+    window.editor!.view.dispatch(tr.delete(0, doc.firstChild!.nodeSize))
+  })
+  await textOf(mei).waitFor({ state: 'detached' })
+  await anna.evaluate(() => {
+    const { view } = window.editor!
+    view.dispatch(view.state.tr.insert(0, (window as unknown as { card: Node }).card))
+  })
+  for (const person of people) await expect.poll(() => linesOf(person)).toEqual(['Lamps and a'])
   await page.close()
 })
 

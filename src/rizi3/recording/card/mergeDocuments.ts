@@ -10,7 +10,7 @@ export function mergeDocuments(base: Node, mine: Node, theirs: Node): Node {
   if (mine.eq(base) || mine.eq(theirs)) return theirs
   if (theirs.eq(base)) return mine
   const lines = merge([linesOf(base), linesOf(mine), linesOf(theirs)], mergeLines)!
-  return base.type.schema.nodeFromJSON(documentOf(lines.flatMap(partsOf)))
+  return theirs.type.schema.nodeFromJSON(documentOf(lines.flatMap(partsOf)))
 }
 
 /** Of the same place in the base, in the own and in the other document. */
