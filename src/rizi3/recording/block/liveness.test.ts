@@ -9,8 +9,17 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 /** Two clients in a memo: whoever of them has given way, and how they hear of each other. */
-function twoClients() {
+function twoClients(writers = [1, 2]) {
   const documents = [1, 2].map(clientID => Object.assign(new Y.Doc(), { clientID }))
+  const card = new Y.XmlElement('aiMeetingNote')
+  card.setAttribute('cardId', 'card')
+  documents[0].getXmlFragment('default').push([card])
+  for (const from of documents) {
+    for (const to of documents) Y.applyUpdate(to, Y.encodeStateAsUpdate(from))
+    const [block] = from.getXmlFragment('default').toArray() as Y.XmlElement[]
+    if (writers.includes(from.clientID)) block.setAttribute('recordingStatus', 'RECORDING')
+  }
+  for (const from of documents) for (const to of documents) Y.applyUpdate(to, Y.encodeStateAsUpdate(from))
   const people = documents.map(awarenessOf)
   for (const person of people) person.setLocalState({})
   const gaveWay: number[] = []
@@ -41,5 +50,12 @@ test('nobody gives way to what a lost client has left behind', () => {
   expect(gaveWay).toEqual([])
   end()
   vi.advanceTimersByTime(SETTINGS.heartbeat.interval)
+  expect(gaveWay).toEqual([])
+})
+
+test('a reader ends no recording', () => {
+  const { documents, gaveWay, tell } = twoClients([2])
+  for (const document of documents) claimCard(document, 'card')
+  tell()
   expect(gaveWay).toEqual([])
 })

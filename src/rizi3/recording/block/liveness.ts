@@ -1,5 +1,6 @@
 import type * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
+import { latestItem } from '../../editing/yjs/attributeItems.ts'
 import { awarenessOf, awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
 import { SETTINGS } from '../settings.ts'
 
@@ -50,9 +51,15 @@ export function followRivals(document: Y.Doc, cardId: string, giveWay: () => voi
   const { clientID } = awareness
   const isRecording = (client: number) =>
     claimOf(awareness.getStates().get(client) ?? null)?.recordingCardId === cardId
+  /** Readers can claim a card, too. Whoever records has written so into its block. */
+  const hasWritten = (client: number) => {
+    let { item } = latestItem(document, card => card.getAttribute('cardId') === cardId, 'recordingStatus')
+    while (item && item.id.client !== client) item = item.left ?? undefined
+    return item !== undefined
+  }
   // The state of a lost client may be added anew with each connection, but it is never updated.
   const look = ({ updated }: { updated: number[] }) => {
-    const rivals = updated.filter(client => client !== clientID && isRecording(client))
+    const rivals = updated.filter(client => client !== clientID && isRecording(client) && hasWritten(client))
     if (rivals.some(client => !isRecording(clientID) || client < clientID)) giveWay()
   }
   awareness.on('change', look)

@@ -328,6 +328,7 @@ export class MeetingCardControl {
       this.show({ status: RecordingStatus.STOPPED })
       this.tellHost(RecordingStatus.STOPPED)
     }
+    showHostToast(translate('memo.meeting.recorded.elsewhere'), ToastType.INFO)
     void this.end('recorded_elsewhere')
   }
 
@@ -464,14 +465,16 @@ export class MeetingCardControl {
     // A start that fails changes nothing.
     if (!status || status === this.view.status || status === RecordingStatus.ERROR) return
     const { cardId, document } = this.block
-    if (document && isUnderWay(status) && !isUnderWay(this.view.status))
-      this.endClaims.push(claimCard(document, cardId))
+    const hasBegun = isUnderWay(status) && !isUnderWay(this.view.status)
     this.show({ status })
-    if (this.hasLeftOrganisation || this.block.attributes().recordingStatus === status) return
-    this.tellHost(status, this.pendingNotice)
-    this.pendingNotice = undefined
-    this.record('recording_state', { status, durationSeconds: duration })
-    this.block.write({ recordingStatus: status })
+    if (!this.hasLeftOrganisation && this.block.attributes().recordingStatus !== status) {
+      this.tellHost(status, this.pendingNotice)
+      this.pendingNotice = undefined
+      this.record('recording_state', { status, durationSeconds: duration })
+      this.block.write({ recordingStatus: status })
+    }
+    // Others give way only to whoever has written the status.
+    if (document && hasBegun) this.endClaims.push(claimCard(document, cardId))
   }
 
   private tellHost(status: RecordingStatus, toastType?: RecordingNoticeKind) {
