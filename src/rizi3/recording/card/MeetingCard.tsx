@@ -33,9 +33,9 @@ import { ConsentMarquee } from './ConsentMarquee.tsx'
 import { type CardPhase, cardPhase } from './cardState.ts'
 import { copyRichText } from './copyRichText.ts'
 import { LanguagePicker } from './LanguagePicker.tsx'
+import { type Loss, LossDialog } from './LossDialog.tsx'
 import cardStyles from './MeetingCard.css?inline'
 import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
-import { RecordAgainDialog } from './RecordAgainDialog.tsx'
 import { AUDIO_FILE_ACCEPT } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
@@ -133,7 +133,9 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
     [attributes.speakerMatchList, sentences],
   )
   const [isMatching, setMatching] = useState(false)
-  const [isReplacing, setReplacing] = useState(false)
+  const [loss, setLoss] = useState<Loss | null>(null)
+  /** Only people write the summary's document. */
+  const unlessCorrected = (question: Loss) => (summaryContentJSON ? setLoss(question) : question.run())
   const { personMap } = usePersonDirectory(false)
 
   const copy = () => {
@@ -170,10 +172,12 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         phase={phase}
         control={control}
         canRecord={canRecord}
-        // Only people write the summary's document.
-        onStart={() =>
-          phase === 'broken' && summaryContentJSON ? setReplacing(true) : void control?.handleStart()
-        }
+        onStart={() => {
+          const run = () => void control?.handleStart()
+          if (phase !== 'broken') return run()
+          const button = 'memo.meeting.continue'
+          unlessCorrected({ title: button, text: 'memo.meeting.continue.loss', button, run })
+        }}
         isStarting={recording?.isStarting || summary?.request === 'uploadAudio'}
         menu={
           canRecord &&
@@ -182,7 +186,17 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
               control={control}
               phase={phase}
               onMatch={speakers.length ? () => setMatching(true) : undefined}
-              onRecordAgain={() => setReplacing(true)}
+              onRecordAgain={() =>
+                setLoss({
+                  title: 'memo.meeting.record.again',
+                  text: 'memo.meeting.record.again.loss',
+                  button: 'memo.meeting.start',
+                  run: () => void control.handleStart(),
+                })
+              }
+              onSummarize={(title, run) =>
+                unlessCorrected({ title, text: 'memo.meeting.write.summary.loss', button: title, run })
+              }
             />
           )
         }
@@ -302,16 +316,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
           }}
         />
       )}
-      {isReplacing && control && (
-        <RecordAgainDialog
-          isContinued={phase === 'broken'}
-          onClose={() => setReplacing(false)}
-          onConfirm={() => {
-            setReplacing(false)
-            void control.handleStart()
-          }}
-        />
-      )}
+      {loss && <LossDialog loss={loss} onClose={() => setLoss(null)} />}
       {(phase === 'new' || isUnderWay) && canRecord && (
         <ConsentMarquee text={translate('memo.meeting.consent')} />
       )}
@@ -326,14 +331,19 @@ interface CardMenuProps {
   phase: CardPhase
   onMatch?(): void
   onRecordAgain(): void
+  /** For whatever brings another summary. */
+  onSummarize(title: TextKey, run: () => void): void
 }
 
-function CardMenu({ control, phase, onMatch, onRecordAgain }: CardMenuProps) {
+function CardMenu({ control, phase, onMatch, onRecordAgain, onSummarize }: CardMenuProps) {
   const translate = useTranslate()
   const { summary } = control
   return (
     <>
-      <MenuEntry disabled={summary.view.request !== null} onClick={() => chooseFile(summary)}>
+      <MenuEntry
+        disabled={summary.view.request !== null}
+        onClick={() => onSummarize('memo.meeting.upload.audio', () => chooseFile(summary))}
+      >
         <Icon icon={FileUp} />
         {translate('memo.meeting.upload.audio')}
       </MenuEntry>
@@ -345,7 +355,10 @@ function CardMenu({ control, phase, onMatch, onRecordAgain }: CardMenuProps) {
       )}
       {phase !== 'new' && (
         <>
-          <MenuEntry disabled={summary.view.request !== null} onClick={() => void summary.retrySummary()}>
+          <MenuEntry
+            disabled={summary.view.request !== null}
+            onClick={() => onSummarize('memo.meeting.write.summary.again', () => void summary.retrySummary())}
+          >
             <Icon icon={Sparkles} />
             {translate('memo.meeting.write.summary.again')}
           </MenuEntry>

@@ -7,6 +7,7 @@ import { openSharedMemo } from '../../testing/testMemo.ts'
 import { isCardInterrupted } from '../block/liveness.ts'
 import { SETTINGS } from '../settings.ts'
 import { MeetingCardControl } from './control.ts'
+import { CardSummary } from './summary.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -55,4 +56,22 @@ test.each([
   }
   expect(start).toHaveBeenCalledOnce()
   start.mockRestore()
+})
+
+test('another summary replaces one that people have changed only when they agree', async () => {
+  const retry = vi.spyOn(CardSummary.prototype, 'retrySummary').mockResolvedValue()
+  const summary = { summaryContent: 'We move.', summaryContentJSON: { type: 'doc', content: [] } }
+  const { button } = await openCard({ recordStartTime: 1, recordEndTime: 2, ...summary })
+  const choose = async () => {
+    button('More actions')!.click()
+    await page.getByText('Write the summary again').click()
+    await expect.element(page.getByRole('dialog')).toHaveTextContent('People have changed the summary')
+  }
+  await choose()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(retry).not.toHaveBeenCalled()
+  await choose()
+  await page.getByRole('dialog').getByRole('button', { name: 'Write the summary again' }).click()
+  expect(retry).toHaveBeenCalledOnce()
+  retry.mockRestore()
 })
