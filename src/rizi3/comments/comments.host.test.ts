@@ -276,6 +276,11 @@ test('in the native app a comment is written in a page of its own and counted be
   await sheet.locator('.comment-editor-content').tap()
   await page.keyboard.type('Why two?')
   await sheet.getByRole('button', { name: 'Send' }).tap()
+  await page.locator('.comment-sheet').waitFor({ state: 'detached' })
+  // The next letter doesn't replace the words, which are still selected when the memo gets the focus.
+  await memo.locator('.ProseMirror p').first().tap()
+  await page.keyboard.type('!')
+  await expect.poll(() => textIn(memo)).toBe('one two three!')
   await memo.locator('.memo-comment-bubble', { hasText: '1' }).tap()
   await sheet.getByText('Why two?').waitFor()
   expect(await commented(memo)).toEqual(['two'])

@@ -1,8 +1,8 @@
 import type { Extensions } from '@tiptap/core'
-import { Selection } from '@tiptap/extensions'
 import { featureExtensions } from '../editing/features.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
+import { DrawnSelection } from '../editing/selection/drawnSelection.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
 declare module '../editing/features.ts' {
@@ -27,7 +27,7 @@ export function DisplayExtensionKit(options: DisplayKitOptions = {}): Extensions
     ...TEXT_LOOKS,
     DocumentLink,
     SelectOnlyCode,
-    ...(selectable ? [Selection] : []),
+    ...(selectable ? [DrawnSelection] : []),
     ...featureExtensions('display', options),
   ]
 }

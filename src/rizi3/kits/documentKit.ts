@@ -1,5 +1,4 @@
 import type { Extensions } from '@tiptap/core'
-import { Selection } from '@tiptap/extensions'
 import { BlockIds } from '../editing/blockIds.ts'
 import { blockTypes } from '../editing/blockTypes.ts'
 import { CopyAsJson } from '../editing/content/copyAsJson.ts'
@@ -11,6 +10,7 @@ import { KeepStoredMarks } from '../editing/keyboard/keepStoredMarks.ts'
 import { SelectOnlyCode } from '../editing/keyboard/selectOnlyCode.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
 import { SearchAndReplace } from '../editing/search/searchAndReplace.ts'
+import { DrawnSelection } from '../editing/selection/drawnSelection.ts'
 import { KeepSelectedBlocks } from '../editing/selection/keepSelectedBlocks.ts'
 import { RefusedSelection } from '../editing/selection/refusedSelection.ts'
 import { SelectPressedBlock } from '../editing/selection/selectPressedBlock.ts'
@@ -50,7 +50,7 @@ export function EditorExtensionKit(options: DocumentKitOptions = {}): Extensions
     ...textBlocks(undoRedo ? {} : { undoRedo }),
     ...TEXT_LOOKS,
     Placeholder.configure(placeholder ? { text: placeholder } : {}),
-    ...(selectionDecoration ? [Selection] : []),
+    ...(selectionDecoration ? [DrawnSelection] : []),
     DocumentLink,
     SearchAndReplace,
     // Above the features: some blocks refuse to be copied.

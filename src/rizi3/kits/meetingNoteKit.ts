@@ -1,10 +1,10 @@
 import { Extension, type Extensions } from '@tiptap/core'
-import { Selection } from '@tiptap/extensions'
 import { Plugin } from '@tiptap/pm/state'
 import { featureExtensions } from '../editing/features.ts'
 import { installEditGrantGuard } from '../editing/focus/editGrant.ts'
 import { EditorKeys } from '../editing/keyboard/editorKeys.ts'
 import { DocumentLink } from '../editing/links/documentLink.ts'
+import { DrawnSelection } from '../editing/selection/drawnSelection.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
@@ -34,7 +34,7 @@ export function MeetingNoteExtensionKit(options: MeetingNoteKitOptions = {}): Ex
       showsWhenReadOnly: true,
     }),
     DocumentLink.configure({ context: 'AI_MEETING' }),
-    Selection,
+    DrawnSelection,
     ...featureExtensions('meetingNote', options),
     EditorKeys,
     ...(isEditGranted ? [editGrant(isEditGranted)] : []),

@@ -1,0 +1,39 @@
+import { Extension } from '@tiptap/core'
+import { type EditorState, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+
+const key = new PluginKey<boolean>('drawnSelection')
+
+/**
+ * Draws what is selected while the editor has no focus. The drawing stays until something happens after the focus has come
+ * back, and only the style sheet hides it: when decorations change, ProseMirror writes its selection into the page. After a tap
+ * that is still the old one, and the next letter would take its place.
+ */
+export const DrawnSelection = Extension.create({
+  name: 'drawnSelection',
+  addProseMirrorPlugins() {
+    const { editor } = this
+    const hasText = ({ selection }: EditorState) =>
+      editor.isEditable && !selection.empty && !(selection instanceof NodeSelection)
+    return [
+      new Plugin({
+        key,
+        state: {
+          init: () => false,
+          apply: (transaction, isDrawn) => (transaction.getMeta('focus') ? isDrawn : !editor.isFocused),
+        },
+        props: {
+          decorations(state) {
+            if (!key.getState(state) || !hasText(state) || editor.view.dragging) return null
+            const { from, to } = state.selection
+            return DecorationSet.create(state.doc, [Decoration.inline(from, to, { class: 'selection' })])
+          },
+          handleDOMEvents: {
+            // The browser's own drawing would lie above.
+            blur: ({ state }) => void (hasText(state) && window.getSelection()?.removeAllRanges()),
+          },
+        },
+      }),
+    ]
+  },
+})
