@@ -93,7 +93,7 @@ test('the app draws the menu of a row, whose command reaches that row, and the n
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'mei')
   const [memo] = frames
   await memo.evaluate(
-    html => window.editor!.commands.setContent(html),
+    html => window.editor!.commands.setContent(`<p>above</p>${html}`),
     tableOf([
       ['a', 'b'],
       ['c', 'd'],
@@ -106,5 +106,10 @@ test('the app draws the menu of a row, whose command reaches that row, and the n
   await memo.getByText('a', { exact: true }).tap()
   await page.keyboard.type('x')
   await expect.poll(() => cellsIn(memo)).toMatch(/^c d\/(ax|xa) b$/)
+  // The handles leave room for the line above.
+  const line = memo.getByText('above')
+  await line.tap({ position: { x: 2, y: (await line.boundingBox())!.height - 6 } })
+  await page.keyboard.type('y')
+  await expect.poll(() => memo.locator('.ProseMirror > p').first().textContent()).toBe('yabove')
   await page.close()
 })
