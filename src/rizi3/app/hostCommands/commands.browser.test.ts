@@ -252,6 +252,12 @@ test.each<[why: string, command: string, payload: object, content: string, isEdi
   expect(html(memo)).toBe(html(openMemo(content)))
 })
 
+test('whoever wants a database in a cell is told why there is none', () => {
+  open(TABLE)
+  press('editor.block.database')
+  expect(host.emitted.at(-1)).toMatchObject({ event: 'editor.show.toast' })
+})
+
 test('every command that is registered arrives from the native app', () => {
   const ofFeatures = registeredFeatures().flatMap(({ hostCommands }) => Object.keys(hostCommands ?? {}))
   const lost = [...Object.keys(COMMANDS), ...ofFeatures].filter(

@@ -6,6 +6,7 @@ import { insertBehindSelection } from '../../../editing/commands/insertBehindSel
 import { largeHtml } from '../../../editing/content/serializeSlice.ts'
 import { isInCell, keepOutOfCells } from '../../../editing/keepOutOfCells.ts'
 import { keepToBlock } from '../../../editing/view/keepToBlock.ts'
+import { holdCaretInSight } from '../../../editing/view/scrollToPlace.ts'
 import { isQuickMode } from '../../../shell/config/modes.ts'
 import { translate } from '../../../shell/i18n.ts'
 import { showHostToast, ToastType } from '../../../shell/services/hostToast.ts'
@@ -126,11 +127,12 @@ export const GridTableNode = Node.create<GridTableOptions>({
 
 function insertGridTable(props: CommandProps, tableId: string): boolean {
   const { editor, tr, dispatch } = props
+  const isTrial = !dispatch || tr.getMeta('preventDispatch')
   if (!editor.isEditable || isInCell(tr.selection.$to)) {
     console.warn('[insertGridTable] blocked: 表格单元格内不支持插入多维表格')
+    if (editor.isEditable && !isTrial) showHostToast(translate('memo.database.create.cell'), ToastType.ERROR)
     return false
   }
-  const isTrial = !dispatch || tr.getMeta('preventDispatch')
   const account = getGridCacheKey()
   const refusal =
     navigator.onLine === false && !account
@@ -145,6 +147,8 @@ function insertGridTable(props: CommandProps, tableId: string): boolean {
     resolveRowInitMode(account, localId)
     markGridCreatedHere(localId)
   }
+  // It grows above the caret as soon as it is drawn.
+  if (!isTrial) queueMicrotask(() => editor.isDestroyed || holdCaretInSight(editor.view))
   return insertBehindSelection([{ type: 'gridTable', attrs: { tableId, localId } }, { type: 'paragraph' }])(
     props,
   )
