@@ -1,7 +1,10 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import { Fragment } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
 import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { holdCaretInSight } from '../../editing/view/scrollToPlace.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
@@ -26,14 +29,32 @@ declare module '../../shell/bus/hostEvents.ts' {
   }
 }
 
-/** Puts files of the host into the memo, at the selection, with an empty line below to write on. */
+/** Puts files of the host into the memo, in place of selected text, with an empty line below to write on. */
 export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
   console.log('[handleInsertMedia] 收到 OnHostInsertMedia 事件', files)
   if (editor.isDestroyed || !editor.isEditable || !mayEditNow()) return
-  const nodes = files.map(mediaNode).filter(node => node.type! in editor.schema.nodes)
+  const { schema } = editor
+  const nodes = files.map(mediaNode).filter(node => node.type! in schema.nodes)
   if (!nodes.length) return
-  const content = [...nodes, { type: 'paragraph' }]
-  asOneUndoStep(editor, () => editor.chain().focus().command(insertBehindSelection(content)).run())
+  const content = Fragment.fromJSON(schema, [...nodes, { type: 'paragraph' }])
+  const last = content.child(nodes.length - 1)
+  asOneUndoStep(editor, () =>
+    editor
+      .chain()
+      .focus()
+      .command(({ tr }) => {
+        if (tr.selection instanceof TextSelection) tr.deleteSelection()
+        return true
+      })
+      .command(insertBehindSelection(content))
+      .command(({ tr }) => {
+        tr.doc.descendants((node, position) => {
+          if (node === last) writeOnBehind(tr, position + node.nodeSize)
+        })
+        return true
+      })
+      .run(),
+  )
   holdCaretInSight(editor.view)
 }
 

@@ -72,6 +72,26 @@ test('in the native app, the host takes the files from its own clipboard, and on
   }
 })
 
+test.each([
+  ['amid a line', 'one |two', ['one ', 'image', 'next', 'two']],
+  ['at the end of a line', 'one|', ['one', 'image', 'next']],
+  ['in place of a word', 'one |two| three', ['one ', 'image', 'next', ' three']],
+])(
+  'the next word stands below a file of the host %s, and one undo takes it back',
+  async (_where, text, after) => {
+    const [memo] = openSharedMemo(1, `<p>${text.replaceAll('|', '')}</p>`).editors
+    memo.view.focus()
+    const from = 1 + text.indexOf('|')
+    memo.commands.setTextSelection({ from, to: text.lastIndexOf('|') + (text.split('|').length > 2 ? 0 : 1) })
+    handleInsertMedia(memo, [{ url: 'a', fileName: 'Plan.png' }])
+    await userEvent.keyboard('next')
+    expect(blocks(memo)).toEqual(after)
+    memo.commands.undo()
+    memo.commands.undo()
+    expect(blocks(memo)).toEqual([text.replaceAll('|', '')])
+  },
+)
+
 test('a picture that an office program adds to its text is left out', () => {
   const memo = openMemo()
   pasteInto(memo, { 'text/html': '<table><tr><td>7</td></tr></table>', 'text/plain': '7' }, [PICTURE])
