@@ -235,7 +235,11 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
                   type="button"
                   role="tab"
                   aria-selected={each === tab}
-                  onClick={() => setChosen({ tab: each, of: tabs[0] })}
+                  onClick={() => {
+                    setChosen({ tab: each, of: tabs[0] })
+                    // Whoever opens the notes is about to.
+                    isWriting.current = each === 'notes'
+                  }}
                 >
                   {translate(TABS[each])}
                 </button>

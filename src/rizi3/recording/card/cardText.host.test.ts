@@ -101,6 +101,19 @@ test('whoever writes notes stays there when the summary comes', async () => {
   await page.close()
 })
 
+test('whoever has just opened the notes stays there when the meeting ends', async () => {
+  const { page, memo, people } = await openCard({ recordStartTime: 1, recordingStatus: 'RECORDING' })
+  const [anna, mei] = people
+  const notes = anna.getByRole('tab', { name: 'Notes' })
+  await notes.click()
+  const attributes = { recordEndTime: 2, recordingStatus: 'STOPPED', summaryContent: 'We move.' }
+  await steerServer(page, memo, 'card', { cardId: 'card', attributes })
+  await expect.poll(() => linesOf(mei)).toEqual(['We move.'])
+  await anna.getByRole('tab', { name: 'Summary' }).waitFor()
+  expect(await notes.getAttribute('aria-selected')).toBe('true')
+  await page.close()
+})
+
 test('two people correct a summary that the service has written, one goes to another tab meanwhile', async () => {
   const summaryContent = '## Plan\n\nThe lift opens at six.\n\n- Mei brings lamps\n- Anna asks the house'
   const { page, people, link } = await openCard({ recordStartTime: 1, recordEndTime: 2, summaryContent })
