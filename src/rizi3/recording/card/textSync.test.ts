@@ -35,7 +35,7 @@ afterEach(() => void vi.useRealTimers())
 class Writer {
   readonly yDoc = new Y.Doc()
   private readonly memo
-  private readonly editor = createHeadlessEditor(schema, [])
+  readonly editor = Object.assign(createHeadlessEditor(schema, []), { composing: false })
   private readonly sync
 
   constructor(clientID: number) {
@@ -180,4 +180,19 @@ test('what somebody wrote who has left stays when a colleague comes back who wro
   server.join(haruto)
   await pass(3000)
   for (const each of [mei, haruto]) expect(each.lines.sort()).toEqual(['ladders', 'lamps'])
+})
+
+test('a word being composed is not broken off by what colleagues write, and overwrites none of it', async () => {
+  const server = createServer(() => 50)
+  const [anna, mei] = [1, 2].map(clientID => new Writer(clientID))
+  for (const each of [anna, mei]) server.join(each)
+  await pass(1000)
+  mei.editor.composing = true
+  mei.type('m')
+  anna.type('a')
+  await pass(5000)
+  expect([anna.lines, mei.lines]).toEqual([['a'], ['m']])
+  mei.editor.composing = false
+  await pass(3000)
+  for (const each of [anna, mei]) expect(each.lines.sort()).toEqual(['a', 'm'])
 })
