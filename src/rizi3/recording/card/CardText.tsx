@@ -54,8 +54,8 @@ export function CardText({ label, isHidden, history, deliverNow, ...props }: Car
     ],
     editorProps: { attributes: { 'aria-label': label }, handleKeyDown: stayInside },
     onUpdate: () => sync.current?.deliverSoon(),
-    // The focus also goes when a colleague moves the card. What is dispatched during a remote change reaches nobody.
-    onBlur: () => queueMicrotask(() => sync.current?.deliver()),
+    // Where a colleague moves the card, the focus comes back. What is dispatched during a remote change reaches nobody.
+    onBlur: ({ editor }) => queueMicrotask(() => editor.isFocused || sync.current?.deliver()),
   })
 
   useEffect(() => {

@@ -140,18 +140,18 @@ export class TextSync {
   }
 
   /**
-   * The version that has most lines in common with this one. When a card is moved, its copy begins with some earlier version,
-   * and no Yjs item tells which.
+   * The version of which most is in this one, where people may have written on. When a card is moved, its copy begins with
+   * some earlier version, and no Yjs item tells which.
    */
-  private closestTo(text: Node): SharedText | undefined {
-    const lines = new Set(text.children.map(String))
+  private closestTo({ children }: Node): SharedText | undefined {
+    const lines = children.map(({ textContent }) => textContent)
     let closest: SharedText | undefined
     let most = Number.NEGATIVE_INFINITY
     for (const version of this.history.versions) {
-      const { children } = version.text
-      const score = 2 * children.filter(line => lines.has(String(line))).length - children.length
-      // Of several, the first: what is added again and there already stays as it is.
-      if (score > most || (score === most && closest?.text.eq(version.text))) closest = version
+      let score = 0
+      for (const { textContent: text, nodeSize } of version.text.children)
+        score += lines.some(line => line.startsWith(text)) ? nodeSize : -nodeSize
+      if (score >= most) closest = version
       most = Math.max(most, score)
     }
     return closest
