@@ -84,6 +84,7 @@ test.each([
   ['**P**ortable **D**oc, x**2', 'p(bold("P"), "ortable ", bold("D"), "oc, x**2")'],
   ['__Call__ __init__, **not** __main__.', 'p(bold("Call"), " __init__, ", bold("not"), " __main__.")'],
   ['CO$_2$, H$_2$O, 5$\\mu$m', 'p("CO", katex, ", H", katex, "O, 5", katex, "m")'],
+  ['Mass: $m = E/c^2$', 'p("Mass: ", katex)'],
   ['**Price** ($), cost ($), 5$, 10$', 'p(bold("Price"), " ($), cost ($), 5$, 10$")'],
   ['5$-10$ **now** $HOME/$USER, $n$th', 'p("5$-10$ ", bold("now"), " $HOME/$USER, ", katex, "th")'],
   ['~~~\na\n~~~\nb', 'p codeBlock("a") p("b")'],

@@ -11,6 +11,8 @@ const INDENTED = /^([ \t]*)(?!#+ |[-*+>|<]|\d+[.)] )\S.*\n\1(?: {2}|\t)[ \t]*(?!
 const COMMENT = /^\s*(#|\/[/*]|\*|--|;)/
 /** An assignment, or the end of a statement. Contracts end the items of a list with a semicolon, too. */
 const STATEMENT = /^\s*([\w$]+ ){0,3}[\w.$-]+ ?[:+?]?= ?\S|^(?!\s*([-*+]|\w{1,4}[.)]) ).*[;{}]$/
+/** `$E = mc^2$`, but not `${a} = ${b}` or `$A=$B`. */
+const FORMULA = /\$[^\s$]([^$]*[^\s$])?\$(?![\w{(])/
 
 /**
  * Whether a text is a program, a diff, a log or a file of settings. Markdown would make headings of their comments,
@@ -21,5 +23,5 @@ export function isCode(text: string): boolean {
   if (MARKDOWN.test(text)) return false
   if (INDENTED.test(text)) return true
   const lines = text.split('\n').filter(line => line.trim() && !COMMENT.test(line))
-  return lines.filter(line => STATEMENT.test(line)).length * 2 > lines.length
+  return lines.filter(line => STATEMENT.test(line) && !FORMULA.test(line)).length * 2 > lines.length
 }
