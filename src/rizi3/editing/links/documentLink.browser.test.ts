@@ -66,6 +66,12 @@ test.each([
     'new',
     'paragraph(link("new"))',
   ],
+  [
+    'once a link is deleted is plain',
+    '<p>see <a href="https://a.example">|site|</a> now</p>',
+    '{Backspace}new',
+    'paragraph("see new now")',
+  ],
 ])('what is typed %s', async (_where, content, keys, text) => {
   const memo = takeCaret(openMemo(content))
   await userEvent.keyboard(keys)

@@ -2,16 +2,19 @@ import type { Mark, Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 
 /**
- * What is written right beside a link is plain text, such as the full stop behind a pasted address. Whoever is changing the
- * words of the link still writes in it.
+ * What is written right beside a link is plain text, such as the full stop behind a pasted address, and so is what is written
+ * once all words of a link are deleted. Whoever is changing the words of the link still writes in it.
  */
 export function writeBesideLinks(): Plugin {
   return new Plugin({
     appendTransaction(transactions, before, { schema, selection, storedMarks, tr }) {
       const { $head, empty } = selection
-      const link = schema.marks.link.isInSet($head.marks())
-      if (!link || !empty || storedMarks) return null
-      if (hasMark($head.nodeBefore, link) && hasMark($head.nodeAfter, link)) return null
+      // ProseMirror stores the marks of deleted text.
+      const link = schema.marks.link.isInSet(storedMarks ?? $head.marks())
+      if (!link || !empty) return null
+      const [isBefore, isAfter] = [hasMark($head.nodeBefore, link), hasMark($head.nodeAfter, link)]
+      if (!isBefore && !isAfter) return tr.removeStoredMark(link)
+      if (storedMarks || (isBefore && isAfter)) return null
       const hasMoved = transactions.some(({ selectionSet, docChanged }) => selectionSet && !docChanged)
       const wasInLink = link.isInSet(before.selection.$to.marks())
       return wasInLink && !hasMoved ? null : tr.removeStoredMark(link)
