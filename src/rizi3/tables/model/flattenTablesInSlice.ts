@@ -1,14 +1,18 @@
-import type { Node, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { unwrapNested } from '../../editing/content/unwrapNested.ts'
 
 const TABLE = { cells: ['tableCell', 'tableHeader'], frame: ['table', 'tableRow'] }
 
 /**
  * Tables don't nest: what is pasted into a table brings the content of its cells in place of its own tables. Copied
- * cells stay cells.
+ * cells stay cells, and are a table of their own elsewhere: ProseMirror would leave an empty line above it.
  */
 export function flattenTablesInSlice(slice: Slice, insideTable: boolean): Slice {
-  return insideTable ? unwrapNested(slice, !holdsCells(slice), TABLE) : slice
+  if (insideTable) return unwrapNested(slice, !holdsCells(slice), TABLE)
+  const { content, openStart, openEnd } = slice
+  const row = content.firstChild
+  if (roleOf(row) !== 'row' || openStart !== 1 || openEnd !== 1) return slice
+  return new Slice(Fragment.from(row!.type.schema.nodes.table.create(null, content)), 0, 0)
 }
 
 /** Whether rows or cells were copied, or one table alone: these are pasted as cells. */

@@ -94,10 +94,13 @@ test.each(['codeDiagram', 'gridTable', 'aiMeetingNote'])(
   },
 )
 
-test('who pastes a table into an empty line goes on typing below it', () => {
+test.each([
+  ['a table', '<table><tr><td>1</td></tr></table>'],
+  ['cells of a memo', '<table data-pm-slice="1 1 -2 []"><tr><td><p>1</p></td></tr></table>'],
+])('who pastes %s into an empty line goes on typing below it', (_what, html) => {
   const memo = openMemo('<p>a</p><p></p><p>b</p>')
   memo.commands.setTextSelection(4)
-  pasteInto(memo, { 'text/html': '<table><tr><td>1</td></tr></table>', 'text/plain': '1' })
+  pasteInto(memo, { 'text/html': html, 'text/plain': '1' })
   memo.commands.insertContent('typed')
   expect(memo.state.doc.children.map(({ textContent }) => textContent)).toEqual(['a', '1', 'typed', 'b'])
 })
