@@ -34,17 +34,25 @@ export function mergeText(before: string, mine: string, theirs: string): string 
   return before.slice(0, first.from) + first.inserted + between + second.inserted + before.slice(end)
 }
 
-/** The same for a short text, such as a caption: where both changed the same words, what both wrote stays as whole words. */
+/**
+ * The same for a short text, such as a caption: words stay whole. "Crashes" and "Crash at start" make "Crashes at start", and
+ * where both changed the same words, both versions of them stay.
+ */
 export function mergeWords(before: string, mine: string, theirs: string): string {
   const own = textChange(before, mine)
   const other = textChange(before, theirs)
   if (!own || !other || mine === theirs) return own ? mine : theirs
   const [ownEnd, otherEnd] = [own.from + own.length, other.from + other.length]
-  if (before && (ownEnd <= other.from || otherEnd <= own.from)) return mergeText(before, mine, theirs)
+  if (before && (ownEnd <= other.from || otherEnd <= own.from)) {
+    const joinsWords = (first: TextChange, second: TextChange) =>
+      own.from === other.from && /\w$/.test(first.inserted) && /^\w/.test(second.inserted)
+    if (!joinsWords(other, own)) return mergeText(before, mine, theirs)
+    if (!joinsWords(own, other)) return mergeText(before, theirs, mine)
+  }
   // Whole words: they may have a few letters in common.
   let from = Math.min(own.from, other.from)
   let end = Math.max(ownEnd, otherEnd)
-  while (/^\w\w/.test(before.slice(from - 1))) from--
+  while ([before, mine, theirs].some(text => /^\w\w/.test(text.slice(from - 1)))) from--
   while (/^\w\w/.test(before.slice(end - 1))) end++
   const written = [theirs, mine].map(text => text.slice(from, text.length - (before.length - end)))
   const both = written
