@@ -192,6 +192,21 @@ test('an open row shows what colleagues write in fields that one has not changed
   ])
 })
 
+test('what is written in an open row stays in sight when a colleague deletes the row, and is saved if it returns', async () => {
+  const table = await bugs()
+  const { actions, history } = table.session
+  await openRow(table)
+  const note = page.getByRole('textbox', { name: 'note' })
+  await note.fill('Half a day')
+  await actions.deleteRow('r1')
+  await expect.element(note).not.toBeInTheDocument()
+  await expect.element(page.getByText('Half a day')).toBeVisible()
+  await history.undo()
+  await expect.element(note).toHaveValue('Half a day')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => table.values('note')[0]).toBe('Half a day')
+})
+
 test("an option keeps a colleague's name for it when its menu closes", async () => {
   const { click, session } = await bugs()
   const names = () => fieldOptions(session.store.getField('tags')!).map(option => option.name)

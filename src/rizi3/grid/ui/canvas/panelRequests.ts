@@ -212,6 +212,7 @@ export function openRowDetail(
   const record = recordNow()
   if (rowId !== undefined && !record) return
   const fieldsNow = () => store.snapshot().allFields ?? store.snapshot().fields
+  const canWrite = () => canEdit() && (rowId === undefined || recordNow() !== undefined)
   const placeNow = () => (record ? findRow(store.snapshot().records, store.currentId(record.rowId)) : -1)
   const place = placeNow()
   const { name, records } = store.snapshot()
@@ -225,8 +226,8 @@ export function openRowDetail(
     let current = withCurrentIds(values)
     // Anything else is written at once: the page may be about to hand the table over.
     const isDescribed = fieldsNow().some(field => describesOptions(field, current[field.fieldId]))
-    if (isDescribed && canEdit()) current = await withOptionIds(table, current)
-    if (!canEdit()) {
+    if (isDescribed && canWrite()) current = await withOptionIds(table, current)
+    if (!canWrite()) {
       reportError({
         kind: 'permissionDenied',
         step: 'row/detail',
@@ -250,7 +251,7 @@ export function openRowDetail(
     fields: fieldsNow(),
     getFields: fieldsNow,
     currentId: store.currentId,
-    canEdit: () => canEdit() && (rowId === undefined || recordNow() !== undefined),
+    canEdit: canWrite,
     // With what formulas give, as the table shows it.
     values: Object.fromEntries(fieldsNow().map(({ fieldId }) => [fieldId, record?.[fieldId]])),
     canPrev: place > 0,

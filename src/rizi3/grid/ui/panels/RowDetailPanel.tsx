@@ -38,7 +38,8 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
   const seen = useRef<Record<string, CellValue>>({})
   /** Nothing can be saved any more. */
   const isSettled = useRef(false)
-  const readonly = canEdit?.() === false
+  // A colleague may delete the row: what was written stays in sight, to be copied.
+  const readonly = useSyncExternalStore(props.subscribe ?? neverChanges, () => canEdit?.() === false)
 
   const findInvalid = () => list.current?.querySelector<HTMLElement>('[aria-invalid="true"]')
   /** Saves what was changed; false when a text is left that its column can't hold. */
