@@ -49,7 +49,7 @@ test('new and pasted rows get what the filter asks for, or stay in sight until s
   await page.getByRole('button', { name: 'New row' }).click()
   await userEvent.keyboard('bug 2{Enter}')
   await click(0, 2)
-  paste('bug 2\nbug 3\nidea')
+  paste('bug 2\topen\nbug 3\t\nidea')
   await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3', 'idea'])
   expect(values('state')).toEqual(['open', 'open', 'open', 'open'])
 

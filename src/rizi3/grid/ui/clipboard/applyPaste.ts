@@ -32,9 +32,11 @@ export async function applyPastePlan(
       if (Object.keys(kept).length) await together.updateCells(rowId, kept)
     }
     for (const values of appends) {
+      // An empty cell of a new row leaves what the filter asks for.
+      const written = Object.entries(withoutRefused(values)).filter(([, value]) => value !== null)
       const { rowId, refused: isRefused } = await together.addRow({
         ...view.newRow(),
-        ...withoutRefused(values),
+        ...Object.fromEntries(written),
       })
       if (isRefused) break
       added.push(rowId)
