@@ -63,6 +63,27 @@ test('new and pasted rows get what the filter asks for, or stay in sight until s
   await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3'])
 })
 
+test('an open row leads to its neighbours, also when it has just left the view', async () => {
+  await page.viewport(1200, 700)
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const rows = ['a', 'b', 'c', 'd'].map(name => ({ name, size: 1 }))
+  const { canvas, position, view } = await showTable([column('name'), column('size', 'NUMBER')], rows)
+  await view.change({ query: { filter: { fieldId: 'size', operator: 'eq', value: 1 } } })
+  await canvas.hover({ position: position(0, 3) })
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  const title = page.getByPlaceholder('Untitled')
+  for (const [button, name] of [
+    ['Next row', 'd'],
+    ['Previous row', 'b'],
+  ]) {
+    await page.getByRole('textbox', { name: 'size' }).fill('2')
+    await page.getByRole('button', { name: button }).click()
+    await expect.element(title).toHaveValue(name)
+  }
+  await userEvent.keyboard('{Escape}')
+})
+
 test('Tab leads through the cells and out of the table, and so does Escape', async () => {
   const { values } = await people()
   await userEvent.keyboard('{Tab}1{Tab}11{Tab}2{Tab}22{Tab}3{Tab}')

@@ -213,9 +213,8 @@ export function openRowDetail(
   if (rowId !== undefined && !record) return
   const fieldsNow = () => store.snapshot().allFields ?? store.snapshot().fields
   const canWrite = () => canEdit() && (rowId === undefined || recordNow() !== undefined)
-  const placeNow = () => (record ? findRow(store.snapshot().records, store.currentId(record.rowId)) : -1)
-  const place = placeNow()
   const { name, records } = store.snapshot()
+  const place = record ? findRow(records, record.rowId) : -1
   const handle = createTableHandle(session.tableId, session, { wireTableId: session.wireTableId })
 
   /** Columns may have got their ids from the server since. */
@@ -266,7 +265,13 @@ export function openRowDetail(
       files: fieldId => watchCell(table, { rowId, fieldId }),
       loadHistory: page => handle.loadRowHistory(store.currentId(rowId), page),
       onNavigate(direction) {
-        const next = store.snapshot().records[placeNow() + (direction === 'prev' ? -1 : 1)]
+        // In the order of the beginning: what was changed here may have moved the row, or taken it out of the view.
+        const isShown = (each: GridRecord) =>
+          findRow(store.snapshot().records, store.currentId(each.rowId)) >= 0
+        const next =
+          direction === 'prev'
+            ? records.slice(0, place).findLast(isShown)
+            : records.slice(place + 1).find(isShown)
         if (next) openRowDetail(table, anchor, next.rowId, onOpened)
       },
     }),
