@@ -37,6 +37,9 @@ export function insertionsToUndo(
   // Where that copy was moved on, it would stand beside what the step restores.
   const isMovedOn = ({ id, lastId }: Y.Item) => Y.isDeleted(movedOn, id) || Y.isDeleted(movedOn, lastId)
   if ([...own].some(isMovedOn) && linesOf(removed).some(line => inserted.includes(line))) return null
+  // Separating lines that this user has joined would tear the sentence that others have written on there.
+  const gone = linesOf(new Set([...removed].filter(({ parent }) => (parent as Y.XmlElement)._item!.deleted)))
+  if (living.some(isWrittenOn) && gone.some(line => inserted.includes(line))) return null
   const copies = copiesOfRestored()
   if (written.filter(isOutermost).every(isReplaced))
     return { insertions: deleteSetOf([...own]), isPartial: false, copies, written }
@@ -91,6 +94,12 @@ export function insertionsToUndo(
     if (type.length) return childrenOf(type).some(holdsOthers)
     const isBlock = type.nodeName !== undefined && type.nodeName !== 'paragraph'
     return isBlock && (!own.has(item) || [...type._map.values()].some(isOfOthers))
+  }
+
+  /** Whether others have written on behind the item, in a line that was there before the step. */
+  function isWrittenOn({ content, parent, right }: Y.Item): boolean {
+    if (!(content instanceof Y.ContentString) || own.has((parent as Y.XmlElement)._item!)) return false
+    return Boolean(right?.origin && !own.has(right) && Y.isDeleted(step.insertions, right.origin))
   }
 
   function isOfOthers({ id }: Y.Item): boolean {

@@ -152,6 +152,19 @@ test('undo separates joined lines again, of which one has made a heading, and a 
   expect(mei.state.doc.textContent.match(/one|two|MEI/g)!.sort()).toEqual(['MEI', 'one', 'two'])
 })
 
+test('undo leaves lines joined when a colleague has written on there, so that her sentence stays in one piece', () => {
+  const { editors, act } = openForTurns(PLAIN)
+  const [anna, mei] = editors
+  putCaretBefore(anna, 'two')
+  act(0, () => anna.commands.joinBackward())
+  putCaretBehind(mei, 'onetwo')
+  act(1, () => mei.commands.insertContent('MEI'))
+  act(0, () => anna.commands.undo())
+  expect(editors.map(({ state }) => state.doc.toString())).toEqual(
+    Array(2).fill('doc(paragraph("onetwoMEI"))'),
+  )
+})
+
 test.each(['## ', '- ', '> '])(
   'undoing what "%s" makes of a line keeps what a colleague is writing in it',
   signs => {
