@@ -52,20 +52,23 @@ export function copyViaHiddenElement(html: string, text: string): boolean {
   element.textContent = text || ' '
   Object.assign(element.style, { position: 'fixed', left: '-9999px', top: '0', opacity: '0' })
   const selection = document.getSelection()
-  const ranges = Array.from({ length: selection?.rangeCount ?? 0 }, (_, at) =>
-    selection!.getRangeAt(at).cloneRange(),
-  )
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
   document.addEventListener('copy', fill, true)
-  document.body.append(element)
   try {
-    selection?.selectAllChildren(element)
+    // Browsers copy only where something is selected. What the user has selected does, too, and stays so.
+    if (range?.collapsed !== false) {
+      document.body.append(element)
+      selection?.selectAllChildren(element)
+    }
     return document.execCommand('copy')
   } catch {
     return false
   } finally {
     document.removeEventListener('copy', fill, true)
-    selection?.removeAllRanges()
-    for (const range of ranges) selection?.addRange(range)
-    element.remove()
+    if (element.isConnected) {
+      selection?.removeAllRanges()
+      if (range) selection?.addRange(range)
+      element.remove()
+    }
   }
 }
