@@ -113,3 +113,29 @@ test('the margin of the right column is its own: its handles are reached across 
   await expect.poll(async () => (await memo.locator('.bab-grip').boundingBox())?.x).toBeLessThan(item.x)
   await page.close()
 })
+
+test('a line dragged straight up or down by its handle stays in its column', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => {
+    const column = (...lines: string[]) => ({
+      type: 'column',
+      content: lines.map(text => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+    })
+    const tool = { type: 'columnTool' }
+    const columns = [column('a', 'b', 'c'), tool, column('one', 'two', 'three'), tool]
+    window.editor!.commands.setContent({ type: 'doc', content: [{ type: 'columns', content: columns }] })
+  })
+  for (const [line, target, part, expected] of [
+    ['a', 'c', 0.8, '{b,c,a/one,two,three}'],
+    ['a', 'b', 0.2, '{a,b,c/one,two,three}'],
+    ['one', 'three', 0.8, '{a,b,c/two,three,one}'],
+    ['one', 'two', 0.2, '{a,b,c/one,two,three}'],
+  ] as const) {
+    const grip = await gripOf(page, memo, line)
+    const { y, height } = (await memo.getByText(target, { exact: true }).boundingBox())!
+    await drag(page, grip, { x: grip.x, y: y + height * part })
+    await expect.poll(() => drawn(memo)).toBe(expected)
+  }
+  await page.close()
+})

@@ -1,22 +1,27 @@
 import type { Editor } from '@tiptap/core'
-import { heldBlocks } from '../../editing/drag/heldBlocks.ts'
+import type { EditorView } from '@tiptap/pm/view'
+import { draggedRange, heldBlocks } from '../../editing/drag/heldBlocks.ts'
 import { blockAtPoint } from './blockAtPoint.ts'
 
 /**
- * Lets blocks be dropped in the margin, where the pointer is when a handle is dragged straight up or down: the editor
- * gets the same event at the nearest place in the text. Returns what ends it.
+ * Lets blocks be dropped where the pointer is when a handle is dragged straight up or down: in the margin of the memo, or
+ * at the end of the column before their own. The editor gets the same event at the nearest place in the text. Returns what
+ * ends it.
  */
 export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => void {
   function forward(event: DragEvent) {
-    // Not `contains`: the editor's own drop may have replaced the element under the pointer.
-    if (!heldBlocks(view) || event.composedPath().includes(view.dom)) return
+    // The events made here pass here as well.
+    if (!event.isTrusted || !heldBlocks(view)) return
+    const column = columnBesideHandle(view, scroller, event.clientX)
+    if (!column && event.composedPath().includes(view.dom)) return
     event.preventDefault()
-    const { left, right } = view.dom.getBoundingClientRect()
-    const block = blockAtPoint(view, event.clientX, event.clientY)
+    event.stopPropagation()
+    const block = blockAtPoint(view, column ? column.left + 1 : event.clientX, event.clientY)
     const element = block && view.nodeDOM(block.position)
     if (!(element instanceof HTMLElement)) return
     // ProseMirror drops below a block when the place lies in its second half.
     const { top, height } = element.getBoundingClientRect()
+    const { left, right } = (columnAround(element) ?? view.dom).getBoundingClientRect()
     const clientX = event.clientY > top + height / 2 ? right - 2 : left + 2
     const { clientY, dataTransfer, ctrlKey, metaKey, altKey } = event
     view.dom.dispatchEvent(
@@ -33,10 +38,22 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
       }),
     )
   }
-  scroller.addEventListener('dragover', forward)
-  scroller.addEventListener('drop', forward)
+  // Ahead of the editor, which would take the place under the pointer.
+  scroller.addEventListener('dragover', forward, true)
+  scroller.addEventListener('drop', forward, true)
   return () => {
-    scroller.removeEventListener('dragover', forward)
-    scroller.removeEventListener('drop', forward)
+    scroller.removeEventListener('dragover', forward, true)
+    scroller.removeEventListener('drop', forward, true)
   }
 }
+
+/** The column of the dragged block, while the pointer is above or below the handle by which it was taken. */
+function columnBesideHandle(view: EditorView, scroller: HTMLElement, x: number): DOMRect | undefined {
+  const handle = scroller.querySelector('.bab-root')?.getBoundingClientRect()
+  if (!handle || x < handle.left || x > handle.right) return
+  const dragged = draggedRange(view)
+  const element = dragged && view.nodeDOM(dragged.from)
+  return element instanceof HTMLElement ? columnAround(element)?.getBoundingClientRect() : undefined
+}
+
+const columnAround = (element: HTMLElement) => element.closest('[data-type="column"]')
