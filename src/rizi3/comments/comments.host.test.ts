@@ -5,6 +5,8 @@ import { openMemoWindow, textIn, writeInto } from '../../../devhost/testing/memo
 
 const browser = browserForTests()
 
+const GIF = 'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
 /** Selects some words of the memo, or puts the caret before them. */
 function select(frame: Frame, words: string, isCaret = false): Promise<void> {
   return frame.evaluate(
@@ -176,6 +178,44 @@ test('a comment outlasts undo in a line in which a colleague writes, cut and pas
   const again = await openMemoWindow(browser(), 'web', 'anna,mei', memo)
   await expectCommented('four and one two three', again.frames)
   await again.page.close()
+})
+
+test('a comment on a picture stays with the one that is pasted over it, and goes back with undo', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna,mei')
+  await page.setViewportSize({ width: 2600, height: 1000 })
+  const [anna, mei] = frames
+  const selectPicture = () =>
+    anna.evaluate(() => {
+      window.editor!.view.focus()
+      window.editor!.commands.setNodeSelection(0)
+    })
+  await anna.evaluate(src => {
+    window.editor!.commands.setContent([{ type: 'image', attrs: { src } }, { type: 'paragraph' }])
+  }, `data:image/gif;base64,${GIF}`)
+  await anna.locator('img[src*="/stored/"]').waitFor()
+  await selectPicture()
+  await page.getByRole('button', { name: 'Comment on the selection' }).click()
+  await anna.locator('.comment-editor-content:focus').waitFor()
+  await page.keyboard.type('Too dark')
+  await page.keyboard.press('Control+Enter')
+  await mei.getByText('Too dark').waitFor()
+
+  await selectPicture()
+  const before = await anna.locator('.ProseMirror img').getAttribute('src')
+  await anna.evaluate(content => {
+    const clipboardData = new DataTransfer()
+    const bytes = Uint8Array.from(atob(content), letter => letter.charCodeAt(0))
+    clipboardData.items.add(new File([bytes], 'brighter.gif', { type: 'image/gif' }))
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    window.editor!.view.dom.dispatchEvent(event)
+  }, GIF)
+  const isCommented = (frame: Frame) => frame.locator('.ProseMirror .memo-comment').count()
+  await expect.poll(() => mei.locator('.ProseMirror img').getAttribute('src')).not.toBe(before)
+  for (const frame of frames) await expect.poll(() => isCommented(frame)).toBe(1)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => mei.locator('.ProseMirror img').getAttribute('src')).toBe(before)
+  for (const frame of frames) await expect.poll(() => isCommented(frame)).toBe(1)
+  await page.close()
 })
 
 test('the focus returns to the text after a comment, and Escape keeps what was written', async () => {

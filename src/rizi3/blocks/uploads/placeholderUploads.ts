@@ -155,10 +155,14 @@ function placeUpload(editor: Editor, nodeId: string, upload: FileUpload) {
   })
   lastBlocks.set(nodeId, blocks.at(-1)!.attrs.id)
   holdCaretInSight(editor.view)
-  insertWithBlock(editor, source, state.tr.insert(placeholder ?? source + last!.node.nodeSize, blocks))
-  for (const { id } of arrived) upload.removeFileItem(id)
   // What failed stays in sight.
-  if (!upload.getItems().length) removePlaceholder(editor, nodeId)
+  const isDone = arrived.length === items.length
+  const from = placeholder ?? source + last!.node.nodeSize
+  // In one step: a comment on the placeholder, and on what that has replaced, stays with the file.
+  const to = placeholder !== null && isDone ? from + 1 : from
+  insertWithBlock(editor, source, state.tr.replaceWith(from, to, blocks))
+  for (const { id } of arrived) upload.removeFileItem(id)
+  if (isDone) releasePlaceholder(editor, nodeId)
 }
 
 /** Puts a block in the place of a placeholder whose uploads have failed. */
@@ -166,8 +170,8 @@ export function replacePlaceholder(editor: Editor, nodeId: string, block: Node) 
   const position = editor.isDestroyed || !editor.isEditable ? null : findPlaceholder(editor.state.doc, nodeId)
   if (position === null) return
   uploads.get(nodeId)?.clearAllFiles()
-  insertWithBlock(editor, position, editor.state.tr.insert(position, block))
-  removePlaceholder(editor, nodeId)
+  insertWithBlock(editor, position, editor.state.tr.replaceWith(position, position + 1, block))
+  releasePlaceholder(editor, nodeId)
 }
 
 /** Inserts a placeholder as an undo step of its own, which is taken back if the user chooses no file. */

@@ -162,6 +162,9 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     if (!changes.length) return
     const isInHistory = transactions[0].getMeta('addToHistory') !== false
     if (isInHistory) recordAnchorChangeInUndoItem(editor, changes)
+    else if (undoManager)
+      for (const { threadId, before, after } of changes)
+        propagateAnchorRecord(undoManager, threadId, before, after)
     reanchor(
       changes.map(({ threadId, after: anchor }) => ({
         threadId,
