@@ -239,8 +239,8 @@ test('the focus returns to the text after a comment, and Escape keeps what was w
   await page.close()
 })
 
-test('a half-written comment goes on at its words, outlasts a reload by mistake, and belongs to its writer', async () => {
-  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+test('a half-written comment goes on at its words, outlasts another memo and a reload by mistake, and belongs to its writer', async () => {
+  const { page, memo: name, frames } = await openMemoWindow(browser(), 'web', 'anna')
   await page.setViewportSize({ width: 1900, height: 1000 })
   const [memo] = frames
   await writeInto(memo, 'one two three')
@@ -250,15 +250,25 @@ test('a half-written comment goes on at its words, outlasts a reload by mistake,
   const input = memo.locator('.comment-editor-content')
   expect(await input.allTextContents()).toEqual(['Why two?'])
 
+  const configure = async (configuration: object) => {
+    await page.getByLabel('Command').fill('editor.config')
+    await page.getByLabel('Content as JSON').fill(JSON.stringify(configuration))
+    await page.locator('form').getByRole('button', { name: 'Send' }).click()
+  }
+  await configure({ docLocalId: `${name}-2` })
+  await input.waitFor({ state: 'detached' })
+  await configure({ docLocalId: name })
+  const isShown = () => memo.locator('.memo-comment-slot').evaluate(slot => slot.style.opacity !== '0')
+  await expect.poll(isShown).toBe(true)
+  expect(await input.allTextContents()).toEqual(['Why two?'])
+
   const question = page.waitForEvent('dialog')
   void page.reload().catch(() => {})
   await (await question).dismiss()
   expect(await input.allTextContents()).toEqual(['Why two?'])
 
   const connection = page.waitForEvent('websocket', socket => socket.url().includes('userId=mei'))
-  await page.getByLabel('Command').fill('editor.config')
-  await page.getByLabel('Content as JSON').fill('{ "userId": "mei", "token": "dev-mei-1" }')
-  await page.locator('form').getByRole('button', { name: 'Send' }).click()
+  await configure({ userId: 'mei', token: 'dev-mei-1' })
   await connection
   await input.waitFor({ state: 'detached' })
   await page.close()

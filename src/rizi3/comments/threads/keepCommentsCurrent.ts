@@ -146,9 +146,10 @@ export function keepCommentsCurrent(editor: Editor): () => void {
     return range && !isSame ? createCommentAnchor(editor, range.from, range.to) : null
   }
 
+  const leavePending = openPendingComments(useEditorStore.getState().docLocalId ?? '')
   const anchors = remapAnchors(editor, { threads, reanchor, onPlaces: publish })
   const ends = [
-    openPendingComments(useEditorStore.getState().docLocalId ?? ''),
+    leavePending,
     useSelectComments.subscribe(anchors.locate),
     usePendingComments.subscribe(anchors.locate),
     useCommentViewStore.subscribe(anchors.locate),
