@@ -132,7 +132,8 @@ function blockAt(
   offset: number,
   { invalidContentError }: ProsemirrorBinding,
 ): ShownChild | undefined {
-  if (parent.inlineContent || invalidContentError || shared.length !== parent.childCount) return
+  const isOfBlocks = !parent.isLeaf && !parent.inlineContent
+  if (!isOfBlocks || invalidContentError || shared.length !== parent.childCount) return
   const { node, index, offset: from } = parent.childAfter(offset)
   return node ? { child: shared.get(index), index, from, to: from + node.nodeSize, node } : undefined
 }
