@@ -3,7 +3,7 @@ import { computeOutlineLayout } from './outlineLayout.ts'
 import { buildOutlineTree, findOutlineAncestors, flattenOutlineTree } from './outlineTree.ts'
 
 const tree = buildOutlineTree(
-  ['a1', 'b3', 'c2', 'd1'].map(id => ({ id, level: Number(id[1]), text: id, pos: 0, top: 0 })),
+  ['a1', 'b3', 'c2', 'd1'].map(id => ({ id, level: Number(id[1]), text: id, top: 0 })),
 )
 
 test('each heading stands below the nearest larger one above it, and a collapsed one hides what is below', () => {

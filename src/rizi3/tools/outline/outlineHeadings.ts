@@ -9,13 +9,12 @@ export interface OutlineHeading {
   id: string
   level: number
   text: string
-  pos: number
   /** Its distance from the top of the viewport in px; 0 where it can't be seen at all, as in a folded section. */
   top: number
 }
 
 /** The headings that have text, also those in quotes, lists and columns. */
-export function findOutlineHeadings(doc: Node): Omit<OutlineHeading, 'top'>[] {
+export function findOutlineHeadings(doc: Node): (Omit<OutlineHeading, 'top'> & { pos: number })[] {
   const headings: ReturnType<typeof findOutlineHeadings> = []
   const taken = new Set<string>()
   doc.descendants((node, pos) => {
@@ -31,11 +30,11 @@ export function findOutlineHeadings(doc: Node): Omit<OutlineHeading, 'top'>[] {
   return headings
 }
 
-/** The same with the places where they are shown. */
+/** What the outline shows. Without the positions: with those, each letter above would have all rows drawn anew. */
 function collectOutlineHeadings({ state, view }: Editor): OutlineHeading[] {
   // All at once: each change of the page in between would have the browser lay it out again.
-  return findOutlineHeadings(state.doc).map(heading => {
-    const element = view.nodeDOM(heading.pos)
+  return findOutlineHeadings(state.doc).map(({ pos, ...heading }) => {
+    const element = view.nodeDOM(pos)
     const box = element instanceof Element ? element.getBoundingClientRect() : null
     return { ...heading, top: box?.height ? box.top : 0 }
   })
