@@ -1,5 +1,5 @@
 import { Node as BlockNode, getSchema } from '@tiptap/core'
-import { Plugin, Selection } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import StarterKit from '@tiptap/starter-kit'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import fc from 'fast-check'
@@ -195,4 +195,21 @@ test('a word being composed is not broken off by what colleagues write, and over
   mei.editor.composing = false
   await pass(3000)
   for (const each of [anna, mei]) expect(each.lines.sort()).toEqual(['a', 'm'])
+})
+
+test('whoever writes amid a line stays there when a colleague has changed it before and behind', async () => {
+  const server = createServer(() => 50)
+  const [anna, mei] = [1, 2].map(clientID => new Writer(clientID))
+  for (const each of [anna, mei]) server.join(each)
+  await pass(1000)
+  for (const letter of 'Mei brings lamps') anna.type(letter)
+  await pass(3000)
+  const { doc, tr } = mei.editor.state
+  mei.editor.dispatch(tr.setSelection(TextSelection.create(doc, 'Mei brings '.length + 1)))
+  anna.editor.dispatch(anna.editor.state.tr.insertText('Monday: ', 1))
+  anna.type('!')
+  await pass(1500)
+  for (const letter of 'six ') mei.type(letter)
+  await pass(3000)
+  for (const each of [anna, mei]) expect(each.lines).toEqual(['Monday: Mei brings six lamps!'])
 })
