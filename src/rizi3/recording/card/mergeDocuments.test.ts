@@ -44,6 +44,7 @@ test.each([
   ['they change neighbouring items', '- a/- b/- c', '- A/- b/- C', '- a/- B/- c', '- A/- B/- C'],
   ['they change one line', 'one two three', 'ONE two three', 'one two THREE', 'ONE two THREE'],
   ['both go on with one line', 'one', 'one mine', 'one theirs', 'one theirs mine'],
+  ['both go on with one line and begin the next', 'one/end', 'one a/b/end', 'one c/d/end', 'one c a/d/b/end'],
   ['both replace one word', 'on the first', 'on the second', 'on the third', 'on the third/on the second'],
   ['both make the same change', 'a b', 'a c', 'a c', 'a c'],
   ['one splits the line that the other writes in', 'one two', 'one/ two', 'one two three', 'one/ two three'],

@@ -80,10 +80,14 @@ function mergeWords(...[before, mine, theirs]: Versions): readonly string[] | nu
   // What one deletes while the other rewrites it stays.
   if (!mine.length || !theirs.length) return mine.length ? mine : theirs
   if (before.length) return null
-  const canFollow = (one: readonly string[], next: readonly string[]) =>
-    isLineStart(next[0]) || !one.some(isLineStart)
-  if (canFollow(theirs, mine)) return [...theirs, ...mine]
-  return canFollow(mine, theirs) ? [...mine, ...theirs] : null
+  // Both may have written to the end of the line, and begun another below.
+  const [theirEnd, ownEnd] = [theirs, mine].map(words => [...words, '['].findIndex(isLineStart))
+  return [
+    ...theirs.slice(0, theirEnd),
+    ...mine.slice(0, ownEnd),
+    ...theirs.slice(theirEnd),
+    ...mine.slice(ownEnd),
+  ]
 }
 
 /** A list, item or quote around a line, or the block of the line itself. */
