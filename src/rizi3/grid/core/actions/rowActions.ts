@@ -70,13 +70,14 @@ export function createRowActions(context: ActionContext) {
 
   /** What is left to write of an edit that began with `seen`. */
   function withOthersChanges(record: GridRecord, edited: Cells, seen: Cells): Cells {
-    const merged = Object.entries(edited).flatMap(([fieldId, value]) => {
+    const values = { ...edited }
+    for (const [fieldId, before] of Object.entries(seen)) {
       const field = store.getField(fieldId)
-      if (!field || seen[fieldId] === undefined) return [[fieldId, value]]
-      const next = mergeCell(field, seen[fieldId], value, record[fieldId])
-      return isSameValue(next, record[fieldId]) ? [] : [[fieldId, next]]
-    })
-    return Object.fromEntries(merged)
+      if (!field || before === undefined || !(fieldId in edited)) continue
+      values[fieldId] = mergeCell(field, before, edited[fieldId], record[fieldId])
+      if (isSameValue(values[fieldId], record[fieldId])) delete values[fieldId]
+    }
+    return values
   }
 
   /** Gives the write's id. */
