@@ -54,7 +54,6 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
   function snapshot(): GridSnapshot {
     if (current) return current
     const state = table.read()
-    const patches = table.livePatches()
     let cells: ReadonlySet<string> | undefined
     current = {
       ...state,
@@ -62,7 +61,7 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
       allRecords: state.records,
       // Made when somebody asks: after a large paste it costs more than all the rest.
       get pendingCells() {
-        cells ??= cellsOf(patches)
+        cells ??= cellsOf(table.livePatches())
         return cells
       },
     }
