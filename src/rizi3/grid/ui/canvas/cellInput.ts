@@ -54,14 +54,18 @@ export function createCellInput(options: CellInputOptions) {
     const place = edited?.place ?? selected
     const rect = place && rectOf(place)
     if (!rect) return
-    const { left, width, height } = rect
-    // What is typed stays in sight while the table scrolls.
-    const lowest = Math.max(layer.clientHeight - height, SIZE.headerHeight)
-    const top = edited ? Math.min(Math.max(rect.top, SIZE.headerHeight), lowest) : rect.top
-    Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, width: `${width + 1}px` })
-    input.style.height = '0'
-    const fitted = edited ? Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT) : height
-    input.style.height = `${fitted + 1}px`
+    const { left, width } = rect
+    let { top, height } = rect
+    input.style.width = `${width + 1}px`
+    // Nothing is measured otherwise: that makes the browser lay out the page.
+    if (edited) {
+      // What is typed stays in sight while the table scrolls.
+      const lowest = Math.max(layer.clientHeight - height, SIZE.headerHeight)
+      top = Math.min(Math.max(top, SIZE.headerHeight), lowest)
+      input.style.height = '0'
+      height = Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT)
+    }
+    Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, height: `${height + 1}px` })
   }
 
   function open(place: CellPlace, seed: string) {
