@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { isSameList } from '../../../common/isSameList.ts'
 import { visiblePosForFolded } from '../../editing/headings/visiblePosForFolded.ts'
@@ -66,7 +67,8 @@ export function useCommentSlotPositions(
         lastHeight = offsetHeight
       })
     }
-    const observer = new ResizeObserver(measureSoon)
+    // The cards move in the same picture as the text.
+    const observer = new ResizeObserver(() => flushSync(measure))
     for (const element of [editor.view.dom, container]) observer.observe(element)
     window.addEventListener('resize', measureSoon)
     editor.on('update', followText)
