@@ -1,4 +1,4 @@
-import { type Figure, openBenchPage, undisturbed } from '../scripts/measure.ts'
+import { type Figure, openBenchPage, ratio } from '../scripts/measure.ts'
 
 export const figures: Figure[] = [
   {
@@ -8,7 +8,7 @@ export const figures: Figure[] = [
     async measure(stage) {
       const { module } = await openBenchPage<typeof import('./codeBenchPage.ts')>(stage, 'codeBenchPage.ts')
       const { many, alone } = await module.evaluate(bench => bench.measureCode())
-      return undisturbed(many) / undisturbed(alone)
+      return ratio(many, alone)
     },
   },
 ]

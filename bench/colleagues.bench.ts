@@ -1,4 +1,4 @@
-import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed } from '../scripts/measure.ts'
+import { type Figure, figuresOfOneRun, openBenchPage, ratio, threadTimer } from '../scripts/measure.ts'
 
 const ROUNDS = 80
 
@@ -13,7 +13,7 @@ const figure = figuresOfOneRun(async stage => {
     return { page, time: () => timeOf(() => module.evaluate(bench => bench.receiveLetters())) }
   }
   const long = await open(1500)
-  const small = await open(20)
+  const small = await open(150)
   const times = { long: [] as number[], small: [] as number[] }
   for (let round = 0; round < ROUNDS; round++) {
     times.long.push(await long.time())
@@ -25,9 +25,8 @@ const figure = figuresOfOneRun(async stage => {
 })
 
 /**
- * What five colleagues write in a second, arriving at once, in a memo of 1,500 paragraphs against one of 20. Most of the
- * difference is the browser's own: it lays out and paints the whole list of paragraphs for any change.
+ * What five colleagues write in a second, arriving at once, in a memo of 1,500 paragraphs against one of 150, as the
+ * browser paints no more of a longer one. Most of the difference is its own: it lays out the whole list of paragraphs for
+ * any change.
  */
-export const figures: Figure[] = [
-  figure('colleagues-letters', 1.7, ({ long, small }) => undisturbed(long) / undisturbed(small)),
-]
+export const figures: Figure[] = [figure('colleagues-letters', 1.7, ({ long, small }) => ratio(long, small))]

@@ -12,45 +12,18 @@ import { openFramed, pause, timeOf } from './writingBenchPage.tsx'
 // What comments.bench.ts runs inside the page.
 
 const THREADS = 200
-const ROUNDS = 10
-const KEYS = 10
 
-/** Times in ms. */
-interface Times {
-  commented: number[]
-  plain: number[]
-}
-
-let editor: Editor
-let threads: CommentThread[]
 /** A colleague's copy. */
 const other = new Y.Doc()
 
-export async function measureComments(): Promise<Record<'own' | 'split', Times> & { open: number[] }> {
-  // What a key defers to the next frame belongs to it, but not the wait for that frame.
-  window.requestAnimationFrame = callback => Number(setTimeout(() => callback(performance.now())))
+export async function openMemo(hasComments: boolean) {
   console.log = () => {}
-  editor = await openFramed(longMemo())
-  threads = Array.from({ length: THREADS }, (_, at) => threadIn(editor, at * 10))
-  const times = { own: emptyTimes(), split: emptyTimes(), open: [] as number[] }
-  for (let round = 0; round < ROUNDS; round++) {
-    const kind = round % 2 ? 'plain' : 'commented'
-    await showComments(kind)
-    for (let key = 0; key < KEYS; key++) {
-      times.own[kind].push(await timeOf(() => editor.view.dispatch(editor.state.tr.insertText('x'))))
-      times.split[kind].push(await timeOf(() => editor.commands.splitBlock()))
-      if (kind === 'commented') times.open.push(await timeOf(() => selectThread(threads[100 + key].id)))
-    }
-    selectThread(null)
-  }
-  return times
-}
-
-export async function showComments(kind: keyof Times) {
-  const shown = kind === 'commented' ? threads : []
-  useSelectComments.setState({ threads: shown })
-  while (useLiveThreads.getState().live.length !== shown.length) await pause(50)
+  const editor = await openFramed(longMemo())
+  const threads = Array.from({ length: hasComments ? THREADS : 0 }, (_, at) => threadIn(editor, at * 10))
+  useSelectComments.setState({ threads })
+  while (useLiveThreads.getState().live.length < threads.length) await pause(50)
   await pause(500)
+  editor.view.focus()
 }
 
 /** Until the page has done all that follows from a colleague's letter. What is done before the first pause isn't measured. */
@@ -60,7 +33,11 @@ export async function receiveLetter() {
   await timeOf(() => Y.applyUpdate(yDoc, letter, 'somebody else'))
 }
 
-const emptyTimes = (): Times => ({ commented: [], plain: [] })
+/** Opens one of the threads near the caret. The same counts for the first pause. */
+export async function openThread(at: number) {
+  const { thread } = useLiveThreads.getState().live[THREADS / 2 + (at % 10)]
+  await timeOf(() => selectThread(thread.id))
+}
 
 /** A thread on some words of a paragraph. */
 export function threadIn(editor: Editor, paragraph: number): CommentThread {

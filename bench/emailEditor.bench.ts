@@ -1,5 +1,5 @@
 import { heavyMail } from '../devhost/content/mails.ts'
-import { type Figure, median } from '../scripts/measure.ts'
+import { type Figure, ratio } from '../scripts/measure.ts'
 
 export const figures: Figure[] = [
   {
@@ -43,7 +43,7 @@ export const figures: Figure[] = [
         return times
       }, heavyMail())
       await context.close()
-      return median(times.fitted) / median(times.inserted)
+      return ratio(times.fitted, times.inserted)
     },
   },
 ]

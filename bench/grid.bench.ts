@@ -1,4 +1,4 @@
-import { type Figure, median, openBenchPage, type Stage, threadTimer } from '../scripts/measure.ts'
+import { type Figure, median, openBenchPage, ratio, type Stage, threadTimer } from '../scripts/measure.ts'
 
 const EDITS = 80
 
@@ -42,7 +42,7 @@ function storageFigure(name: string, limit: number, measure: 'append' | 'paste' 
     async measure(stage) {
       const { table } = await tableOf(20_000, stage)
       const times = await table.evaluate((table, measure) => table[measure](), measure)
-      return median(times.whole) / median(times.bare)
+      return ratio(times.whole, times.bare)
     },
   }
 }

@@ -169,7 +169,7 @@ export async function openBenchTable(rows: number) {
         actions.batch('paste', together =>
           Promise.all(pasted.map((texts, row) => together.updateCells(allRecords[row].rowId, texts))),
         )
-      return compare(7, paste, () => writeBare(pasted))
+      return compare(21, paste, () => writeBare(pasted))
     },
 
     /** From nothing to all rows, without the server. */

@@ -1,8 +1,8 @@
-import { type Figure, median, openBenchPage, type Stage, threadTimer } from '../scripts/measure.ts'
+import { type Figure, openBenchPage, ratio, type Stage, threadTimer } from '../scripts/measure.ts'
 import type { Side } from './gridCanvasPage.tsx'
 
 const ROWS = 20_000
-const ROUNDS = 15
+const ROUNDS = 45
 const SIDES = ['ours', 'bare'] as const
 
 let opened: ReturnType<typeof openPage> | undefined
@@ -43,7 +43,7 @@ async function compare(stage: Stage, kind: 'scroll' | 'commit'): Promise<number>
     const isScrolled = await canvas.evaluate((canvas, side) => canvas.isScrolled(side), side)
     if (!isScrolled) throw new Error(`Nothing was scrolled: ${side}`)
   }
-  return median(times.ours) / median(times.bare)
+  return ratio(times.ours, times.bare)
 }
 
 /** 20,000 rows of the demo's columns and two more formulas, against the widget alone with the same columns. */

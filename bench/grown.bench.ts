@@ -1,26 +1,31 @@
-import { type Figure, figuresOfOneRun, openBenchPage, threadTimer, undisturbed } from '../scripts/measure.ts'
+import {
+  type Figure,
+  figuresOfOneRun,
+  openBenchPage,
+  pictureTimer,
+  ratio,
+  threadTimer,
+} from '../scripts/measure.ts'
 
-const KEYS = 30
+const KEYS = 60
 const COPIES = 10
 
-type BenchPage = Awaited<ReturnType<typeof openBenchPage<typeof import('./grownBenchPage.tsx')>>>
-
 const figure = figuresOfOneRun(async stage => {
-  const open = (): Promise<BenchPage> => openBenchPage(stage, 'grownBenchPage.tsx')
+  const open = () => openBenchPage<typeof import('./grownBenchPage.tsx')>(stage, 'grownBenchPage.tsx')
   const { page, module } = await open()
   const opening = await module.evaluate(bench => bench.measureOpening())
 
   const bare = await open()
   const html = await module.evaluate(bench => bench.htmlOfMemo())
   await bare.module.evaluate((bench, html) => bench.openElement(html), html)
-  const pressInMemo = await keyTimer({ page, module })
-  const pressInElement = await keyTimer(bare)
+  const timeInMemo = await pictureTimer(page)
+  const timeInElement = await pictureTimer(bare.page)
   const noTimes = (): Record<'memo' | 'element', number[]> => ({ memo: [], element: [] })
   const keys = { x: noTimes(), Enter: noTimes() }
   for (let round = 0; round < KEYS; round++)
     for (const [key, times] of Object.entries(keys)) {
-      times.memo.push(await pressInMemo(key))
-      times.element.push(await pressInElement(key))
+      times.memo.push(await timeInMemo(() => page.keyboard.press(key)))
+      times.element.push(await timeInElement(() => bare.page.keyboard.press(key)))
     }
   await bare.page.close()
 
@@ -45,18 +50,6 @@ const figure = figuresOfOneRun(async stage => {
   await page.close()
   return { opening, keys, copying, heapGrowth }
 })
-
-/** Measures what the page works for a key, until its change is on the screen. */
-async function keyTimer({ page, module }: BenchPage) {
-  const timeOf = await threadTimer(page)
-  return (key: string) =>
-    timeOf(async () => {
-      await page.keyboard.press(key)
-      await module.evaluate(bench => bench.nextPicture())
-    })
-}
-
-const ratio = (one: readonly number[], other: readonly number[]) => undisturbed(one) / undisturbed(other)
 
 /** A memo of 3,000 lines with pictures, diagrams, formulas, tables, databases and comments. */
 export const figures: Figure[] = [

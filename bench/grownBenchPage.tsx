@@ -127,7 +127,7 @@ async function timeOfOpening(stateBase64: string): Promise<number> {
   return time
 }
 
-export const nextPicture = () =>
+const nextPicture = () =>
   new Promise<void>(over => requestAnimationFrame(() => requestAnimationFrame(() => over())))
 
 /** A colleague writes so many letters in the middle of the memo. */

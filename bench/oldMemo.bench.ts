@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { openMemoPhone } from '../devhost/testing/memoPhone.ts'
-import { type Figure, type Stage, undisturbed } from '../scripts/measure.ts'
+import { type Figure, ratio, type Stage, undisturbed } from '../scripts/measure.ts'
 import { AttributePool } from '../src/memo2/changeset/attributePool.ts'
 import { textToDelta } from '../src/memo2/conversion/changesetToDelta.ts'
 
@@ -54,16 +54,19 @@ const padVo = { padId: 'pad', headRev: 1, baseRev: 1, atext: longMemo(), apool: 
 const memo = { data: { id: 'memo', version: 2, padVo } }
 
 /** The work of this page in relation to that of the library alone, measured in turn. */
-async function ratio(ours: () => Promise<number>, bare: () => Promise<number>): Promise<number> {
-  const times: [ours: number, bare: number][] = []
-  for (let round = 0; round < 9; round++) times.push([await ours(), await bare()])
-  return undisturbed(times.map(([time]) => time)) / undisturbed(times.map(([, time]) => time))
+async function againstBare(ours: () => Promise<number>, bare: () => Promise<number>): Promise<number> {
+  const times = { ours: [] as number[], bare: [] as number[] }
+  for (let round = 0; round < 9; round++) {
+    times.ours.push(await ours())
+    times.bare.push(await bare())
+  }
+  return ratio(times.ours, times.bare)
 }
 
 async function loading(stage: Stage): Promise<number> {
   const phone = await openMemoPhone(stage.browser, stage.hostUrl)
   const bare = await openBareEditor(stage)
-  return ratio(
+  return againstBare(
     () =>
       workOf(phone.page, async () => {
         await phone.command(3010, memo)
@@ -95,7 +98,7 @@ async function typing(stage: Stage): Promise<number> {
     // Over before the page reports to the app, which has a figure of its own.
     return workOf(page, () => page.keyboard.type(TYPED))
   }
-  return ratio(
+  return againstBare(
     () => type(phone.page),
     () => type(bare),
   )

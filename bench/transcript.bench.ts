@@ -1,4 +1,4 @@
-import { type Figure, median, openBenchPage } from '../scripts/measure.ts'
+import { type Figure, openBenchPage, ratio } from '../scripts/measure.ts'
 
 /** A word that is being said, with 5,000 sentences behind it, against one with 50. */
 export const figures: Figure[] = [
@@ -12,7 +12,7 @@ export const figures: Figure[] = [
       )
       const { long, short, copiedSentences } = await module.evaluate(bench => bench.measureTranscript())
       if (copiedSentences !== 5000) throw new Error(`Only ${copiedSentences} sentences were copied`)
-      return median(long) / median(short)
+      return ratio(long, short)
     },
   },
 ]

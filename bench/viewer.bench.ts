@@ -1,5 +1,5 @@
 import type { Page } from 'playwright'
-import { type Figure, median, type Stage } from '../scripts/measure.ts'
+import { type Figure, ratio, type Stage } from '../scripts/measure.ts'
 
 export const figures: Figure[] = [
   {
@@ -26,7 +26,7 @@ export const figures: Figure[] = [
             if (round) times[way].push(time)
           }
         }
-        return median(times.page) / median(times.renderer)
+        return ratio(times.page, times.renderer)
       }),
   },
   {

@@ -25,28 +25,26 @@ const FAMILY_NAMES = '王李张刘陈杨黄赵吴周徐孙马朱胡郭何高林�
 const GIVEN_NAMES = '伟芳娜敏静丽强磊军洋勇艳杰娟涛明超秀霞平'
 
 /** Times in ms. */
-interface WritingTimes {
-  framed: number[]
-  bare: number[]
-  slashMenu: number[]
-  mentions: number[]
-}
-
-export async function measureWriting(): Promise<WritingTimes> {
+export async function measureWriting(): Promise<Record<'framed' | 'bare', number[]>> {
   // What a key defers to the next frame belongs to it, but not the wait for that frame.
   window.requestAnimationFrame = callback => Number(setTimeout(() => callback(performance.now())))
   console.log = () => {}
   const framed = await openFramed(longMemo())
   const bare = openBare()
   const letter = (editor: Editor) => () => editor.view.dispatch(editor.state.tr.insertText('x'))
-  const times: WritingTimes = { framed: [], bare: [], slashMenu: [], mentions: [] }
+  const times = { framed: [] as number[], bare: [] as number[] }
   for (let round = 0; round < KEYS; round++)
     for (const [kind, editor] of round % 2 ? entries(framed, bare) : entries(framed, bare).reverse()) {
       editor.view.focus()
       times[kind].push(await timeOf(letter(editor)))
     }
+  return times
+}
 
-  framed.view.focus()
+/** Opens the long memo for somebody who has 5,000 contacts. */
+export async function openWithPeople() {
+  console.log = () => {}
+  const editor = await openFramed(longMemo())
   setContacts(
     Array.from({ length: 5000 }, (_, index) => {
       const name = [
@@ -57,12 +55,11 @@ export async function measureWriting(): Promise<WritingTimes> {
       return { id: String(index), label: name.join(''), avatar: '' }
     }),
   )
-  times.slashMenu = await typeAgain(framed, '/', 'head')
   // The first list has the names spelled, beside the writing.
-  await typeAgain(framed, '@', 'w')
+  editor.chain().setTextSelection(editor.state.doc.content.size).splitBlock().run()
+  editor.view.focus()
+  editor.view.dispatch(editor.state.tr.insertText('@'))
   while (!rankMentionCandidates('wang', getSpelledContacts()).length) await pause(100)
-  times.mentions = await typeAgain(framed, '@', 'wangwei')
-  return times
 }
 
 const entries = (framed: Editor, bare: Editor) =>
@@ -113,19 +110,6 @@ function openBare(): Editor {
   const editor = new Editor({ extensions, element: place })
   editor.commands.setTextSelection(Math.floor(editor.state.doc.content.size / 2))
   return editor
-}
-
-/** Opens a menu in a new line with a sign, types a word into it letter by letter, and closes it again. */
-async function typeAgain(editor: Editor, sign: string, word: string): Promise<number[]> {
-  const times: number[] = []
-  const type = (text: string) => () => editor.view.dispatch(editor.state.tr.insertText(text))
-  for (let round = 0; round < 8; round++) {
-    editor.chain().setTextSelection(editor.state.doc.content.size).splitBlock().run()
-    await timeOf(type(sign))
-    for (const letter of word) times.push(await timeOf(type(letter)))
-    await timeOf(type(' '))
-  }
-  return times
 }
 
 /** Until the page has done everything that follows from the action, and laid itself out. */

@@ -20,6 +20,14 @@ export function median(values: readonly number[]): number {
   return [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]
 }
 
+/**
+ * How many times longer one took than the other, measured in turns. Each time is compared with its neighbour's, as the
+ * speed of a machine changes within seconds.
+ */
+export function ratio(times: readonly number[], others: readonly number[]): number {
+  return median(times.map((time, at) => time / others[at]))
+}
+
 /** What it takes when the machine has nothing else to do: a busy one only ever adds to it. */
 export function undisturbed(times: readonly number[]): number {
   return [...times].sort((a, b) => a - b)[Math.floor(times.length / 4)]
@@ -65,4 +73,14 @@ export async function threadTimer(page: Page) {
     await work()
     return (await timeWorked()) - start
   }
+}
+
+/** Measures how long a page works for something, such as a key, until all that follows from it is on the screen. */
+export async function pictureTimer(page: Page) {
+  const timeOf = await threadTimer(page)
+  const nextPicture = () =>
+    page.evaluate(
+      () => new Promise<void>(over => requestAnimationFrame(() => requestAnimationFrame(() => over()))),
+    )
+  return (work: () => Promise<unknown>) => timeOf(() => work().then(nextPicture))
 }
