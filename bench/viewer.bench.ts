@@ -1,17 +1,16 @@
 import type { Page } from 'playwright'
-import { type Figure, ratio, type Stage } from '../scripts/measure.ts'
+import { type Figure, median, ratio, type Stage } from '../scripts/measure.ts'
 
 export const figures: Figure[] = [
   {
     name: 'pdf-requests-to-first-page',
     limit: 4,
-    measure: stage =>
-      withViewer(stage, async page => {
-        let requests = 0
-        page.on('request', request => request.url().endsWith('.pdf') && requests++)
-        await timeUntilPicture(page, 'page')
-        return requests
-      }),
+    async measure(stage) {
+      const counts: number[] = []
+      for (let round = 0; round < 5; round++) counts.push(await withViewer(stage, requestsUntilPicture))
+      // Those of the next pages follow at once: now and then, they begin before the picture is seen.
+      return median(counts)
+    },
   },
   {
     name: 'pdf-first-page-against-renderer',
@@ -57,6 +56,13 @@ export const figures: Figure[] = [
       }),
   },
 ]
+
+async function requestsUntilPicture(page: Page): Promise<number> {
+  let requests = 0
+  page.on('request', request => request.url().endsWith('.pdf') && requests++)
+  await timeUntilPicture(page, 'page')
+  return requests
+}
 
 async function withViewer(stage: Stage, measure: (page: Page) => Promise<number>): Promise<number> {
   const context = await stage.browser.newContext({
