@@ -50,7 +50,8 @@ test.each([
   ['behind a link is plain', `<p>see ${LINK}|</p>`, ', x', 'paragraph("see ", link("site"), ", x")'],
   [
     'before a link is plain',
-    `<p>${LINK} x|</p>`,
+    // The caret starts in the second line: right after the focus, ProseMirror undoes a key that leads to the first.
+    `<p>first</p><p>${LINK} x|</p>`,
     '{Home}{Home}see ',
     'paragraph("see ", link("site"), " x")',
   ],
@@ -75,7 +76,7 @@ test.each([
 ])('what is typed %s', async (_where, content, keys, text) => {
   const memo = takeCaret(openMemo(content))
   await userEvent.keyboard(keys)
-  expect(String(memo.state.doc.firstChild)).toBe(text)
+  expect(String(memo.state.selection.$head.parent)).toBe(text)
 })
 
 test('what is written behind a pasted address is plain, also when it is pasted', async () => {
