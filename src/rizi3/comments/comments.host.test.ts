@@ -295,6 +295,25 @@ test('a card that stands far from its text is in sight when it opens', async () 
   await page.close()
 })
 
+test('a card moves with its text while a word above it is composed', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  await page.setViewportSize({ width: 1900, height: 1000 })
+  const [anna] = frames
+  await writeInto(anna, 'first\nsecond')
+  await beginComment(page, anna, 'second', 'About it')
+  await page.keyboard.press('Control+Enter')
+  const topOf = async (place: string) => Math.round((await anna.locator(place).boundingBox())!.y)
+  await anna.locator('.memo-comment').waitFor()
+  const start = await topOf('.memo-comment')
+  await select(anna, 'first', true)
+  const text = 'ni hao '.repeat(30)
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: text.length })
+  await expect.poll(() => topOf('.memo-comment')).toBeGreaterThan(start)
+  await expect.poll(async () => (await topOf('.memo-comment-slot')) - (await topOf('.memo-comment'))).toBe(0)
+  await page.close()
+})
+
 test('a file of a half-written comment is uploaded while its input is closed', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
   await page.setViewportSize({ width: 1900, height: 1000 })

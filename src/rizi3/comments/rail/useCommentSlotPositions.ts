@@ -22,7 +22,7 @@ export function useCommentSlotPositions(
   const last = useRef<MeasuredPlaces>(null)
 
   const measure = useCallback(() => {
-    if (!container || editor.isDestroyed || editor.view.composing) return
+    if (!container || editor.isDestroyed) return
     const start = container.getBoundingClientRect().top
     const positions = latestIds.current.flatMap(id => {
       const extent = extentOf(id)
