@@ -205,6 +205,20 @@ describe('undo', () => {
     expect(store.getField('x')!.uidt).toBe('NUMBER')
   })
 
+  test('readers hear once of a batch, and once of its undo, so that a large paste is painted once', async () => {
+    const { actions, history, store } = table
+    const shown: unknown[] = []
+    store.subscribe(() => shown.push(['a', 'c'].map(rowId => store.getRecord(rowId)!.x)))
+    await actions.batch('paste', async together => {
+      for (const rowId of ['a', 'c']) await together.updateCell({ rowId, fieldId: 'x', value: 'p' })
+    })
+    await history.undo()
+    expect(shown).toEqual([
+      ['p', 'p'],
+      [1, null],
+    ])
+  })
+
   test('a batch is one step; a hundred steps are kept; a new one ends what could be done again', async () => {
     const { actions, history, store } = table
     const write = (value: unknown) => actions.updateCell({ rowId: 'c', fieldId: 'x', value })

@@ -43,8 +43,10 @@ function actionsOver(options: WriteActionOptions, path: WritePath): WriteActions
     ...singleActions(options, path),
     async batch(label, work) {
       // The step is in the history as soon as it shows: somebody may undo it before it is stored.
-      const { result, stored } = await options.recorder.batch(label, recorder =>
-        writeTogether(path, together => work(actionsOver({ ...options, recorder }, together))),
+      const { result, stored } = await options.store.together(() =>
+        options.recorder.batch(label, recorder =>
+          writeTogether(path, together => work(actionsOver({ ...options, recorder }, together))),
+        ),
       )
       await stored
       return result

@@ -45,10 +45,14 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
   const renamed = new Map<string, string>()
   let query: ViewQuery | null = null
   let current: GridSnapshot | null = null
+  /** How many batches are at work, and whether readers have something to hear from them. */
+  let batches = 0
+  let isUntold = false
 
   function changed() {
     current = null
-    changes.emit()
+    isUntold = batches > 0
+    if (!isUntold) changes.emit()
   }
 
   function snapshot(): GridSnapshot {
@@ -75,6 +79,19 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
   return {
     snapshot,
     subscribe: changes.subscribe,
+    /** Tells readers once of everything that `work` changes, so that a large paste isn't painted row by row. */
+    async together<Result>(work: () => Promise<Result>): Promise<Result> {
+      batches++
+      try {
+        return await work()
+      } finally {
+        batches--
+        if (isUntold && !batches) {
+          isUntold = false
+          changes.emit()
+        }
+      }
+    },
     getViewConfig: (): ViewQuery | null => query,
     setViewConfig(next: ViewQuery | null): void {
       if (isEqualJson(query, next)) return
