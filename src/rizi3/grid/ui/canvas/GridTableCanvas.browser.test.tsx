@@ -36,7 +36,7 @@ test.each<[string, (table: Table) => unknown]>([
   await expect.poll(() => table.values('name').slice(0, 3)).toEqual(['typed', 'b', 'c'])
 })
 
-test('new and pasted rows get what the filter asks for, or stay in sight until somebody leaves them', async () => {
+test('new and pasted rows get what the filter asks for, or stay in sight until somebody leaves them or sets another filter', async () => {
   const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
   const { click, view, values } = await showTable([column('name'), state], [{ name: 'bug 1', state: 'open' }])
   const shown = () => view.store.snapshot().records.map(record => record.name ?? null)
@@ -54,6 +54,7 @@ test('new and pasted rows get what the filter asks for, or stay in sight until s
   expect(values('state')).toEqual(['open', 'open', 'open', 'open'])
 
   await view.change({ query: { filter: { fieldId: 'name', operator: 'contains', value: 'bug' } } })
+  expect(shown()).toEqual(['bug 1', 'bug 2', 'bug 3'])
   await click(0, 3)
   paste('bug 3\nplan\nwish')
   await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3', 'plan', 'wish'])
@@ -410,6 +411,16 @@ test('a row keeps its height when columns change', async () => {
   await userEvent.keyboard('high{Enter}low{Enter}')
   expect(session.store.snapshot().allRecords.map(record => record.name)).toEqual(['high', 'low', 'c'])
   expect(height()).toBe(SIZE.headerHeight + 120 + 2 * SIZE.rowHeight)
+})
+
+test('a row keeps its height when many rows change their places, also far from what is seen', async () => {
+  const rows = Array.from({ length: 150 }, (_, size) => ({ name: 'a', size }))
+  const { view, click } = await showTable([column('name'), column('size', 'NUMBER')], rows)
+  view.preferences.patch({ rowHeights: { r1: 120 } })
+  await view.change({ query: { sorts: [{ fieldId: 'size', direction: 'desc' }] } })
+  await click(0, 1)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}{Enter}')
+  await expect.poll(() => document.activeElement!.getBoundingClientRect().height).toBeGreaterThan(100)
 })
 
 test.each([

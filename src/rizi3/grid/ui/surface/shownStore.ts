@@ -1,9 +1,11 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import {
   findRow,
   type GridField,
   type GridRecord,
   type GridSnapshot,
+  type ViewQuery,
   type ViewStore,
   valueToText,
 } from '../../core/index.ts'
@@ -61,6 +63,11 @@ export function createShownStore(store: ViewStore) {
         records: { value: hidden.length ? [...found, ...hidden] : found, enumerable: true },
       })
       return current
+    },
+    setViewConfig(next: ViewQuery | null) {
+      // Whoever sets a filter means the rows that were just added, too.
+      if (!isEqualJson(store.getViewConfig()?.filter ?? null, next?.filter ?? null)) added = []
+      store.setViewConfig(next)
     },
     /** Shows new rows until an older one is selected: what is typed there may fit the view's filter in the end. */
     showAdded(rowIds: readonly string[]) {
