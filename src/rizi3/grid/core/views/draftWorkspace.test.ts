@@ -90,8 +90,10 @@ test('a view that is deleted before anybody heard of it leaves no trace at the s
 
 test('newer changes take older ones along, and refused ones that they cover go', async () => {
   const { workspace, admit, queue } = open()
-  await admit(rename(other, 'A'))
+  const first = await admit(rename(other, 'A'))
   await admit(rename(other, 'B'))
+  // Somebody may have been about to send it.
+  expect(await workspace.markDispatched(first.operationId, first.writeId)).toBeNull()
   await admit({ kind: 'saveConfig', target: other, changes: { columnOrder: ['b', 'a'] } })
   const both = await admit(sorted(other, 'a'))
   expect(both.intent).toMatchObject({

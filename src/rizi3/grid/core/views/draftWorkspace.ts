@@ -150,9 +150,10 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
       })
     },
 
-    /** Notes that a send begins. Refused while something else has to happen first. */
-    markDispatched: (operationId: string, writeId: string): Promise<ViewOperation> =>
+    /** Notes that a send begins. Refused while something else has to happen first; null when a newer change took its place. */
+    markDispatched: (operationId: string, writeId: string): Promise<ViewOperation | null> =>
       changeOperation(writer, operationId, writeId, (operation, work) => {
+        if (operation.state === 'cancelled') return null
         if (!isLive(operation) || isRefused(operation) || operation.delivery)
           throw new ViewDraftError('OPERATION_STATE')
         if (!hasDependencies(work, operation)) throw new ViewDraftError('DEPENDENCY_PENDING')

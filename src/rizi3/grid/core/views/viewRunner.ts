@@ -53,7 +53,8 @@ export function createViewRunner(context: DraftContext) {
   async function run(operation: ViewOperation): Promise<boolean> {
     const { operationId, writeId } = operation
     try {
-      await runOperation(context, await workspace.markDispatched(operationId, writeId))
+      const dispatched = await workspace.markDispatched(operationId, writeId)
+      if (dispatched) await runOperation(context, dispatched)
     } catch (error) {
       // Whoever may write again finds the operation as it is.
       if (!context.canWrite()) return false
