@@ -9,6 +9,9 @@ export type RecordListChange =
   /** Neighbours; `index` is the first one's place in the new list. */
   | { kind: 'insert'; records: GridRecord[]; index: number }
 
+/** The widget builds changed rows anew one by one. Beyond this many, a new list is faster. */
+const MOST_UPDATES = 100
+
 /** The least that turns one list of records into another. Records that didn't change are the same objects in both. */
 export function diffRecordLists(
   previous: readonly GridRecord[],
@@ -48,5 +51,6 @@ function updates(
   isChanged: (record: GridRecord, place: number) => boolean,
 ): RecordListChange[] {
   const indices = next.flatMap((record, place) => (isChanged(record, place) ? place : []))
+  if (indices.length > MOST_UPDATES) return [{ kind: 'reset' }]
   return indices.length ? [{ kind: 'update', indices, records: indices.map(index => next[index]) }] : []
 }

@@ -156,6 +156,12 @@ export function createGridCanvas(
     events.onSelect(null)
   }
 
+  function setRowHeight(row: number, height: number) {
+    widget.setRowHeight(row, height)
+    // VTable forgets the height of a row that is far from what is seen.
+    if (widget.getRowHeight(row) !== height) widget._setRowHeight(row, height, true)
+  }
+
   function applyRowHeights() {
     const wanted = new Map(
       Object.entries(content.rowHeights ?? {}).flatMap(([rowId, height]) => {
@@ -164,11 +170,11 @@ export function createGridCanvas(
       }),
     )
     for (const row of heightened.keys()) {
-      if (!wanted.has(row) && row < widget.rowCount) widget.setRowHeight(row, SIZE.rowHeight)
+      if (!wanted.has(row) && row < widget.rowCount) setRowHeight(row, SIZE.rowHeight)
       if (!wanted.has(row)) heightened.delete(row)
     }
     for (const [row, height] of wanted) {
-      if (heightened.get(row) !== height) widget.setRowHeight(row, height)
+      if (heightened.get(row) !== height) setRowHeight(row, height)
       heightened.set(row, height)
     }
   }
@@ -181,14 +187,18 @@ export function createGridCanvas(
     widget.resize()
   }
 
+  function setRecords() {
+    widget.setRecords([...content.records])
+    heightened.clear()
+  }
+
   function rebuild() {
     const { scrollLeft, scrollTop } = widget
-    const { fields, columns, isEditable, records } = content
+    const { fields, columns, isEditable } = content
     widget.updateColumns(
       buildColumns(fields, { isEditable, columns, hideAddColumn: options.isStatic }) as never,
     )
-    widget.setRecords([...records])
-    heightened.clear()
+    setRecords()
     widget.scrollLeft = scrollLeft
     widget.scrollTop = scrollTop
   }
@@ -220,7 +230,7 @@ export function createGridCanvas(
     if (!isSameLayout) rebuild()
     // The widget changes the list that it was given.
     for (const change of changes) {
-      if (change.kind === 'reset') widget.setRecords([...next.records])
+      if (change.kind === 'reset') setRecords()
       else if (change.kind === 'remove') widget.deleteRecords(change.indices)
       else if (change.kind === 'insert') widget.addRecords(change.records, change.index)
       else widget.updateRecords(change.records, change.indices)
