@@ -82,6 +82,9 @@ function tableDecorations(doc: Node, { client, user }: Person, caret: CaretState
   return decorations
 }
 
+/** The browser lays out every tinted line anew: for whoever reads a long memo, a colleague's Ctrl+A would take seconds. */
+const MOST_TINTED = 20_000
+
 function textDecorations(
   state: EditorState,
   { client, user }: Person,
@@ -105,8 +108,11 @@ function textDecorations(
     // By the same key, the element from before would stay, with its name.
     widget(state.doc, head, caret(false), { side: 10, key: `nameless-${key}` }),
     widget(state.doc, from, label, { side: -1, key: `label-${key}` }),
-    Decoration.inline(from, to, renderSelection(user), { inclusiveStart: false, inclusiveEnd: true }),
   ]
+  if (to - from > MOST_TINTED) return decorations
+  decorations.push(
+    Decoration.inline(from, to, renderSelection(user), { inclusiveStart: false, inclusiveEnd: true }),
+  )
   state.doc.nodesBetween(from, to, (node, position) => {
     const end = position + node.nodeSize
     if (!node.isAtom || node.isText || position < from || end > to) return

@@ -125,6 +125,14 @@ test('what somebody selects is tinted, also in a header, and moves nothing', asy
   expect(getComputedStyle(mei.view.dom.querySelector('th')!).backgroundImage).toContain('gradient')
 })
 
+test('whoever selects a whole long memo lets the others read on: only the name is shown', async () => {
+  const { anna, tell, seen } = open(`<p>${'word '.repeat(5000)}</p>`)
+  anna.view.focus()
+  anna.commands.selectAll()
+  await tell()
+  expect([seen('label'), seen('selection')]).toEqual([['Anna'], []])
+})
+
 test.each(['url(x)', { toString: 1 }])(
   'who has no name and no good colour still has a caret',
   async color => {
