@@ -48,9 +48,14 @@ function letters(number: number): string {
 
 /** Writes the markers of lists as text: programs that print or draw HTML place the browser's own in many ways. */
 export function materializeListMarkers(element: Element): void {
-  for (const list of element.querySelectorAll<HTMLOListElement | HTMLUListElement>('ol, ul')) {
-    if (list.matches('[data-type="taskList"], .subpage-index *')) continue
-    const { paddingInlineStart, listStyleType } = getComputedStyle(list)
+  const lists = [...element.querySelectorAll<HTMLOListElement | HTMLUListElement>('ol, ul')]
+    .filter(list => !list.matches('[data-type="taskList"], .subpage-index *'))
+    // Read before any is written: each look at a changed page lays it out anew.
+    .map(list => {
+      const { paddingInlineStart, listStyleType } = getComputedStyle(list)
+      return { list, paddingInlineStart, listStyleType }
+    })
+  for (const { list, paddingInlineStart, listStyleType } of lists) {
     const first = list instanceof HTMLOListElement ? list.start : null
     const items = [...list.children].filter(each => each.tagName === 'LI') as HTMLElement[]
     const markers = items.map((_item, at) =>
