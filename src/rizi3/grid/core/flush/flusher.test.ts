@@ -77,6 +77,21 @@ test('sends everything once and in its order, what is independent side by side',
   expect((await page.dispatchLedger.read()).records).toEqual([])
 })
 
+test('rows that are deleted again while others are sent never leave, as after undoing a paste', async () => {
+  const rows = ['a', 'b', 'c', 'd']
+  const page = openPage(async request => {
+    if (page.sent.length === 1) {
+      await page.append(...rows.map(row => deleted(`no ${row}`, row)))
+      void page.flusher.flush()
+    }
+    return accepted(request)
+  })
+  await page.append(...rows.map(row => created(row, row)))
+  await page.flusher.flush()
+  expect(page.sent).toEqual(['a', 'no a'])
+  expect(await page.journal.listAll()).toEqual([])
+})
+
 test('nothing leaves under an account that took over while it was being prepared', async () => {
   const cacheKey = newAccount()
   let authorized = true

@@ -80,7 +80,7 @@ export function createFlusher(options: FlusherOptions) {
         const { tried, failures, isDone } = await runPass(result, merge)
         const progressed = result.units.length + result.cancelled.length > settledBefore
         // Merged requests can wait for each other in a circle; single ones can't.
-        const isStuck: boolean = merge && tried > 0 && !progressed
+        const isStuck: boolean = merge && tried > 0 && !progressed && !askedAgain
         merge = !isStuck
         goesOn = askedAgain || isStuck || (progressed && !failures && !isDone)
       }
@@ -102,6 +102,7 @@ export function createFlusher(options: FlusherOptions) {
     const running = new Map<Planned, Promise<void>>()
     let failures = 0
     let settled = 0
+    let hasBegun = false
     let fault: { error: unknown } | undefined
 
     async function runNext(next: Planned) {
@@ -117,9 +118,12 @@ export function createFlusher(options: FlusherOptions) {
     }
 
     for (;;) {
+      // What is asked for meanwhile may cancel what was planned: the rows of a paste that is undone at once.
       while (running.size < MOST_AT_ONCE && failures < MOST_FAILURES && !fault && mayFlush()) {
+        if (askedAgain && hasBegun) break
         const next = takeNext(waiting, [...running.keys()])
         if (!next) break
+        hasBegun = true
         running.set(next, runNext(next))
       }
       if (!running.size) break
