@@ -1,4 +1,4 @@
-import { type Attributes, Extension, type Extensions } from '@tiptap/core'
+import { type Attributes, Extension, type Extensions, type JSONContent } from '@tiptap/core'
 import {
   renderTableToMarkdown,
   Table,
@@ -9,6 +9,7 @@ import {
 } from '@tiptap/extension-table'
 import { type Plugin, Selection } from '@tiptap/pm/state'
 import { columnResizingPluginKey, goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { spreadCells } from '../editing/content/spreadCells.ts'
 import { textAcrossParts } from '../editing/selection/textAcrossParts.ts'
 import { asOneUndoStep } from '../editing/yjs/asOneUndoStep.ts'
 import { withIntegrity } from './integrity/integrityPlugins.ts'
@@ -23,6 +24,7 @@ import { tableLineCutPlugin } from './operations/cutLines.ts'
 import { insertRowAt } from './operations/insertLine.ts'
 import { mergeSelectedCells } from './operations/mergeSelectedCells.ts'
 import { resolveTable } from './operations/resolveTable.ts'
+import { intoNextCell } from './selection/intoNextCell.ts'
 import { leaveTable } from './selection/leaveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
@@ -54,6 +56,16 @@ export const TableExtensionKit = Extension.create<TableKitOptions>({
   },
 })
 
+/** Markdown has none. Empty cells stand where they reach: else what follows would stand below other titles. */
+function withoutMergedCells(table: JSONContent): JSONContent {
+  const reach: number[] = []
+  const content = table.content?.map(row => ({
+    ...row,
+    content: spreadCells(row.content ?? [], reach).map(cell => cell ?? { type: 'tableCell' }),
+  }))
+  return { ...table, content }
+}
+
 const DocumentTable = Table.extend({
   addOptions() {
     return { ...this.parent!(), View: TableWrapperView, cellMinWidth: 50, handleWidth: 0 }
@@ -65,7 +77,7 @@ const DocumentTable = Table.extend({
 
   /** By itself, the extension writes only what is in each block of a cell with several: a list loses its signs. */
   renderMarkdown: (node, helpers) =>
-    renderTableToMarkdown(node, {
+    renderTableToMarkdown(withoutMergedCells(node), {
       ...helpers,
       renderChildren: (nodes, separator) => helpers.renderChildren([nodes].flat(), separator),
     }),
@@ -95,7 +107,7 @@ const DocumentTable = Table.extend({
       Tab: () => {
         const { state, view } = this.editor
         if (!isInTable(state)) return false
-        if (goToNextCell(1)(state, view.dispatch)) return true
+        if (goToNextCell(1)(state, intoNextCell(view))) return true
         const table = resolveTable(this.editor)
         if (table) asOneUndoStep(this.editor, () => insertRowAt(this.editor, table.pos, table.map.height))
         return true

@@ -1,4 +1,5 @@
 import type { Fragment, Node } from '@tiptap/pm/model'
+import { spreadCells } from './spreadCells.ts'
 
 /** What a leaf inside text reads as: a line break, a name, a date. Each node type says so itself. */
 export function leafText(leaf: Node): string {
@@ -19,18 +20,20 @@ function copiedLeafText(leaf: Node): string {
 export function copiedText(content: Fragment): string {
   return content.firstChild?.isInline
     ? plainText(content, copiedLeafText)
-    : content.content.flatMap(linesOf).join('\n')
+    : linesOf(content.content).join('\n')
 }
 
-function linesOf(node: Node): string[] {
-  if (node.type.spec.tableRole === 'row' && node.childCount > 1) {
-    const cells = node.children.map(({ children, attrs }) => {
-      const text = children.flatMap(linesOf).join(' ').replaceAll('\n', ' ')
-      return text + '\t'.repeat(attrs.colspan - 1)
-    })
-    return [cells.join('\t')]
-  }
-  if (node.isTextblock) return [plainText(node.content, copiedLeafText)]
-  if (node.isLeaf) return [copiedLeafText(node)].filter(Boolean)
-  return node.children.flatMap(linesOf)
+function linesOf(nodes: readonly Node[]): string[] {
+  const reach: number[] = []
+  return nodes.flatMap(node => {
+    if (node.isTextblock) return [plainText(node.content, copiedLeafText)]
+    if (node.isLeaf) return [copiedLeafText(node)].filter(Boolean)
+    if (node.type.spec.tableRole !== 'row') return linesOf(node.children)
+    const cells = spreadCells(node.children, reach)
+    // A row that a merged cell fills has an empty line: the next one stays beside what it was beside.
+    if (cells.length === 1 && cells[0]) return linesOf(node.children)
+    return [
+      cells.map(cell => (cell ? linesOf(cell.children).join(' ').replaceAll('\n', ' ') : '')).join('\t'),
+    ]
+  })
 }

@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core'
-import { type EditorState, NodeSelection, Plugin, type Transaction } from '@tiptap/pm/state'
+import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { Mapping } from '@tiptap/pm/transform'
 import { endOfInsertion, writeOnBehind } from '../commands/writeOnBehind.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
@@ -20,7 +20,10 @@ export const CaretBehindInsertion = Extension.create({
         appendTransaction(transactions, before, state) {
           const changes = transactions.filter(({ docChanged }) => docChanged)
           if (!changes.length || changes.some(comesFromSharedDocument)) return null
-          const end = endOfPaste(changes) ?? endOfNewCard(changes, before, state)
+          const end =
+            endOfPaste(changes) ??
+            endOfNewCard(changes, before, state) ??
+            placeOfDeletedCard(changes, before, state)
           if (end === null) return null
           hasMoved = true
           return inHistoryWith(changes[0], writeOnBehind(state.tr, end))
@@ -55,4 +58,20 @@ function endOfNewCard(
   const { id } = selection.node.attrs
   const isOld = id && findBlock(before, id)
   return isOld || changes.some(change => change.getMeta('uiEvent') === 'drop') ? null : selection.to
+}
+
+/** Where a selected card was deleted at the end of a cell or column: ProseMirror goes on in the next one. */
+function placeOfDeletedCard(
+  changes: readonly Transaction[],
+  { selection: card }: EditorState,
+  { doc, selection }: EditorState,
+): number | null {
+  if (!(card instanceof NodeSelection) || !(selection instanceof TextSelection)) return null
+  const around = card.$from.parent.type
+  const mapping = new Mapping(changes.flatMap(change => change.mapping.maps))
+  const { pos, deletedAfter } = mapping.mapResult(card.from)
+  const $place = doc.resolve(pos)
+  if (!deletedAfter || !around.spec.isolating || $place.parent.type !== around) return null
+  const isInside = selection.from >= $place.start() && selection.to <= $place.end()
+  return isInside ? null : pos
 }

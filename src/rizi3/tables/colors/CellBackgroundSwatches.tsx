@@ -1,5 +1,7 @@
+import { useContext } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Swatch, SwatchGrid } from '../../ui/controls/Swatch.tsx'
+import { MenuContext } from '../../ui/menu/menuState.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import colorStyles from './colors.css?inline'
 import { CELL_BACKGROUND_COLORS, type PaletteColor, sameColor } from './palettes.ts'
@@ -12,16 +14,20 @@ interface CellBackgroundSwatchesProps {
   onPick(value: string | null): void
 }
 
-/** The background colours of table cells. */
+/** The background colours of table cells. A pick closes the menu that they are in. */
 export function CellBackgroundSwatches({ currentColor, onPick }: CellBackgroundSwatchesProps) {
   const translate = useTranslate()
+  const menu = useContext(MenuContext)
   return (
     <ColorSection
       label={translate('memo.table.color.picker.title')}
       kind="background"
       colors={CELL_BACKGROUND_COLORS}
       current={currentColor}
-      onPick={onPick}
+      onPick={value => {
+        onPick(value)
+        menu?.closeAll()
+      }}
     />
   )
 }

@@ -64,7 +64,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     const index = Number(button.dataset.index)
     if (button.dataset.insert !== undefined) {
       const insert = orientation === 'row' ? insertRowAt : insertColumnAt
-      asOneUndoStep(editor, () => insert(editor, now.pos, index + 1))
+      // Right here, also where a merged cell reaches across: it grows.
+      asOneUndoStep(editor, () => insert(editor, now.pos, index + 1, { snapOutOfMergedSpan: false }))
       // Lines that stay selected would take the focus away again.
       unselectLines(editor)
     } else if (hasPointer) choose(now, orientation, index, event.ctrlKey || event.metaKey)
@@ -75,11 +76,11 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     }
   }
 
-  /** Merged cells tie lines together. */
+  /** One line is selected alone, also beside merged cells. These tie several together. */
   function choose(now: TableInfo, orientation: LineOrientation, index: number, isAdding: boolean) {
     const known = selectedLines(editor.state)
     const before = known?.tablePos === now.pos && known.orientation === orientation ? known.indices : []
-    const group = expandLines(now, orientation, [index])
+    const group = isAdding && before.length ? expandLines(now, orientation, [index]) : [index]
     const others = before.filter(line => !group.includes(line))
     const isChosen = before.includes(index)
     const kept = isAdding ? others : []

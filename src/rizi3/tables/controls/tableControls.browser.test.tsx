@@ -15,7 +15,7 @@ function openTable(html: string) {
   return { editor, frame: editor.view.dom.querySelector<HTMLElement>('.richkit-table')! }
 }
 
-test('a handle selects all lines that merged cells tie together, also when text was written above', async () => {
+test('a handle selects its line alone, also beside a merged cell and when text was written above', async () => {
   const { editor, frame } = openTable(
     '<tr><td>a</td><td>b</td></tr><tr><td rowspan="2">c</td><td>d</td></tr><tr><td>e</td></tr>',
   )
@@ -24,9 +24,9 @@ test('a handle selects all lines that merged cells tie together, also when text 
   await expect.element(handle(3)).toBeInTheDocument()
   editor.commands.insertContentAt(1, 'far ')
   await handle(3).click()
-  expect(selectedLines(editor.state)?.indices).toEqual([1, 2])
+  expect(selectedLines(editor.state)?.indices).toEqual([2])
   editor.commands.insertContentAt(1, 'far ')
-  await handle(2).click()
+  await handle(3).click()
   expect(selectedLines(editor.state)).toBeNull()
 })
 

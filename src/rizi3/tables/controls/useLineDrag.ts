@@ -29,7 +29,7 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
     if (!table || !grabbed) return event.preventDefault()
     const chosen = selectedLines(editor.state)
     const isAmongChosen = chosen?.orientation === orientation && chosen.indices.includes(index)
-    const indices = isAmongChosen ? chosen.indices : expandLines(table, orientation, [index])
+    const indices = expandLines(table, orientation, isAmongChosen ? chosen.indices : [index])
 
     const ghost = createDragCountGhost(orientation, indices.length)
     dataTransfer.setDragImage(ghost, 0, 0)

@@ -89,13 +89,13 @@ function run(
     case 'moveColumnRight':
       return moveToNeighbour(editor, tablePos, 'column', column, command === 'moveColumnLeft' ? -1 : 1)
     case 'addRowAbove':
-      return insertRowAt(editor, tablePos, row)
+      return insertRowAt(editor, tablePos, row, THROUGH_MERGED)
     case 'addRowBelow':
-      return insertRowAt(editor, tablePos, row + 1)
+      return insertRowAt(editor, tablePos, row + 1, THROUGH_MERGED)
     case 'addColumnLeft':
-      return insertColumnAt(editor, tablePos, column)
+      return insertColumnAt(editor, tablePos, column, THROUGH_MERGED)
     case 'addColumnRight':
-      return insertColumnAt(editor, tablePos, column + 1)
+      return insertColumnAt(editor, tablePos, column + 1, THROUGH_MERGED)
     case 'deleteRow':
       return deleteLineRange(editor, tablePos, 'row', row)
     case 'deleteColumn':
@@ -130,6 +130,9 @@ function run(
       return false
   }
 }
+
+/** A merged cell that reaches across the new line grows. */
+const THROUGH_MERGED = { snapOutOfMergedSpan: false }
 
 const MARKS = {
   toggleBold: 'bold',

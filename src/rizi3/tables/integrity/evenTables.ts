@@ -12,9 +12,13 @@ import { hasSameCells, knownTable, learnColumns } from './knownColumns.ts'
 export function alignOwnRows(state: EditorState, change?: LocalChange): Transaction {
   const { tr } = state
   for (const { table, pos } of tablesIn(state.doc, change)) {
-    if (hasSameCells(table, knownTable(state, table).even)) continue
+    const { even } = knownTable(state, table)
+    if (hasSameCells(table, even)) continue
     if (change) learnColumns(state, table, findBlock(change.before, table.attrs.id)?.node)
-    else alignRows(state, tr, pos)
+    else {
+      if (even) reachKnownRows(tr, pos, even)
+      alignRows(state, tr, pos)
+    }
   }
   return tr
 }
@@ -41,7 +45,10 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
       isWaiting ||= !standsStill
       if (!standsStill) continue
       // Others are uneven from the start, and their cells stand where their merged cells say.
-      if (known.even) endAboveFullRows(tr, pos)
+      if (known.even) {
+        reachKnownRows(tr, pos, known.even)
+        endAboveFullRows(tr, pos, known.even)
+      }
       alignRows(state, tr, pos, true)
       if (tr.doc.nodeAt(pos) === table) learnColumns(state, table)
       if (!isEven) known.isRepaired = true
@@ -125,19 +132,48 @@ function cellsOfRows({ map, width, height }: TableMap): number[][] {
   return Array.from({ length: height }, (_, row) => map.slice(row * width, (row + 1) * width).filter(Boolean))
 }
 
+/** Merged cells go on to the last row that they reached `before`: two people who add rows there write the same span. */
+function reachKnownRows(tr: Transaction, pos: number, before: Node) {
+  const table = tr.doc.nodeAt(pos)!
+  const lastRows = new Map<string, Node | undefined>()
+  for (const [top, { children }] of before.children.entries())
+    for (const { attrs } of children) lastRows.set(attrs.id, before.children[top + attrs.rowspan - 1])
+  table.forEach((row, offset, top) => {
+    row.forEach(({ attrs: { id, rowspan } }, inRow) => {
+      const last = rowspan > 1 ? lastRows.get(id) : undefined
+      const bottom = table.children.findIndex(
+        ({ attrs, childCount }) => attrs.id === last?.attrs.id && childCount === last?.childCount,
+      )
+      if (last && bottom - top >= rowspan)
+        tr.setNodeAttribute(pos + 2 + offset + inRow, 'rowspan', bottom - top + 1)
+    })
+  })
+}
+
+/** The rows that merged cells reach from above. */
+function rowsReached(table: Node): Node[] {
+  const rows = cellsOfRows(TableMap.get(table))
+  return table.children.filter((_, row) => rows[row].some(cell => rows[row - 1]?.includes(cell)))
+}
+
 /**
  * Ends merged cells above rows that are full without them. Somebody moved or added such a row before hearing of the merge,
- * and its cells would be pushed into other columns.
+ * and its cells would be pushed into other columns. A row that has kept its cells since a merged one reached it `before` only
+ * has a column too many.
  */
-function endAboveFullRows(tr: Transaction, pos: number) {
-  const map = TableMap.get(tr.doc.nodeAt(pos)!)
+function endAboveFullRows(tr: Transaction, pos: number, before: Node) {
+  const table = tr.doc.nodeAt(pos)!
+  const map = TableMap.get(table)
   const rows = cellsOfRows(map)
-  const isReached = (row: number) => rows[row].some(cell => rows[row - 1]?.includes(cell))
-  const full = Math.max(...rows.map((cells, row) => (isReached(row) ? 0 : cells.length)))
+  const reached = rowsReached(table)
+  const full = Math.max(...rows.map((cells, row) => (reached.includes(table.child(row)) ? 0 : cells.length)))
+  const sizes = new Map(rowsReached(before).map(({ attrs, childCount }) => [attrs.id, childCount]))
+  const isAsBefore = ({ attrs, childCount }: Node) => sizes.get(attrs.id) === childCount
   for (const cell of new Set(rows.flat())) {
     const { top, bottom, left, right } = map.findCell(cell)
     const end = rows.findIndex(
-      ({ length }, row) => row > top && row < bottom && length - (right - left) >= full,
+      ({ length }, row) =>
+        row > top && row < bottom && length - (right - left) >= full && !isAsBefore(table.child(row)),
     )
     if (end > 0) tr.setNodeAttribute(pos + 1 + cell, 'rowspan', end - top)
   }

@@ -1023,3 +1023,25 @@ test('tables stay rectangular, the same for everybody, and every text in its col
   )
   fc.assert(histories, randomRuns(40))
 })
+
+test('undo of a new column leaves the rows beside a merged cell, of which a colleague has added one', () => {
+  const memo = openSharedMemo(2, '<table><tr><td rowspan="2">a<td>b<tr><td>c<tr><td>d<td>e</table>')
+  settle(memo)
+  const [editor, colleague] = memo.editors
+  asOneUndoStep(editor, () => insertColumnAt(editor, 0, 2))
+  settle(memo)
+  insertRowAt(colleague, 0, 1, { snapOutOfMergedSpan: false })
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(Array(2).fill('ab./a../ac./de.'))
+  editor.commands.undo()
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(Array(2).fill('ab/a./ac/de'))
+})
+
+test('a merged cell reaches all its rows when two people add some there at once', () => {
+  const memo = openSharedMemo(2, '<table><tr><td rowspan="2">a<td>b<tr><td>c<tr><td>d<td>e</table>')
+  settle(memo)
+  for (const editor of memo.editors) insertRowAt(editor, 0, 1, { snapOutOfMergedSpan: false })
+  settle(memo)
+  expect(memo.editors.map(draw)).toEqual(Array(2).fill('ab/a./a./ac/de'))
+})

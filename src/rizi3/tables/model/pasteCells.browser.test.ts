@@ -51,9 +51,21 @@ test('cells pasted over part of a merged cell split it, and its text stays in th
   editor.commands.setTextSelection(resolveTable(editor)!.start + 2)
   const before = drawTable(editor.state.doc)
   expect(before).toBe('ab/ac/de')
-  editor.view.pasteHTML(html('x'))
+  editor.view.pasteHTML(html('xy'))
   expect(resolveTable(editor)!.map.problems).toBeNull()
-  expect(drawTable(editor.state.doc)).toBe('xb/.c/de')
+  expect(drawTable(editor.state.doc)).toBe('xy/.c/de')
+})
+
+test.each([
+  ['text', 'x'],
+  ['one cell', html('x')],
+])('%s pasted over a merged cell fills it', (_what, pasted) => {
+  const [editor] = openSharedMemo(1, '<table><tr><td colspan="2">a<td>b<tr><td>c<td>d<td>e</table>').editors
+  select(editor, [0, 0], [0, 1])
+  editor.view.pasteHTML(pasted)
+  expect(drawTable(editor.state.doc)).toBe('xxb/cde')
+  runAction(editor, 'undo')
+  expect(drawTable(editor.state.doc)).toBe('aab/cde')
 })
 
 test.each([
@@ -138,3 +150,30 @@ test.each<[string, (colleague: Editor) => unknown, string]>([
     expect(editors.map(({ state }) => drawTable(state.doc))).toEqual([expected, expected])
   }
 })
+
+test('cells pasted over a merged one come back with redo', () => {
+  const [editor] = openSharedMemo(1, '<table><tr><td colspan="2">a<td>b<tr><td>c<td>d<td>e</table>').editors
+  ensureBlockIds(editor)
+  select(editor, [0, 0], [0, 1])
+  editor.view.pasteHTML(html('xy'))
+  for (const drawing of ['xyb/cde', 'aab/cde', 'xyb/cde']) {
+    expect(drawTable(editor.state.doc)).toBe(drawing)
+    runAction(editor, drawing === 'aab/cde' ? 'redo' : 'undo')
+  }
+})
+
+test.each([
+  [0, 'xyc/zyf', 'xy!c/zy!f'],
+  [1, 'axy/dzy', 'axy!/dzy!'],
+])(
+  'pasted cells arrive whole where the last one spans rows, and the next letter in it, from column %i on',
+  async (column, pasted, written) => {
+    const editor = openMemo(html('abc/def'))
+    select(editor, [0, column])
+    editor.view.pasteHTML('<table><tr><td>x<td rowspan="2">y<tr><td>z</table>')
+    expect(drawTable(editor.state.doc)).toBe(pasted)
+    editor.view.focus()
+    await userEvent.keyboard('!')
+    expect(drawTable(editor.state.doc)).toBe(written)
+  },
+)

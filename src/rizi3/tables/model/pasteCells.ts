@@ -1,26 +1,25 @@
-import type { Attrs, Slice } from '@tiptap/pm/model'
+import { type Attrs, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { Plugin, PluginKey, Selection, type Transaction } from '@tiptap/pm/state'
 import {
   CellSelection,
+  __clipCells as clipCells,
   findTable,
+  __insertCells as insertCells,
   isInTable,
   __pastedCells as pastedCells,
-  handlePaste as pasteIntoCells,
   type Rect,
   selectedRect,
+  selectionCell,
+  TableMap,
+  tableNodeTypes,
 } from '@tiptap/pm/tables'
+import { Transform } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
-import { rectCutsMergedCell } from '../operations/lineCells.ts'
-import {
-  hasHeaderLine,
-  resolveTable,
-  selectedCells,
-  type TableInfo,
-  tableAt,
-} from '../operations/resolveTable.ts'
+import { isMerged, rectCutsMergedCell } from '../operations/lineCells.ts'
+import { hasHeaderLine, resolveTable, type TableInfo, tableAt } from '../operations/resolveTable.ts'
 import { splitCellAt } from '../operations/unmergeCellsInLine.ts'
 import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
 
@@ -28,7 +27,6 @@ import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
  * Pastes cells over cells. Header lines stay what they are, the table grows for what doesn't fit, and tables never nest.
  */
 export function pasteCells(): Plugin {
-  let headers: { row: boolean; column: boolean } | undefined
   let dropTarget: number | null = null
   return new Plugin({
     key: new PluginKey('pastedHeaderNormalize'),
@@ -46,35 +44,61 @@ export function pasteCells(): Plugin {
         const $target = dropTarget === null ? selection.$from : doc.resolve(dropTarget)
         return flattenTablesInSlice(slice, findTable($target) !== null)
       },
-      handlePaste(view, event, slice) {
+      handlePaste(view, _event, slice) {
         if (!isInTable(view.state)) return false
         const table = resolveTable({ state: view.state })
         if (!table) return pasteAsText(view, slice)
+        if (asOneUndoStep(view, () => fillMergedCell(view, slice))) return true
         makeRoom(view, slice)
-        headers = { row: hasHeaderLine(table, 'row'), column: hasHeaderLine(table, 'column') }
-        try {
-          return asOneUndoStep(view, () => {
-            separateTargetCells(view, slice)
-            return pasteIntoCells(view, event, slice)
-          })
-        } finally {
-          headers = undefined
-        }
+        return asOneUndoStep(view, () => {
+          separateTargetCells(view, slice)
+          return pasteIntoCells(view, slice)
+        })
       },
     },
-    appendTransaction(transactions, before, state) {
-      const { selection, tr } = state
-      if (!headers || !(selection instanceof CellSelection)) return null
-      if (!transactions.some(({ docChanged }) => docChanged)) return null
-      const tablePos = selection.$anchorCell.start(-1) - 1
-      const rect = selectedCells(selection)
-      restoreHeaderCellsInRect(tr, tablePos, rect, headers)
-      keepIdsInRect(tr, tableAt(before.doc, tablePos), tablePos, rect)
-      // The next letter would replace all that has been pasted, were it selected.
-      const { pos, nodeAfter } = selection.$headCell
-      return writeOnBehind(tr, pos + nodeAfter!.nodeSize - 1)
-    },
   })
+}
+
+/**
+ * prosemirror-tables only makes place for the cells here. It fails where the last one spans several rows at the table's right
+ * edge, and elsewhere selects another one.
+ */
+function pasteIntoCells({ state, dispatch }: EditorView, slice: Slice): boolean {
+  const { selection, schema, doc } = state
+  const { tableStart, top, left, ...selected } = selectedRect(state)
+  const isSelected = selection instanceof CellSelection
+  const pasted = pastedCells(slice) ?? (isSelected ? areaOf(cellWith(schema, slice)) : null)
+  if (!pasted) return false
+  const cells = isSelected ? clipCells(pasted, selected.right - left, selected.bottom - top) : pasted
+  const { width, height } = cells
+  const rect = { top, left, bottom: top + height, right: left + width }
+  const tablePos = tableStart - 1
+  const before = tableAt(doc, tablePos)!
+  const headers = { row: hasHeaderLine(before, 'row'), column: hasHeaderLine(before, 'column') }
+  const place = Fragment.from(Array.from({ length: width }, () => cellWith(schema)))
+  function fill(tr: Transaction) {
+    const { node, map } = tableAt(tr.doc, tablePos)!
+    const at = (row: number, column: number) => tableStart + map.positionAt(row, column, node)
+    // From the last, so that the places of the others hold.
+    for (let row = rect.bottom - 1; row >= top; row--)
+      tr.replaceWith(at(row, left), at(row, rect.right), cells.rows[row - top])
+    restoreHeaderCellsInRect(tr, tablePos, rect, headers)
+    keepIdsInRect(tr, before, tablePos, rect)
+    const table = tr.doc.nodeAt(tablePos)!
+    const after = TableMap.get(table)
+    const last = after.map[(rect.bottom - 1) * after.width + rect.right - 1]
+    // The next letter would replace all that has been pasted, were it selected.
+    dispatch(writeOnBehind(tr, tableStart + last + table.nodeAt(last)!.nodeSize - 1))
+  }
+  insertCells(state, fill, tableStart, rect, { width, height, rows: Array(height).fill(place) })
+  return true
+}
+
+const areaOf = (cell: Node) => ({ width: 1, height: 1, rows: [Fragment.from(cell)] })
+
+function cellWith(schema: Schema, slice = Slice.empty): Node {
+  const cell = tableNodeTypes(schema).cell.createAndFill()!
+  return slice.size ? new Transform(cell).replace(0, cell.content.size, slice).doc : cell
 }
 
 /**
@@ -87,7 +111,11 @@ function keepIdsInRect(tr: Transaction, before: TableInfo | null, tablePos: numb
   for (const cell of table.map.cellsInRect(rect)) {
     const { top, left } = table.map.findCell(cell)
     if (top >= before.map.height || left >= before.map.width) continue
-    const old = before.node.nodeAt(before.map.map[top * before.map.width + left])!
+    const replacedCell = before.map.map[top * before.map.width + left]
+    // A merged cell that several replace gives its ids to the first: of two blocks with one id, one is taken for a copy and goes.
+    const start = before.map.findCell(replacedCell)
+    if (start.top !== top || start.left !== left) continue
+    const old = before.node.nodeAt(replacedCell)!
     const node = table.node.nodeAt(cell)!
     const keepId = (pos: number, { id }: Attrs) => id && tr.setNodeAttribute(pos, 'id', id)
     keepId(table.start + cell, old.attrs)
@@ -101,6 +129,27 @@ function keepIdsInRect(tr: Transaction, before: TableInfo | null, tablePos: numb
 /** Cells have no places in a table that others' edits made uneven, until it is repaired. What they hold goes into one cell. */
 function pasteAsText(view: EditorView, slice: Slice): boolean {
   return pastedCells(slice) !== null && view.pasteText(slice.content.textBetween(0, slice.content.size, '\n'))
+}
+
+/**
+ * Fills one merged cell with the one cell or the text that is pasted over it. prosemirror-tables would split it, and repeat
+ * text in all its places.
+ */
+function fillMergedCell({ state, dispatch }: EditorView, slice: Slice): boolean {
+  const { selection, schema, tr } = state
+  const isSelected = selection instanceof CellSelection
+  const { pos, nodeAfter } = selectionCell(state)
+  const { type, attrs: own, nodeSize } = nodeAfter!
+  if (!slice.size || !isMerged(nodeAfter!) || (isSelected && selection.ranges.length > 1)) return false
+  const cells = pastedCells(slice)?.rows.flatMap(row => row.content)
+  // Text goes to the caret.
+  if (cells ? cells.length > 1 : !isSelected) return false
+  const { attrs, content } = cells?.[0] ?? cellWith(schema, slice)
+  const { id, colspan, rowspan, colwidth } = own
+  const filled = type.create({ ...attrs, id, colspan, rowspan, colwidth }, content)
+  tr.replaceWith(pos, pos + nodeSize, filled)
+  dispatch(writeOnBehind(tr, pos + filled.nodeSize - 1))
+  return true
 }
 
 /** The rectangle that pasted cells will cover; null when the slice holds no cells. */

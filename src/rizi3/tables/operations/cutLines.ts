@@ -5,10 +5,19 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { deleteRowOrColumn } from './deleteLines.ts'
 import { selectedCells } from './resolveTable.ts'
 
-/** Cutting whole rows or columns removes them, and not only what they hold. */
+/**
+ * Cutting whole rows or columns removes them, and not only what they hold. Other cells stay selected, as emptied ones do: what is
+ * pasted or written next stands where they were.
+ */
 export function tableLineCutPlugin(editor: Editor): Plugin {
   return new Plugin({
     key: new PluginKey('tableLineCut'),
+    appendTransaction(transactions, { selection }, { tr }) {
+      const cut = transactions.find(change => change.getMeta('uiEvent') === 'cut')
+      if (!cut || !(selection instanceof CellSelection)) return null
+      const cells = selection.map(tr.doc, cut.mapping)
+      return cells instanceof CellSelection ? tr.setSelection(cells) : null
+    },
     props: {
       handleDOMEvents: {
         cut(view, event) {

@@ -50,10 +50,10 @@ export function resolveLineIdentity(
     const map = TableMap.get(table)
     const cells = new Map([...new Set(map.map)].map(cell => [table.nodeAt(cell)?.attrs.id, cell]))
     for (const ids of identity.ids) {
-      const id = ids.find(each => cells.has(each))
-      if (!id) continue
-      const { left, right } = map.findCell(cells.get(id)!)
-      for (let column = left; column < right; column++) found.add(column)
+      // A merged cell stands for all columns that it covers: the narrowest one says best which it was.
+      const spans = ids.flatMap(id => (cells.has(id) ? [map.findCell(cells.get(id)!)] : []))
+      const [span] = spans.sort((one, other) => one.right - one.left - (other.right - other.left))
+      for (let column = span?.left; column < span?.right; column++) found.add(column)
     }
   }
   return found.size ? [...found].sort((one, other) => one - other) : null

@@ -12,6 +12,7 @@ import { clearLines } from '../commands/clearLines.ts'
 import { deleteLines } from '../operations/deleteLines.ts'
 import { trackTableLine } from '../operations/lineIdentity.ts'
 import { linesSlice } from '../operations/lineSlices.ts'
+import { expandLinesOverMergedSpans } from '../operations/moveLines.ts'
 import { selectedLines, selectLines, type TableLineSelection, unselectLines } from './lineSelection.ts'
 
 /**
@@ -24,17 +25,30 @@ export function lineKeys(editor: Editor): Plugin {
     if (lines) void act(lines)
     return lines !== null
   }
+  /** Merged cells are copied and cut whole, with all their lines. */
+  const whole = ({ tablePos, orientation, indices }: TableLineSelection) => ({
+    tablePos,
+    orientation,
+    indices: expandLinesOverMergedSpans(editor, tablePos, orientation, indices),
+  })
   const clear = onLines(lines => asOneUndoStep(editor, () => clearLines(editor, lines)))
   const redo = onLines(() => editor.commands.redo())
+  /** The browser pastes into what has the focus: the first cell of the lines, and on from there. */
+  const paste = (state: EditorState) => {
+    if (selectedLines(state) && editor.isEditable) unselectLines(editor)
+    return false
+  }
   const handleKey = keydownHandler({
     Escape: onLines(() => unselectLines(editor)),
     Backspace: clear,
     Delete: clear,
-    'Mod-c': onLines(lines => copyLines(editor, lines)),
-    'Mod-x': onLines(lines => editor.isEditable && cutLines(editor, lines)),
+    'Mod-c': onLines(lines => copyLines(editor, whole(lines))),
+    'Mod-x': onLines(lines => editor.isEditable && cutLines(editor, whole(lines))),
     'Mod-z': onLines(() => editor.commands.undo()),
     'Mod-Shift-z': redo,
     'Mod-y': redo,
+    'Mod-v': paste,
+    'Mod-Shift-v': paste,
     // It would scroll the page.
     Space: onLines(() => {}),
   })
