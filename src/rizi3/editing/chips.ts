@@ -1,10 +1,15 @@
 import { Fragment, type Node, type NodeType, Slice } from '@tiptap/pm/model'
-import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** What a chip replaces: selected text, but no selected cards, pictures or cells. The chip gets a line below those. */
-function replacedRange({ $from, from, to }: Selection): { from: number; to: number } {
-  return { from: $from.parent.inlineContent ? from : to, to }
+/**
+ * What a chip replaces: selected text, but no selected formulas, cards, pictures or cells. The chip comes behind a formula,
+ * whose form may be open, and gets a line below the others.
+ */
+function replacedRange(selection: Selection): { from: number; to: number } {
+  const { $from, from, to } = selection
+  const isText = $from.parent.inlineContent && !(selection instanceof NodeSelection)
+  return { from: isText ? from : to, to }
 }
 
 /**

@@ -30,9 +30,15 @@ export function drawCode(
     if (editor.isEditable) setAttribute('collapsed', isCollapsed)
   })
   const language = document.createElement('select')
+  let isByMouse = false
   language.onchange = () => {
     setAttribute('language', language.value)
     console.log('语言已切换到:', language.value)
+    // Here, the next letters would choose another language. Whoever chooses with the arrow keys stays.
+    if (isByMouse) view.focus()
+  }
+  language.onblur = () => {
+    isByMouse = false
   }
   const copy = iconButton(async () => {
     const text = node.textContent
@@ -83,7 +89,8 @@ export function drawCode(
     // A list that is filled stays: the arrow keys choose one language after the other.
     language.value = chosen
     if (language.value !== chosen) fill({ [chosen]: options[chosen] })
-    language.onpointerdown = language.onfocus = () => {
+    language.onpointerdown = language.onfocus = ({ type }) => {
+      isByMouse ||= type === 'pointerdown'
       if (language.options.length === 1) fill(options)
     }
   }

@@ -88,7 +88,9 @@ export function columnDrops(editor: Editor): Plugin {
 
 function canDrop({ editable, dragging }: EditorView): boolean {
   if (!editable || !dragging) return false
-  const { content } = withoutOpenColumns(dragging.slice)
+  const { content, openStart, openEnd } = withoutOpenColumns(dragging.slice)
+  // Words of one line go into the line that they are dropped on, also at its beginning.
+  if (openStart && openEnd && content.childCount === 1 && content.firstChild!.isTextblock) return false
   return !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
 }
 

@@ -51,7 +51,7 @@ export default function FormulaForm() {
 
   /** Escape leaves the formula as it was. A press elsewhere keeps what was written. */
   function close(source = formula.text) {
-    useFormulaEditor.setState({ formula: null })
+    if (useFormulaEditor.getState().formula === formula) useFormulaEditor.setState({ formula: null })
     const { editor, type } = formula
     if (editor.isDestroyed || !source || !editor.isEditable) return
     const isChanged = source !== formula.text
@@ -79,6 +79,13 @@ export default function FormulaForm() {
   const latest = useRef(leave)
   latest.current = leave
   useEffect(() => beforeLeaving.subscribe(() => latest.current()), [])
+  // The form of another formula takes the place of this one.
+  useLayoutEffect(
+    () => () => {
+      if (useFormulaEditor.getState().formula) latest.current()
+    },
+    [],
+  )
 
   return (
     <Popover
@@ -108,7 +115,9 @@ export default function FormulaForm() {
           }}
           onKeyDown={event => {
             isCancelled.current = event.key === 'Escape'
-            if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit(event)
+            // A formula within a line is done with Enter. Others have several lines.
+            const isInline = formula.type === 'katex' && !event.shiftKey && !event.nativeEvent.isComposing
+            if (event.key === 'Enter' && (event.metaKey || event.ctrlKey || isInline)) submit(event)
           }}
         />
         {error && (

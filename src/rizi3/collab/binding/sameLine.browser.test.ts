@@ -116,3 +116,19 @@ test('a caret that makes no sense, as a guest may send one, keeps nobody from wr
   expect(draw(editors[1])).toBe('call one|')
   expect(editors[0].isEditable).toBe(true)
 })
+
+test('a remark stays behind its sentence when the writer of that presses Enter', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p data-id="a">call</p><p data-id="b">end</p>')
+  synchronise()
+  const [anna, mei] = editors
+  clickBehind(anna, 'call')
+  type(' one')(anna)
+  synchronise()
+  clickBehind(mei, 'one')
+  type(' Mei')(mei)
+  synchronise()
+  anna.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, bubbles: true }))
+  type('two')(anna)
+  synchronise()
+  expect(editors.map(draw)).toEqual(['call one Mei|two|end', 'call one Mei|two|end'])
+})

@@ -2,6 +2,7 @@ import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/co
 import { AllSelection, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
 import { enterAfterComposition } from './enterAfterComposition.ts'
+import { EnterAtLineEnd } from './enterAtLineEnd.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
@@ -60,7 +61,7 @@ const EraseKeys = Extension.create({
 export const EditorKeys = Extension.create({
   name: 'editorKeys',
 
-  addExtensions: () => [EraseKeys],
+  addExtensions: () => [EraseKeys, EnterAtLineEnd],
 
   addKeyboardShortcuts() {
     const shortcuts = Object.entries({ ...BLOCK_FORMAT_SHORTCUTS, ...TIPTAP_SHORTCUTS }).map(

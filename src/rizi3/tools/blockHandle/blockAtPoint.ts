@@ -15,13 +15,17 @@ export function blockAtPoint(view: EditorView, x: number, y: number): FoundBlock
   const { left, right } = view.dom.getBoundingClientRect()
   const inside = Math.min(Math.max(x, left + 1), right - 1)
   const column = view.root.elementFromPoint(inside, y)?.closest('[data-type="column"]') ?? view.dom
-  // Beside a list, before its items, there is only the list: the end of the line tells which item it is.
-  for (const probe of [inside, column.getBoundingClientRect().right - 1]) {
+  // Beside a list, before its items, there is only the list or an item around them: the end of the line tells which it is.
+  const [beside, atEnd] = [inside, column.getBoundingClientRect().right - 1].map(probe => {
     const found = view.posAtCoords({ left: probe, top: y })
-    const block = found && blockToHandle(view.state.doc, found.inside >= 0 ? found.inside : found.pos)
-    if (block) return block
-  }
-  return null
+    return found && blockToHandle(view.state.doc, found.inside >= 0 ? found.inside : found.pos)
+  })
+  const isInner =
+    beside &&
+    atEnd &&
+    beside.position < atEnd.position &&
+    atEnd.position < beside.position + beside.node.nodeSize
+  return isInner ? atEnd : (beside ?? atEnd)
 }
 
 /** The block that has a handle, for the position before a node anywhere in it. */

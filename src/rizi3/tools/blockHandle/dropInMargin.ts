@@ -22,7 +22,9 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
     // ProseMirror drops below a block when the place lies in its second half.
     const { top, height } = element.getBoundingClientRect()
     const { left, right } = (columnAround(element) ?? view.dom).getBoundingClientRect()
-    const clientX = event.clientY > top + height / 2 ? right - 2 : left + 2
+    // Left of an indented item there is the box of the item that holds it.
+    const start = element.closest('li, ul, ol')?.getBoundingClientRect().left ?? left
+    const clientX = event.clientY > top + height / 2 ? right - 2 : start + 2
     const { clientY, dataTransfer, ctrlKey, metaKey, altKey } = event
     view.dom.dispatchEvent(
       new DragEvent(event.type, {

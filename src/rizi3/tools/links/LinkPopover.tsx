@@ -3,6 +3,7 @@ import { useEditorState } from '@tiptap/react'
 import { Globe, Pencil, Unlink } from 'lucide-react'
 import { useEffect, useMemo } from 'react'
 import { runAction } from '../../editing/actions.ts'
+import { focusBehindSelection } from '../../editing/focus/focusBehindSelection.ts'
 import { openLink } from '../../editing/links/openLink.ts'
 import { editorAnchor, followEditor, selectionRect } from '../../editing/view/editorAnchor.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -73,6 +74,8 @@ export default function LinkPopover({ editor }: { editor: Editor }) {
           label={translate('common.remove.label')}
           onClick={() => {
             runAction(editor, 'unlink')
+            // The click on the link selected its words: the next letter would replace them.
+            focusBehindSelection(editor.view)
             close()
           }}
         />
