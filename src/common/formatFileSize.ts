@@ -1,9 +1,7 @@
-const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+const [KB, MB] = [1024, 1024 ** 2]
 
 /** The size of a file for people, such as "2.4 MB". */
 export function formatFileSize(bytes: number): string {
-  if (!(bytes > 0)) return '0 B'
-  const step = Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1)
-  const size = bytes / 1024 ** step
-  return `${size < 10 && step > 0 ? size.toFixed(1).replace('.0', '') : Math.round(size)} ${UNITS[step]}`
+  if (!(bytes >= KB)) return `${Math.max(bytes || 0, 0)} B`
+  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
 }

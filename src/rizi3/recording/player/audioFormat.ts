@@ -47,8 +47,9 @@ export const MIME_TYPES: Record<string, string> = {
 /** The ending under which a recording is saved. */
 export async function detectDownloadExtension(sound: Blob, url = ''): Promise<string> {
   const ofUrl = /\.([a-z0-9]{2,5})(?:[?#]|$)/i.exec(url)?.[1].toLowerCase()
+  const [type] = sound.type.split(';')
   const format = sniffAudioFormat(new Uint8Array(await sound.slice(0, 16).arrayBuffer()))
-  if (format === 'mp4') return ofUrl === 'mp4' ? 'mp4' : 'm4a'
+  if (format === 'mp4') return ofUrl === 'mp4' || (ofUrl !== 'm4a' && type === 'video/mp4') ? 'mp4' : 'm4a'
   if (format === 'amr-wb') return 'amr'
-  return format ?? ofUrl ?? 'webm'
+  return format ?? ofUrl ?? Object.keys(MIME_TYPES).find(each => MIME_TYPES[each] === type) ?? 'webm'
 }

@@ -34,12 +34,12 @@ export const demoFields: readonly Omit<GridField, 'fieldId' | 'tableId'>[] = [
     uidt: 'MULTI_SELECT',
     colConfig: {
       options: [
-        { optionId: 'opt_fe', name: '前端', color: '#dbe8fd', fontColor: '#1d4f9c' },
-        { optionId: 'opt_be', name: '后端', color: '#dcf1e2', fontColor: '#1f6b3a' },
-        { optionId: 'opt_design', name: '设计', color: '#f6dff0', fontColor: '#8a2f6f' },
-        { optionId: 'opt_infra', name: '基建', color: '#e6e1f7', fontColor: '#4c3a94' },
-        { optionId: 'opt_doc', name: '文档', color: '#ececec' },
-        { optionId: 'opt_risk', name: '风险', color: '#fbdcd8', fontColor: '#9c2b1d' },
+        { optionId: 'opt_fe', name: '前端', color: '#E5EEFF', fontColor: '#005EFF' },
+        { optionId: 'opt_be', name: '后端', color: '#CFF3E2', fontColor: '#119960' },
+        { optionId: 'opt_design', name: '设计', color: '#ECE2FC', fontColor: '#7235FF' },
+        { optionId: 'opt_infra', name: '基建', color: '#CBEBEE', fontColor: '#2E676B' },
+        { optionId: 'opt_doc', name: '文档', color: '#ECE0D9' },
+        { optionId: 'opt_risk', name: '风险', color: '#F6DCE4', fontColor: '#C13585' },
       ],
     },
   },

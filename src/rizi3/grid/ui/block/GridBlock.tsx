@@ -8,6 +8,7 @@ import { useEditorEditable } from '../../../editing/focus/followEditable.ts'
 import { getEditorSharedDoc } from '../../../editing/yjs/sharedDocument.ts'
 import { getHostProps, useHostProps } from '../../../shell/config/hostConfiguration.ts'
 import { usesNativeCardMenu } from '../../../shell/config/modes.ts'
+import { isTablet } from '../../../shell/config/viewScene.ts'
 import { hasEditRight } from '../../../shell/editRight.ts'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
@@ -157,6 +158,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
           presence={hasPresence ? 'on-selection' : undefined}
           staticView={isStatic || undefined}
           chromeless
+          viewBarMode={isTablet() ? 'responsive' : undefined}
           maxRows={PAGE_MAX_ROWS}
           hotkeyScope="surface"
           onConfigApi={api => {

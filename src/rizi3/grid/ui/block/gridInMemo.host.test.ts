@@ -36,6 +36,9 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
 
   expect(await textIn(frame)).toBe(memo)
   expect(await frame.locator('.grid-canvas').count()).toBe(1)
+  await frame.getByRole('button', { name: 'Search' }).click()
+  await keyboard.press('Escape')
+  expect(await frame.locator('.grid-cell-input:focus').count()).toBe(1)
   await keyboard.press('Escape')
   await keyboard.type('below')
   expect(await textIn(frame)).toBe(`${memo}below`)

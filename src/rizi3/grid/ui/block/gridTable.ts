@@ -130,7 +130,6 @@ function insertGridTable(props: CommandProps, tableId: string): boolean {
   const isTrial = !dispatch || tr.getMeta('preventDispatch')
   if (!editor.isEditable || isInCell(tr.selection.$to)) {
     console.warn('[insertGridTable] blocked: 表格单元格内不支持插入多维表格')
-    if (editor.isEditable && !isTrial) showHostToast(translate('memo.database.create.cell'), ToastType.ERROR)
     return false
   }
   const account = getGridCacheKey()

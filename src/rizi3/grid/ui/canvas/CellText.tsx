@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
+import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
 import { createTextEditor } from './createTextEditor.ts'
@@ -72,8 +73,8 @@ export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewPr
 interface CellTextEditorProps extends CellTextProps {
   /** Called at the end and before the page may end, if the text was changed. `seen` is what it was at first. */
   onCommit(text: string, seen: string): void
-  /** `byKey` leaves the focus with nobody. */
-  onClose(byKey: boolean): void
+  /** `byKey` leaves the focus with nobody. Tab and Shift+Tab go on to the next cell. */
+  onClose(byKey: boolean, key?: ChoiceKey): void
 }
 
 /** Edits a text with links, over its cell. What was typed counts however the editor goes, except with Escape. */
@@ -98,9 +99,9 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
       onChange(next) {
         draft = next
       },
-      onLeave({ isDiscarded, byKey = false }) {
+      onLeave({ isDiscarded, byKey = false, key }) {
         if (isDiscarded) draft = stored
-        latest.current.onClose(byKey)
+        latest.current.onClose(byKey, key)
       },
     })
     return () => {

@@ -99,6 +99,9 @@ test('Tab leads through the cells and out of the table, and so does Escape', asy
   await expect.element(page.getByLabelText('name, 3')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(document.body)
+  expect(page.getByLabelText('name, 3').query()).toBeNull()
+  await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift}')
+  await expect.element(page.getByLabelText('name, 3')).toHaveFocus()
 })
 
 test('the page scrolls with whoever goes through a table by keyboard', async () => {
@@ -251,6 +254,28 @@ test('what is typed in the menu of a column is its new name, and the menu of row
   await expect.element(page.getByRole('menuitem', { name: /delete.row$/ })).toBeVisible()
 })
 
+test('cells that are selected by dragging can be cleared with the keyboard', async () => {
+  const { canvas, position, values } = await people()
+  await canvas.dropTo(canvas, { sourcePosition: position(0, 1), targetPosition: position(0, 2), steps: 5 })
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => values('name')).toEqual([null, null, 'c'])
+})
+
+test('a selection ends when rows that nobody selected come between its ends', async () => {
+  const rows = ['a', 'b', 'c'].map((name, place) => ({ name, size: place }))
+  const { click, session, values, view } = await showTable([column('name'), column('size', 'NUMBER')], rows)
+  const shown = () => view.store.snapshot().records.map(record => record.name ?? null)
+  await view.change({ query: { sorts: [{ fieldId: 'size', direction: 'asc' }] } })
+  await click(0, 1)
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  await session.actions.updateCells(session.store.snapshot().records[0].rowId, { size: 9 })
+  await expect.poll(shown).toEqual(['b', 'c', 'a'])
+  await userEvent.keyboard('{Delete}')
+  await click(0, 1)
+  await userEvent.keyboard('new{Enter}')
+  await expect.poll(() => values('name')).toEqual(['a', 'new', 'c'])
+})
+
 test('the second click on a cell edits its text, the first one after another cell selects it', async () => {
   const { click, values } = await people()
   await click(0, 1)
@@ -399,6 +424,19 @@ test('a column whose stored width is no number gets the usual one', async () => 
   expect(values('size')).toEqual([7, 2, null])
 })
 
+test('a double click on the edge of a column cuts nothing off', async () => {
+  const { view, canvas } = await showTable(
+    [column('name'), column('state', 'SINGLE_SELECT', ['Waiting for others']), column('size')],
+    [{ name: 'a', state: 'Waiting for others' }],
+  )
+  const width = 200
+  await view.change({ columns: ['name', 'state', 'size'].map(fieldId => ({ fieldId, width })) })
+  await new Promise(requestAnimationFrame)
+  await canvas.dblClick({ position: { x: 2 * width, y: SIZE.headerHeight / 2 } })
+  await new Promise(done => setTimeout(done, 100))
+  expect(view.store.getColumns()?.map(each => each.width)).toEqual([width, width, width])
+})
+
 test('a row keeps its height when columns change', async () => {
   const { view, canvas, session } = await people()
   view.preferences.patch({ rowHeights: { r1: 120 } })
@@ -411,6 +449,15 @@ test('a row keeps its height when columns change', async () => {
   await userEvent.keyboard('high{Enter}low{Enter}')
   expect(session.store.snapshot().allRecords.map(record => record.name)).toEqual(['high', 'low', 'c'])
   expect(height()).toBe(SIZE.headerHeight + 120 + 2 * SIZE.rowHeight)
+})
+
+test('a row keeps its height when a table with persons is drawn anew', async () => {
+  const { view, canvas } = await showTable([column('name'), column('owner', 'USER')], [{ name: 'a' }])
+  view.preferences.patch({ rowHeights: { r1: 120 } })
+  await view.change({ columns: [{ fieldId: 'name', width: 200 }] })
+  await new Promise(done => setTimeout(done, 100))
+  await canvas.click({ position: { x: 40, y: SIZE.headerHeight + 100 } })
+  expect(document.activeElement!.getBoundingClientRect().height).toBeGreaterThan(100)
 })
 
 test('a row keeps its height when many rows change their places, also far from what is seen', async () => {
@@ -469,6 +516,16 @@ test('whoever selects a cell in another table takes their mark along, also by wa
   expect(sendCursor).toHaveBeenCalledOnce()
   await second.click(0, 1)
   expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: null })
+})
+
+test('Tab leads from a text with links to the next cell', async () => {
+  const { click, values } = await showTable(
+    [column('name'), column('notes'), column('size')],
+    [{ name: 'a', notes: 'https://example.org' }],
+  )
+  await click(1, 1)
+  await userEvent.keyboard('{Enter} new{Tab}next{Enter}')
+  expect([values('notes'), values('size')]).toEqual([['https://example.org new'], ['next']])
 })
 
 test('a text that is edited with its links stays in sight while its row scrolls away', async () => {

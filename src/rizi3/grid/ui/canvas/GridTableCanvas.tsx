@@ -184,9 +184,9 @@ function CellTexts({ cells, view: { store } }: CellsProps) {
           {...edited}
           key={`${linked!.rowId}:${linked!.fieldId}`}
           onCommit={(text, seen) => cells.commit(linked!, text || null, seen || null)}
-          onClose={byKey => {
+          onClose={(byKey, key) => {
             cells.closeEditors()
-            if (byKey) cells.focus()
+            if (byKey) cells.leavePicker(key)
           }}
         />
       )}

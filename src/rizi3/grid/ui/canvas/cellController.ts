@@ -345,6 +345,8 @@ export function createCellController(options: CellControllerOptions) {
   }
   // Whatever else gives the table the focus, such as a panel that closes, selects nothing: the next letter would replace it.
   input.element.addEventListener('focus', () => isTabbing && grid.selectStart())
+  // A drag that selects cells is no click: the browser leaves the focus with the canvas, where keys do nothing.
+  grid.widget.getElement().addEventListener('focus', input.focus)
 
   const endings = [
     listenToPage('keydown', noteTab, true),
@@ -411,14 +413,23 @@ export function createCellController(options: CellControllerOptions) {
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
         input.reveal()
-      } else if (event.key === 'Escape') input.element.blur()
+      } else if (event.key === 'Escape') {
+        // From here on the keys belong to the memo: cells that still look selected would lead astray.
+        const place = grid.selected()
+        leave()
+        if (place) grid.startAt(place)
+        input.element.blur()
+      }
     },
 
     /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
     onClipboard(event: ClipboardEvent) {
       const range = grid.range()
       const data = event.clipboardData
-      if (event.target !== input.element || input.edited() || !range || !data) return
+      if (event.target !== input.element || input.edited() || !data) return
+      // Without a selection, the browser would paste into the invisible field and scroll to it.
+      if (!range && event.type === 'paste') event.preventDefault()
+      if (!range) return
       const place = grid.selected()
       if (event.type === 'paste') {
         event.preventDefault()
@@ -451,8 +462,11 @@ export function createCellController(options: CellControllerOptions) {
       if (leaveSelected === leave) leaveSelected = undefined
       for (const end of endings) end?.()
       closePanel?.()
+      const surface = input.element.matches(':focus') && container.closest('[data-grid-surface]')
       input.dispose()
       grid.dispose()
+      // A group that has lost its last row goes with its table: the keys, and undo, go on in another one.
+      if (surface) surface.querySelector<HTMLElement>('.grid-cell-input')?.focus({ preventScroll: true })
     },
   }
 }

@@ -5,6 +5,7 @@ import { type Command, EditorState, Selection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet, EditorView } from '@tiptap/pm/view'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
+import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 
 const schema = new Schema({
   nodes: {
@@ -20,16 +21,16 @@ interface TextEditorOptions {
   label: string
   onChange(text: string): void
   /** The user is done. What was typed counts unless it was discarded. */
-  onLeave(how: { isDiscarded?: boolean; byKey?: boolean }): void
+  onLeave(how: { isDiscarded?: boolean; byKey?: boolean; key?: ChoiceKey }): void
 }
 
 /** An editor for plain text whose links can be seen and opened, as a text field can't show them. */
 export function createTextEditor(place: HTMLElement, options: TextEditorOptions): EditorView {
   const { text, label, onChange, onLeave } = options
   const leave =
-    (isDiscarded: boolean): Command =>
+    (isDiscarded: boolean, key?: ChoiceKey): Command =>
     () => {
-      onLeave({ isDiscarded, byKey: true })
+      onLeave({ isDiscarded, byKey: true, key })
       return true
     }
   const keys: Record<string, Command> = {
@@ -37,6 +38,8 @@ export function createTextEditor(place: HTMLElement, options: TextEditorOptions)
     'Shift-Enter': addLine,
     'Mod-Enter': leave(false),
     Escape: leave(true),
+    Tab: leave(false, 'Tab'),
+    'Shift-Tab': leave(false, 'Shift+Tab'),
     'Mod-z': undo,
     // Otherwise Caps Lock makes it an undo where nothing is left to redo.
     'Mod-Shift-z': (state, dispatch) => redo(state, dispatch) || true,

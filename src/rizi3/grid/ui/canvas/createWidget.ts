@@ -59,6 +59,8 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
     customConfig: { notUpdateInColumnRowMove: true },
     rowResizeMode: isStatic ? 'none' : 'body',
     columnResizeMode: isStatic ? 'none' : 'header',
+    // It measures titles and plain texts only: tags, persons and files would be cut off.
+    disableDblclickAutoResizeColWidth: true,
     limitMinHeight: SIZE.rowHeight,
     limitMinWidth: SIZE.minColWidth,
     enableLineBreak: true,

@@ -80,8 +80,8 @@ export function createGridCanvas(
 ) {
   const { currentId } = options
   let content = EMPTY
-  /** The ends of the selection. */
-  let selected: { from: CellPlace; to: CellPlace } | null = null
+  /** The ends of the selection, and the rows among which it was made. */
+  let selected: { from: CellPlace; to: CellPlace; among: readonly GridRecord[] } | null = null
   /** Where the keys begin while no cell is selected: at the row or column that was used last. */
   let start: Partial<CellPlace> = {}
   let isRestoring = false
@@ -135,9 +135,20 @@ export function createGridCanvas(
     const [first] = widget.getSelectedCellRanges()
     const from = first && placeAt(first.start.col, first.start.row)
     const to = first && placeAt(first.end.col, first.end.row)
-    selected = from && to ? { from, to } : null
+    selected = from && to ? { from, to, among: content.records } : null
     if (selected) start = {}
     events.onSelect(selected?.from ?? null)
+  }
+
+  /** Rows that nobody selected have come between the ends of the selection, as when one of these is sorted elsewhere. */
+  function holdsOthers({ from, to, among }: NonNullable<typeof selected>): boolean {
+    if (from.rowId === to.rowId) return false
+    const between = (records: readonly GridRecord[], ends: number[]) =>
+      records.slice(Math.min(...ends), Math.max(...ends) + 1)
+    const known = between(among, [findRow(among, from.rowId), findRow(among, to.rowId)])
+    const isKnown = new Set(known.map(record => currentId(record.rowId)))
+    const now = between(content.records, [rowOf(from.rowId) - 1, rowOf(to.rowId) - 1])
+    return now.some(record => !isKnown.has(record.rowId))
   }
 
   /** The widget keeps the numbers of the selected cells, which may be others by now. */
@@ -146,7 +157,7 @@ export function createGridCanvas(
     const [from, to] = [selected.from, selected.to].map(({ rowId, fieldId }) => {
       return { col: colOf(fieldId), row: rowOf(rowId) }
     })
-    const isThere = [from, to].every(({ col, row }) => col >= 0 && row > 0)
+    const isThere = [from, to].every(({ col, row }) => col >= 0 && row > 0) && !holdsOthers(selected)
     isRestoring = true
     if (isThere) widget.selectCells([{ start: from, end: to }])
     else widget.clearSelected()
@@ -330,7 +341,12 @@ export function createGridCanvas(
     { passive: false },
   )
 
-  const redraw = () => widget.renderWithRecreateCells()
+  function redraw() {
+    widget.renderWithRecreateCells()
+    // The widget gives all rows the usual height with it.
+    heightened.clear()
+    applyRowHeights()
+  }
   let isRedrawAsked = false
   const endImages = subscribeCellImages(() => {
     if (isRedrawAsked) return

@@ -12,6 +12,7 @@ import { Nearby } from '../Nearby.tsx'
 import { heightOfTable } from '../tokens.ts'
 import { GridToolbar } from './GridToolbar.tsx'
 import { historyKeys } from './historyKeys.ts'
+import { useSurfaceLayout } from './surfaceLayout.ts'
 import type { OpenTable, OpenTableOptions } from './useOpenTable.ts'
 import { useOpenTable } from './useOpenTable.ts'
 
@@ -28,6 +29,7 @@ export interface TableStats {
 }
 
 interface DatabaseSurfaceProps extends OpenTableOptions {
+  /** With "responsive", narrow tables show fewer tools. */
   viewBarMode?: 'responsive' | 'desktop'
   /** Nothing can be done but to look. */
   staticView?: boolean
@@ -58,8 +60,15 @@ export function DatabaseSurface(props: DatabaseSurfaceProps) {
 function Surface(props: DatabaseSurfaceProps) {
   const open = useOpenTable(props)
   const surface = useRef<HTMLDivElement>(null)
+  const layout = useSurfaceLayout(surface, props.viewBarMode === 'responsive')
   return (
-    <div ref={surface} className="grid-surface" data-grid-surface="" data-grid-export-surface="">
+    <div
+      ref={surface}
+      className="grid-surface"
+      data-grid-surface=""
+      data-grid-export-surface=""
+      data-layout={layout}
+    >
       {open ? (
         <OpenSurface {...props} {...open} surface={surface} />
       ) : (

@@ -120,7 +120,10 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
               }}
               onChange={event => view.preferences.patch({ search: event.target.value })}
               onKeyDown={event => {
-                if (event.key === 'Escape' && !event.nativeEvent.isComposing) endSearch()
+                if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+                // The memo around a table would take the focus.
+                event.preventDefault()
+                endSearch()
               }}
             />
             <IconButton
