@@ -24,7 +24,10 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
   /** Only an empty comment is given up when the focus goes elsewhere. */
   function leave({ relatedTarget }: FocusEvent) {
     const isElsewhere = relatedTarget instanceof Element && !slot.current?.contains(relatedTarget)
-    if (isElsewhere && !commentDrafts.has(id)) endPendingComment(id)
+    if (!isElsewhere) return
+    if (!commentDrafts.has(id)) endPendingComment(id)
+    // Whoever comments on the same words again gets the focus back.
+    else if (useRailState.getState().replyingId === id) useRailState.setState({ replyingId: null })
   }
 
   return (

@@ -139,8 +139,12 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const { personMap } = usePersonDirectory(false)
 
   const copy = () => {
-    const html = body.current!.querySelector('.meeting-card-text:not([hidden]) .ProseMirror')?.innerHTML
-    const content = tab === 'transcript' ? { text: transcriptAsText(sentences, personMap) } : { html }
+    const written = body.current!.querySelector('.meeting-card-text:not([hidden]) .ProseMirror')
+    const shown = written?.cloneNode(true) as Element | undefined
+    // What screen readers say of a checkbox: its task once more.
+    for (const name of shown?.querySelectorAll('li > label > span') ?? []) name.remove()
+    const content =
+      tab === 'transcript' ? { text: transcriptAsText(sentences, personMap) } : { html: shown?.innerHTML }
     if (copyRichText(document, content)) showHostToast(translate('common.copied.label'), ToastType.SUCCESS)
   }
 

@@ -98,7 +98,8 @@ export function MeetingPlayer({ cardId, files, isHidden }: MeetingPlayerProps) {
             min={0}
             max={duration || 1}
             step={1}
-            value={currentTime}
+            // A fraction would be rounded by the browser, and React would take that for another choice.
+            value={Math.floor(currentTime)}
             disabled={!duration}
             aria-label={translate('memo.meeting.play.position')}
             aria-valuetext={formatDuration(currentTime)}

@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGapCursorValid, placeGapCursor } from '../../editing/keyboard/gapCursor.ts'
+import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { claimTouch, isOnControl } from '../../ui/touch/claimTouch.ts'
 
 /**
@@ -16,15 +17,33 @@ export const ClickToCaret = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        handleClick(view, _position, event) {
+        handleClick(view, position, event) {
           const isPlain = event.button === 0 && !event.shiftKey && !event.ctrlKey && !event.metaKey
-          return isPlain && placeCaretBetweenBlocks(view, event.clientX, event.clientY)
+          if (!isPlain) return false
+          if (placeCaretBetweenBlocks(view, event.clientX, event.clientY)) return true
+          takeUnmovedCaret(view, position)
+          return false
         },
       },
       view: view => ({ destroy: listenForTaps(view) }),
     }),
   ],
 })
+
+/**
+ * The browser's caret stays in the text while a card is selected from its menu. A tap right there doesn't move it: no
+ * event tells ProseMirror, and the next letter would replace the card.
+ */
+function takeUnmovedCaret(view: EditorView, clicked: number) {
+  const caret = pageSelection(view)
+  if (!caret?.anchorNode || !view.dom.contains(caret.anchorNode)) return
+  if (caret.anchorNode !== caret.focusNode || caret.anchorOffset !== caret.focusOffset) return
+  const { doc, selection, tr: transaction } = view.state
+  const $caret = doc.resolve(view.posAtDOM(caret.anchorNode, caret.anchorOffset))
+  if (!$caret.parent.inlineContent || !$caret.sameParent(doc.resolve(clicked))) return
+  if (selection.empty && selection.from === $caret.pos) return
+  view.dispatch(transaction.setSelection(TextSelection.create(doc, $caret.pos)))
+}
 
 /** Browsers give a finger between two cards to the nearest one, which would open. Returns what ends it. */
 function listenForTaps(view: EditorView): () => void {

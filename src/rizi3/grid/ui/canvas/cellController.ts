@@ -97,7 +97,13 @@ export function createCellController(options: CellControllerOptions) {
   /** At most one panel of the host is open. */
   let closePanel: ClosePanel | undefined
 
-  const table: Table = { session, view, canEdit: () => isEditable && session.canWrite() }
+  const rights = createEmitter()
+  const table: Table = {
+    session,
+    view,
+    canEdit: () => isEditable && session.canWrite(),
+    onRightChange: rights.subscribe,
+  }
 
   function update(next: Partial<CellControllerState>) {
     const before = state
@@ -375,9 +381,11 @@ export function createCellController(options: CellControllerOptions) {
     get: () => state,
     subscribe: changes.subscribe,
     paint(content: Parameters<typeof grid.paint>[0]) {
+      const isRightNew = isEditable !== content.isEditable
       isEditable = content.isEditable
       grid.paint(content)
       input.label()
+      if (isRightNew) rights.emit()
     },
     textOf,
     commit,

@@ -28,6 +28,8 @@ export interface Table {
   view: TableView
   /** Whether the table may be written now. */
   canEdit(): boolean
+  /** Calls back when the memo begins or ends to be read-only. */
+  onRightChange?(callback: () => void): () => void
 }
 
 /** Failures are told where they happen. */
@@ -260,7 +262,16 @@ export function openRowDetail(
     onCreateOption: (fieldId, option) => createOption(view, fieldId, option),
     ...(rowId !== undefined && {
       getValues: () => recordNow() ?? record!,
-      subscribe: store.subscribe,
+      subscribe(onChange) {
+        const ends = [
+          store.subscribe(onChange),
+          session.subscribeCanWrite(onChange),
+          table.onRightChange?.(onChange),
+        ]
+        return () => {
+          for (const end of ends) end?.()
+        }
+      },
       onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),
       files: fieldId => watchCell(table, { rowId, fieldId }),
       loadHistory: page => handle.loadRowHistory(store.currentId(rowId), page),
