@@ -12,7 +12,7 @@ test.each(['web', 'Android'])("the host's toolbar formats the memo and shows how
 
   await anna.pressSequentially('Plan')
   await button('Heading 1').click()
-  await anna.press('Control+a')
+  await anna.press('ControlOrMeta+a')
   await button('Italic').click()
   await expect.poll(() => mei.locator('h1 em').innerText()).toContain('Plan')
   for (const name of ['Heading 1', 'Italic'])

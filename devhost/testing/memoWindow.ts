@@ -34,6 +34,8 @@ export async function openMemoWindow(
   return { page, memo, frames, editors: frames.map(frame => frame.locator('.ProseMirror')) }
 }
 
+const END_OF_MEMO = process.platform === 'darwin' ? 'Meta+ArrowDown' : 'Control+End'
+
 /** Writes at the end of the memo. */
 export async function writeInto(frame: Frame, text: string): Promise<void> {
   const { keyboard } = frame.page()
@@ -41,7 +43,7 @@ export async function writeInto(frame: Frame, text: string): Promise<void> {
   // The keys below come faster than the browser tells of a moved caret.
   await expect
     .poll(async () => {
-      await keyboard.press('Control+End')
+      await keyboard.press(END_OF_MEMO)
       return frame.evaluate(() => {
         const { doc, selection } = window.editor!.state
         return doc.textBetween(selection.head, doc.content.size)

@@ -29,9 +29,10 @@ export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', M
     email: EMAIL,
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`]|$)`, 'gi'),
   },
+  // A question mark ends a sentence, or begins the query without which an address leads elsewhere.
   match: {
-    url: /https?:\/\/[^\s<>"'`,;!?]+/gi,
-    www: /(?:^|[^/])(www\.[^\s<>"'`,;!?]+)/gi,
+    url: /https?:\/\/(?:[^\s<>"'`,;!?]|\?(?=[^\s<>"'`,;!?]))+/gi,
+    www: /(?:^|[^/])(www\.(?:[^\s<>"'`,;!?]|\?(?=[^\s<>"'`,;!?]))+)/gi,
     email: EMAIL,
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`,;!?]|$)`, 'gi'),
   },

@@ -40,6 +40,8 @@ export class EmailEditor {
     this.element.append(this.root)
     this.changeEditorMode('read')
     this.root.addEventListener('click', scrollToAnchor)
+    // A folded part that somebody opens makes the mail higher.
+    this.root.addEventListener('toggle', () => this.refitSoon(), true)
     this.root.addEventListener('paste', event => {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)
@@ -160,7 +162,11 @@ export class EmailEditor {
     const text = data.getData('text/plain')
     // Content that the page can't take must not delete what is selected.
     if (html.trim()) document.execCommand('insertHTML', false, html)
-    else if (text) document.execCommand('insertText', false, text)
+    else if (text) {
+      endTyping()
+      document.execCommand('insertText', false, text)
+      endTyping()
+    }
     breakLongWords(this.root)
     keepProportions(this.root)
   }
@@ -169,6 +175,12 @@ export class EmailEditor {
     const top = this.reportsCaret && this.mode === 'edit' && this.getCursorPositionToTop()
     if (top) this.events['change-cursor-top'](top)
   }
+}
+
+/** Undo takes text that a script inserts for typed, and would take back what was typed around it, too. */
+function endTyping() {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
+  getSelection()!.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
 }
 
 /** Links open outside the page; those to a place in the mail itself scroll there. */

@@ -1,6 +1,7 @@
 import './page.css'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
+import { deletePictures } from './deletePicture.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
 import { handleConvertFileIcon } from './fileIcon.ts'
@@ -59,6 +60,7 @@ Object.assign(window, { RE: editor }, pageFunctions)
 reportSelections()
 keepMediaFitted()
 keepLinksTappable()
+deletePictures()
 answerTaps()
 showPlaceholderWhenEmptied()
 takeDrops(root, data => paste(data, editor))

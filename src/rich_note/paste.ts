@@ -19,6 +19,14 @@ export function paste(data: DataTransfer, editor: RichEditor) {
 export function convertPasteHtml(html: string): string {
   const source = parseInertly(html)
   for (const element of source.querySelectorAll('style, script, title, template')) element.remove()
+  // Without their tags, the numbers of neighbouring cells would read as one.
+  for (const cell of source.querySelectorAll(':is(td, th) + :is(td, th)')) cell.before(' ')
+  for (const code of source.querySelectorAll('pre')) code.innerHTML = code.innerHTML.replaceAll('\n', '<br>')
+  for (const block of source.querySelectorAll(BLOCKS)) {
+    const line = document.createElement('p')
+    line.append(...block.childNodes)
+    block.replaceWith(line)
+  }
   const tagged = strip_tags(source.innerHTML, '<p><ul><li><ol><div><br>')
     .replace(/<(\/?\w+)[^>]*>/g, '<$1>')
     .replace(/<(\/?)(div|li)>/gi, '<$1p>')
@@ -33,6 +41,9 @@ export function convertPasteHtml(html: string): string {
   for (const paragraph of result.querySelectorAll('p')) if (!paragraph.innerHTML.trim()) paragraph.remove()
   return result.innerHTML
 }
+
+/** What stands in lines of its own, beside the paragraphs, divisions and lists that stay. */
+const BLOCKS = 'tr, h1, h2, h3, h4, h5, h6, blockquote, pre'
 
 const TAG = /<\/?[\s\S][^>]*>/g
 

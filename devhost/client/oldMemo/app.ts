@@ -82,6 +82,15 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
     follow()
   }
 
+  /** A real phone has keys of its own. Here a page with a caret would take them from the one that is written on. */
+  function leaveToOther() {
+    const focused = document.activeElement
+    if (!(focused instanceof HTMLIFrameElement) || focused === frame.frame) return
+    const { document: page } = frame.view
+    ;(page.activeElement as HTMLElement | null)?.blur()
+    page.getSelection()?.removeAllRanges()
+  }
+
   const usual = usualAnswers(person)
   const frame = openNativeFrame(stage, {
     page: 'memo2.html',
@@ -90,6 +99,7 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
     answers: {
       ...usual,
       3000() {
+        frame.view.addEventListener('blur', () => setTimeout(leaveToOther))
         frame.send(3001, { model: 'edit' })
         frame.send(3002, { placeholder: '' })
         // The page before may have saved and reported until now.

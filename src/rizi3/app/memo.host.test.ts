@@ -151,7 +151,7 @@ test('a click into a memo that may only be read gives it the keys', async () => 
   await writeInto(anna, 'to be copied')
   await page.getByRole('button', { name: 'Read-only' }).click()
   await anna.locator('.ProseMirror[contenteditable=false]').click()
-  await page.keyboard.press('Control+a')
+  await page.keyboard.press('ControlOrMeta+a')
   await expect.poll(() => anna.evaluate(() => getSelection()!.toString())).toBe('to be copied')
   await page.close()
 })

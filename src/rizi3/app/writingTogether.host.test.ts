@@ -50,7 +50,7 @@ test('a new token while somebody types leaves the caret, the keyboard and the hi
   // How much one undo takes back depends on how fast the keys came.
   await expect
     .poll(async () => {
-      await page.keyboard.press('Control+z')
+      await page.keyboard.press('ControlOrMeta+z')
       return textIn(anna)
     })
     .toBe('')

@@ -82,7 +82,7 @@ test('only who may write can focus and tick a task', async () => {
 
 test('keys for what notes cannot hold do nothing there', async () => {
   const notes = open(MeetingNoteExtensionKit(), '<p>one</p>')
-  await userEvent.keyboard('{Control>}{Alt>}t8{/Alt}{/Control}!')
+  await userEvent.keyboard('{ControlOrMeta>}{Alt>}t8{/Alt}{/ControlOrMeta}!')
   expect(notes.getHTML()).toBe('<p>one!</p>')
 })
 
@@ -100,7 +100,7 @@ test('a comment takes so many characters, and one that is longer already loses n
 test('Mod-Enter sends a comment the way its owner said last', async () => {
   const comment = open(CommentExtensionKit(), '<p>done</p>')
   const [first, second] = [vi.fn(), vi.fn()]
-  const send = () => userEvent.keyboard('{Control>}{Enter}{/Control}')
+  const send = () => userEvent.keyboard('{ControlOrMeta>}{Enter}{/ControlOrMeta}')
   setSubmitShortcutHandler(comment, first)
   setSubmitShortcutHandler(comment, second)
   await send()

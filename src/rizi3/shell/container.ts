@@ -65,6 +65,12 @@ export function listenInContainer(
   })
 }
 
+/** What ends the use of the bus, which outlives the page and would keep all of it in memory. */
+const uses = new Set<() => void>()
+globalThis.addEventListener?.('pagehide', event => {
+  if (!event.persisted) for (const end of uses) end()
+})
+
 /** Uses the container's bus as soon as it is there: at once, or within the next seconds. Returns what ends the use. */
 export function withContainerBus(use: (bus: ContainerBus) => () => void): () => void {
   let end = () => {}
@@ -80,5 +86,10 @@ export function withContainerBus(use: (bus: ContainerBus) => () => void): () => 
     }
   }
   look(0)
-  return () => end()
+  const endUse = () => {
+    uses.delete(endUse)
+    end()
+  }
+  uses.add(endUse)
+  return endUse
 }

@@ -61,9 +61,9 @@ test.each(['web', 'shadow'] as const)(
     expect(await mine.locator('.ProseMirror').textContent()).not.toContain('orvik')
 
     await handle(mine, 'row', 0).waitFor()
-    await page.keyboard.press('Control+x')
+    await page.keyboard.press('ControlOrMeta+x')
     await expect.poll(() => theirs.locator('tr').count()).toBe(4)
-    await page.keyboard.press('Control+z')
+    await page.keyboard.press('ControlOrMeta+z')
     await expect.poll(() => theirs.locator('tr').count()).toBe(5)
     await page.close()
   },
@@ -84,7 +84,7 @@ test('a column border stops at the border of the table above, and one undo takes
   expect(await width()).toBe('120')
   await page.mouse.up()
   await expect.poll(width).toBe('200')
-  await page.keyboard.press('Control+z')
+  await page.keyboard.press('ControlOrMeta+z')
   await expect.poll(width).toBe('120')
   await page.close()
 })

@@ -65,16 +65,19 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 
   override render() {
-    const { children, fallback = <Apology /> } = this.props
+    const { children, fallback = <Apology error={this.state.error} /> } = this.props
     return this.state.hasError ? fallback : children
   }
 }
 
-function Apology() {
+/** How browsers name a file that can't be loaded: after all tries, it went with an older build. */
+const MISSING_FILE = /dynamically imported module|importing a module script/i
+
+function Apology({ error }: { error: unknown }) {
   const translate = useTranslate()
   return (
     <div className="richkit-apology" role="alert">
-      {translate('common.error.try.later')}
+      {translate(MISSING_FILE.test(String(error)) ? 'common.error.reload' : 'common.error.try.later')}
     </div>
   )
 }

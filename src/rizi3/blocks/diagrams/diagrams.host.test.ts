@@ -49,7 +49,7 @@ test('two people write in one source, and undo takes back only what one of them 
   await expect.poll(() => annas.inputValue()).toMatch(both)
   await expect.poll(() => meis.inputValue()).toMatch(both)
   await annas.pressSequentially('!')
-  await annas.press('Control+z')
+  await annas.press('ControlOrMeta+z')
   expect(await annas.inputValue()).toMatch(both)
 })
 

@@ -71,8 +71,12 @@ function insertMissing(
   shared: Y.XmlFragment,
   { before, after }: Record<'before' | 'after', readonly Node[]>,
 ) {
-  if (before.length) writeAsEveryone(shared, () => shared.insert(0, before.map(sharedElement)))
-  if (after.length) writeAsEveryone(shared, () => shared.insert(shared.length, after.map(sharedElement)))
+  // Another build may require something else.
+  const written = (nodes: readonly Node[]) => JSON.stringify(nodes)
+  if (before.length)
+    writeAsEveryone(shared, () => shared.insert(0, before.map(sharedElement)), written(before))
+  if (after.length)
+    writeAsEveryone(shared, () => shared.insert(shared.length, after.map(sharedElement)), written(after))
 }
 
 /** The Y.XmlElement of a block without text, for content that is written past the editor. */

@@ -10,7 +10,7 @@ const browser = browserForTests()
 const ALPHABETS = { anna: 'abcdefgh', mei: 'ijklmnop', zeng: 'qrstuvwx' }
 
 /** Where people go between two letters, and what else they do there. */
-const WAYS = ['Control+Home', 'ArrowLeft', 'ArrowUp', 'End', 'Control+End', 'Control+b']
+const WAYS = ['Control+Home', 'ArrowLeft', 'ArrowUp', 'End', 'Control+End', 'ControlOrMeta+b']
 
 /** Each message takes its time, in either direction, and now and then the connection breaks. */
 async function slowDown(page: Page) {

@@ -75,6 +75,21 @@ test('a line that is made a list right before the connection is back takes along
   expect(texts()).toEqual(['onex two|three', 'onex two|three'])
 })
 
+test('undo after working offline leaves the letters that a colleague has written meanwhile', () => {
+  const { editors, copies, exchange, synchronise, texts } = openMemo()
+  const [writer, other] = editors
+  select(writer, 'a', 3).insertContent('x').run()
+  exchange(copies[0])
+  later()
+  rewrite(other)
+  exchange(copies[1])
+  synchronise()
+  other.commands.undo()
+  synchronise()
+  expect(texts()).toEqual(['onex two|three', 'onex two|three'])
+  expect(other.state.doc.firstChild!.type.name).toBe('paragraph')
+})
+
 test('a line that is made a list while the link hangs takes along what a colleague has written for seconds', () => {
   const { editors, copies, cross, synchronise, texts } = openMemo()
   const [writer, other] = editors

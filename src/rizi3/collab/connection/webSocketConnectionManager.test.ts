@@ -153,6 +153,17 @@ test('whoever logged in again elsewhere only has to come back to the page', asyn
   expect(manager.getState()).toMatchObject({ isConnected: true, error: null })
 })
 
+test('whoever writes on is heard soon after the server takes tokens again', async () => {
+  server.setConditions('memo', { refusedTokens: ['*'] })
+  host.renew.mockImplementation(() => newToken(anna))
+  await open()
+  await pass(60)
+  server.setConditions('memo', { refusedTokens: [] })
+  write('still here')
+  await pass(10)
+  expect(manager.getState()).toMatchObject({ isConnected: true, error: null })
+})
+
 test('a refresh that gives the refused token again is tried once by force, then counts as failed', async () => {
   const token = newToken(anna)
   server.setConditions('memo', { refusedTokens: [token] })

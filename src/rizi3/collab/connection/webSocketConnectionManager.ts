@@ -33,6 +33,9 @@ export const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
 
 export const ACCESS_REVOKED = 'memo-access-revoked'
 
+/** So long a server that refuses every token is left alone, also while somebody writes, in ms. */
+const LOGIN_PAUSE = 30_000
+
 /** Keeps the page's one connection to the collaboration server, and tells how it stands. */
 export class WebSocketConnectionManager {
   private provider: HocuspocusProvider | null = null
@@ -43,6 +46,7 @@ export class WebSocketConnectionManager {
   private publication: 'not needed' | 'awaited' | 'published' = 'not needed'
   private sentToken = ''
   private authRecoveryNeeded = false
+  private lastLogin = 0
   private readonly recovery = new TokenRecovery()
   private hostTokenPushSubscribed = false
   private stopFollowingPage = () => {}
@@ -172,6 +176,8 @@ export class WebSocketConnectionManager {
     provider.on('authenticationFailed', () => void this.handleAuthError())
     provider.on('unsyncedChanges', ({ number }: { number: number }) => {
       this.subscribers.emit({ type: 'unsyncedChanges', localId: this.currentConfig?.name ?? '', number })
+      // Its accounts may only have been out of reach for a while, and whoever writes on relies on being heard.
+      if (this.currentState.error === LOG_IN_AGAIN && Date.now() - this.lastLogin > LOGIN_PAUSE) this.wakeUp()
     })
     provider.on('stateless', ({ payload }: { payload: string }) => this.receiveNotification(payload))
     provider.on('close', ({ event }: { event: { reason?: string } }) => this.handleClose(provider, event))
@@ -254,6 +260,7 @@ export class WebSocketConnectionManager {
     if (this.currentConfig?.name !== name || this.currentConfig.token !== configured) return
     if (token) return this.reconnectOrWarn(token)
 
+    this.lastLogin = Date.now()
     this.provider?.disconnect()
     this.updateState({ isConnected: false, isConnecting: false, error: LOG_IN_AGAIN })
     reportWsMessage(
@@ -277,6 +284,7 @@ export class WebSocketConnectionManager {
 
   /** Whoever comes back may have logged in again meanwhile. */
   private wakeUp() {
+    this.lastLogin = Date.now()
     this.recovery.reset()
     this.reconnect()
   }

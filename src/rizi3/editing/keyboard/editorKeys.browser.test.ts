@@ -82,7 +82,7 @@ test.each<[keys: string, what: string, before: string, after: string]>([
     list('<p data-indent="1">a</p>', '<p data-indent="1">|</p>'),
   ],
   [
-    'Control>}a{/Control}{Enter',
+    'ControlOrMeta>}a{/ControlOrMeta}{Enter',
     'puts an empty line in the place of it all',
     '<h1>a|</h1><p>b</p>',
     '<p>|</p>',
@@ -213,7 +213,7 @@ test.each([
   ['-', '<p>a|</p>', '<p>a</p><hr><p>|</p>'],
 ])('Ctrl+Alt+%s turns %s into %s', async (key, before, after) => {
   const memo = takeCaret(openMemo(before))
-  await userEvent.keyboard(`{Control>}{Alt>}${key}{/Alt}{/Control}`)
+  await userEvent.keyboard(`{ControlOrMeta>}{Alt>}${key}{/Alt}{/ControlOrMeta}`)
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
 
@@ -224,7 +224,7 @@ test.each([
   ['9', '<p>|a</p><h1>b|</h1>', tasks('<p>|a</p>', '<p>b|</p>')],
 ])('Ctrl+Shift+%s does what its button does to %s', async (key, before, after) => {
   const memo = takeCaret(openMemo(before))
-  await userEvent.keyboard(`{Control>}{Shift>}${key}{/Shift}{/Control}`)
+  await userEvent.keyboard(`{ControlOrMeta>}{Shift>}${key}{/Shift}{/ControlOrMeta}`)
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
 

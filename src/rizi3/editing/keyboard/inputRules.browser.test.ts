@@ -47,10 +47,10 @@ test.each([
 
 test('selecting all in code selects the code, also where nothing can be written', async () => {
   const memo = takeCaret(openMemo('<p>a</p><pre><code>let| x</code></pre>'))
-  await userEvent.keyboard('{Control>}a{/Control}')
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}')
   expect(withCaret(memo)).toContain('>|let x|</code></pre>')
   memo.commands.setTextSelection(1)
-  await userEvent.keyboard('{Control>}a{/Control}')
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}')
   expect(memo.state.selection.$to.pos).toBeGreaterThanOrEqual(memo.state.doc.content.size - 1)
 })
 
@@ -79,6 +79,6 @@ test('Ctrl+Z right after Backspace has given "# " back makes the heading again',
   memo.commands.focus('start')
   await userEvent.keyboard('# {Backspace}')
   expect(memo.state.doc.toString()).toBe('doc(paragraph("# line"))')
-  await userEvent.keyboard('{Control>}z{/Control}')
+  await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
   expect(memo.state.doc.toString()).toBe('doc(heading("line"))')
 })

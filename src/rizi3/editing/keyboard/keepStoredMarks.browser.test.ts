@@ -5,12 +5,12 @@ import { openSharedMemo } from '../../testing/testMemo.ts'
 
 afterEach(() => document.body.replaceChildren())
 
-const BOLD = '{Control>}b{/Control}'
+const BOLD = '{ControlOrMeta>}b{/ControlOrMeta}'
 
 test.each([
   ['a new line', `${BOLD}a{Enter}b`, '<p><strong>a</strong></p><p><strong>b|</strong></p>'],
   ['an indent', `${BOLD}{Tab}a`, '<p data-indent="1"><strong>a|</strong></p>'],
-  ['a heading', `${BOLD}{Control>}{Alt>}1{/Alt}{/Control}a`, '<h1><strong>a|</strong></h1>'],
+  ['a heading', `${BOLD}{ControlOrMeta>}{Alt>}1{/Alt}{/ControlOrMeta}a`, '<h1><strong>a|</strong></h1>'],
 ])('bold stays switched on through %s', async (_what, keys, after) => {
   const memo = takeCaret(openSharedMemo(1, '<p>|</p>').editors[0])
   await userEvent.keyboard(keys)

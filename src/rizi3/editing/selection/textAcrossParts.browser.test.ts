@@ -56,7 +56,7 @@ async function compose(text: string) {
 
 test.each<[hand: string, press: () => Promise<unknown>, after: string]>([
   ['Backspace', () => userEvent.keyboard('{Backspace}'), 'ax./.dd'],
-  ['cutting', () => userEvent.keyboard('{Control>}x{/Control}'), 'ax./.dd'],
+  ['cutting', () => userEvent.keyboard('{ControlOrMeta>}x{/ControlOrMeta}'), 'ax./.dd'],
   ['an input method', () => compose('y'), 'ayx./.dd'],
 ])('%s does the same, also while a colleague writes', async (_hand, press, after) => {
   const { editors, synchronise } = openSharedMemo(2, `<p>one</p>${table('a|a b', 'c d|dd')}`)

@@ -66,7 +66,7 @@ test.each<
       await expect.element(page.getByRole('textbox', { name: 'note', exact: true })).toHaveFocus()
       await userEvent.keyboard(' and b')
     },
-    '{Control>}{Enter}{/Control}',
+    '{ControlOrMeta>}{Enter}{/ControlOrMeta}',
     'Please see https://a.test',
     'Please see https://a.test and b',
   ],

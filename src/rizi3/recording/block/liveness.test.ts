@@ -14,16 +14,16 @@ function twoClients(writers = [1, 2]) {
   const card = new Y.XmlElement('aiMeetingNote')
   card.setAttribute('cardId', 'card')
   documents[0].getXmlFragment('default').push([card])
+  const gaveWay: number[] = []
   for (const from of documents) {
     for (const to of documents) Y.applyUpdate(to, Y.encodeStateAsUpdate(from))
+    followRivals(from, 'card', () => gaveWay.push(from.clientID))
     const [block] = from.getXmlFragment('default').toArray() as Y.XmlElement[]
     if (writers.includes(from.clientID)) block.setAttribute('recordingStatus', 'RECORDING')
   }
   for (const from of documents) for (const to of documents) Y.applyUpdate(to, Y.encodeStateAsUpdate(from))
   const people = documents.map(awarenessOf)
   for (const person of people) person.setLocalState({})
-  const gaveWay: number[] = []
-  for (const document of documents) followRivals(document, 'card', () => gaveWay.push(document.clientID))
   const tell = () => {
     for (const [from, to] of [people, people.toReversed()])
       applyAwarenessUpdate(to, encodeAwarenessUpdate(from, [from.clientID]), null)
@@ -55,7 +55,21 @@ test('nobody gives way to what a lost client has left behind', () => {
 
 test('a reader ends no recording', () => {
   const { documents, gaveWay, tell } = twoClients([2])
+  tell()
   for (const document of documents) claimCard(document, 'card')
   tell()
   expect(gaveWay).toEqual([])
+})
+
+test('a reader ends no recording by the id of somebody who has recorded the card before', () => {
+  const { documents, tell } = twoClients([1])
+  const [, recorder] = documents
+  const [block] = recorder.getXmlFragment('default').toArray() as Y.XmlElement[]
+  const giveWay = vi.fn()
+  followRivals(recorder, 'card', giveWay)
+  block.setAttribute('recordingStatus', 'RECORDING')
+  tell()
+  for (const document of documents) claimCard(document, 'card')
+  tell()
+  expect(giveWay).not.toHaveBeenCalled()
 })

@@ -1,4 +1,4 @@
-import type * as Y from 'yjs'
+import * as Y from 'yjs'
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { latestItem } from '../../editing/yjs/attributeItems.ts'
 import { awarenessOf, awarenessStatesOf } from '../../editing/yjs/sharedDocument.ts'
@@ -51,10 +51,21 @@ export function followRivals(document: Y.Doc, cardId: string, giveWay: () => voi
   const { clientID } = awareness
   const isRecording = (client: number) =>
     claimOf(awareness.getStates().get(client) ?? null)?.recordingCardId === cardId
-  /** Readers can claim a card, too. Whoever records has written so into its block. */
+  const before = Y.decodeStateVector(Y.encodeStateVector(document))
+  /**
+   * Readers can claim a card, too, also under the client id of somebody who has recorded it before. Whoever records has
+   * written so into its block: last of all, or since this client began.
+   */
   const hasWritten = (client: number) => {
-    let { item } = latestItem(document, card => card.getAttribute('cardId') === cardId, 'recordingStatus')
-    while (item && item.id.client !== client) item = item.left ?? undefined
+    const { item: latest } = latestItem(
+      document,
+      card => card.getAttribute('cardId') === cardId,
+      'recordingStatus',
+    )
+    const isTheirs = (item: Y.Item) =>
+      item.id.client === client && (item === latest || item.lastId.clock >= (before.get(client) ?? 0))
+    let item = latest
+    while (item && !isTheirs(item)) item = item.left ?? undefined
     return item !== undefined
   }
   // The state of a lost client may be added anew with each connection, but it is never updated.

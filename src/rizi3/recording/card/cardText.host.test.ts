@@ -61,7 +61,7 @@ test('two people who write the first notes apart keep all of them, and their car
   await untilKept(anna, 'notesContentText', 'Mei two and three')
   await expect
     .poll(async () => {
-      await press(page, 'Control+z')
+      await press(page, 'ControlOrMeta+z')
       return linesOf(mei)
     })
     .toEqual(expect.not.arrayContaining([expect.stringContaining('Mei')]))
@@ -82,7 +82,7 @@ test('undo leaves what a colleague has added to the lines that it takes back', a
   await page.keyboard.type(' by Anna')
   await expect.poll(() => linesOf(mei)).toEqual(['one by Anna', 'two'])
   await textOf(mei).getByText('two').click()
-  await press(page, 'Control+z')
+  await press(page, 'ControlOrMeta+z')
   for (const person of people) await expect.poll(() => linesOf(person)).toEqual([' by Anna'])
   await page.close()
 })

@@ -6,7 +6,7 @@ import OutlinePanel from './OutlinePanel.tsx'
 
 afterEach(() => document.body.replaceChildren())
 
-test.each(['{Control>}{Shift>}z{/Shift}{/Control}', '{Control>}y{/Control}'])(
+test.each(['{ControlOrMeta>}{Shift>}z{/Shift}{/ControlOrMeta}', '{ControlOrMeta>}y{/ControlOrMeta}'])(
   '%s redoes while the focus is on the outline',
   async keys => {
     const [editor] = openSharedMemo(1, '<h1>Plan</h1>').editors

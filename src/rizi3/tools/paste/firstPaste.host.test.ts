@@ -18,8 +18,8 @@ test('what is typed while the first paste loads its converters stands behind it'
   const [anna] = frames
   await writeInto(anna, 'one two')
   await page.keyboard.press('Control+Shift+ArrowLeft')
-  await page.keyboard.press('Control+x')
-  await page.keyboard.press('Control+v')
+  await page.keyboard.press('ControlOrMeta+x')
+  await page.keyboard.press('ControlOrMeta+v')
   await page.keyboard.type(' three')
   expect(await textIn(anna)).toBe('one  three')
   load()

@@ -26,11 +26,11 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await keyboard.press('Backspace')
   await expect.poll(rows).toEqual(['one', '', ''])
   // Once more than there is something to undo.
-  for (let press = 0; press < 4; press++) await keyboard.press('Control+z')
+  for (let press = 0; press < 4; press++) await keyboard.press('ControlOrMeta+z')
   await expect.poll(rows).toEqual(['', '', ''])
-  await keyboard.press('Control+Shift+z')
+  await keyboard.press('ControlOrMeta+Shift+z')
   await expect.poll(rows).toEqual(['one', '', ''])
-  await keyboard.press('Control+a')
+  await keyboard.press('ControlOrMeta+a')
   await keyboard.press('Delete')
   await expect.poll(rows).toEqual(['', '', ''])
 
@@ -163,7 +163,7 @@ test.each([
     await page.keyboard.type(written)
   }
   await editors[0].focus()
-  await page.keyboard.press('Control+z')
+  await page.keyboard.press('ControlOrMeta+z')
   await writeInto(anna, '!')
   await expect.poll(() => textIn(mei)).toContain('!')
   expect(await mei.locator('.grid-block-footer').count()).toBe(left)

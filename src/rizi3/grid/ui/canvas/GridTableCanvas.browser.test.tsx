@@ -368,7 +368,7 @@ test('one undo brings an option back that was deleted in a cell that has it', as
   await click(1, 1)
   await userEvent.keyboard('{Enter}')
   await page.getByRole('button', { name: 'More' }).first().click()
-  await userEvent.keyboard('{Control>}a{/Control}done')
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}done')
   await expect.element(page.getByText('Another option has this name')).toBeVisible()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.poll(names).toEqual(['done'])
@@ -389,7 +389,7 @@ test('a number that is refused stays open in its own cell', async () => {
   await table.click(1, 2)
   const input = page.elementLocator(document.querySelector('.grid-cell-input')!)
   await expect.element(input).toHaveAttribute('aria-invalid', 'true')
-  await userEvent.keyboard('{Control>}a{/Control}12{Enter}')
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}12{Enter}')
   expect(table.values('size')).toEqual([12, 2, null])
 })
 
@@ -548,7 +548,7 @@ test('a text that is edited with its links stays in sight while its row scrolls 
   const { top } = editor.element().getBoundingClientRect()
   expect(top - table.top).toBeGreaterThanOrEqual(SIZE.headerHeight)
   expect(top - table.top).toBeLessThan(SIZE.headerHeight + SIZE.rowHeight)
-  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await userEvent.keyboard('{ControlOrMeta>}{Enter}{/ControlOrMeta}')
   expect(values('note')[0]).toBe('see https://example.com first')
 })
 

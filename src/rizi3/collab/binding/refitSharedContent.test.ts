@@ -1,0 +1,26 @@
+import { Schema } from '@tiptap/pm/model'
+import { expect, test } from 'vitest'
+import * as Y from 'yjs'
+import { refitSharedContent } from './refitSharedContent.ts'
+
+const schemaWith = (attrs: Record<string, { default: unknown }>) =>
+  new Schema({
+    nodes: {
+      doc: { content: 'cell+' },
+      cell: { content: 'paragraph+' },
+      paragraph: { content: 'text*', attrs },
+      text: {},
+    },
+  })
+
+test('two builds that fill an emptied cell differently end with equal copies', () => {
+  const [older, newer] = [new Y.Doc(), new Y.Doc()]
+  const contents = [older, newer].map(yDoc => yDoc.getXmlFragment('default'))
+  contents[0].insert(0, [new Y.XmlElement('cell')])
+  Y.applyUpdate(newer, Y.encodeStateAsUpdate(older))
+  refitSharedContent(contents[0], schemaWith({ indent: { default: 0 } }))
+  refitSharedContent(contents[1], schemaWith({ mood: { default: 'calm' }, indent: { default: 0 } }))
+  Y.applyUpdate(newer, Y.encodeStateAsUpdate(older))
+  Y.applyUpdate(older, Y.encodeStateAsUpdate(newer))
+  expect(contents[0].toString()).toBe(contents[1].toString())
+})
