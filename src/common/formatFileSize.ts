@@ -1,7 +1,7 @@
-const [KB, MB] = [1024, 1024 ** 2]
-
 /** The size of a file for people, such as "2.4 MB". */
 export function formatFileSize(bytes: number): string {
-  if (!(bytes >= KB)) return `${Math.max(bytes || 0, 0)} B`
-  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
+  if (!(bytes > 0)) return '0 B'
+  if (bytes < 1024) return `${bytes} B`
+  const kilobytes = bytes / 1024
+  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(1)} MB`
 }
