@@ -36,7 +36,6 @@ export function PublicGridView({ tableId, standalone = false }: { tableId: strin
         key={tableId}
         tableId={tableId}
         readonly
-        chromeless
         viewBarMode="desktop"
         hotkeyScope="surface"
         maxRows={standalone ? PAGE_MAX_ROWS : undefined}

@@ -157,7 +157,6 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
           readonly={readonly}
           presence={hasPresence ? 'on-selection' : undefined}
           staticView={isStatic || undefined}
-          chromeless
           viewBarMode={isTablet() ? 'responsive' : undefined}
           maxRows={PAGE_MAX_ROWS}
           hotkeyScope="surface"

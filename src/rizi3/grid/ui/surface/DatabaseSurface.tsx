@@ -29,11 +29,10 @@ export interface TableStats {
 }
 
 interface DatabaseSurfaceProps extends OpenTableOptions {
-  /** With "responsive", narrow tables show fewer tools. */
+  /** With "responsive", the toolbar leaves out what there is no room for. */
   viewBarMode?: 'responsive' | 'desktop'
   /** Nothing can be done but to look. */
   staticView?: boolean
-  chromeless?: boolean
   /** More rows than this scroll inside the table; without it, more than can be seen at once. */
   maxRows?: number
   /** Undo and redo belong to the table only while it has the focus, not on the whole page. */
