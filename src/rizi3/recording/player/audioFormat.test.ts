@@ -16,12 +16,18 @@ test.each([
 })
 
 test.each([
-  ['#!AMR-WB\n', '', 'amr'],
-  ['\0\0\0\x18ftypM4A ', 'https://a/b.mp4?c', 'mp4'],
-  ['?', 'https://a/b.ogg', 'ogg'],
-])('a file that begins with %j at "%s" is saved as .%s', async (begin, url, extension) => {
-  expect(await detectDownloadExtension(new Blob([begin]), url)).toBe(extension)
-})
+  ['#!AMR-WB\n', '', '', 'amr'],
+  ['\0\0\0\x18ftypM4A ', 'https://a/b.mp4?c', '', 'mp4'],
+  ['\0\0\0\x18ftypisom', '', 'video/mp4', 'mp4'],
+  ['\0\0\0\x18ftypisom', '', 'audio/mp4', 'm4a'],
+  ['?', 'https://a/b.ogg', 'audio/webm', 'ogg'],
+  ['?', 'https://a/b', 'audio/ogg;codecs=opus', 'ogg'],
+])(
+  'a file that begins with %j, from "%s" and of type "%s", is saved as .%s',
+  async (begin, url, type, ending) => {
+    expect(await detectDownloadExtension(new Blob([begin], { type }), url)).toBe(ending)
+  },
+)
 
 test('only addresses of the web are played', () => {
   Object.assign(globalThis, { location: { href: 'https://page/' } })

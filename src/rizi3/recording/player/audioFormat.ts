@@ -49,7 +49,10 @@ export async function detectDownloadExtension(sound: Blob, url = ''): Promise<st
   const ofUrl = /\.([a-z0-9]{2,5})(?:[?#]|$)/i.exec(url)?.[1].toLowerCase()
   const [type] = sound.type.split(';')
   const format = sniffAudioFormat(new Uint8Array(await sound.slice(0, 16).arrayBuffer()))
-  if (format === 'mp4') return ofUrl === 'mp4' || (ofUrl !== 'm4a' && type === 'video/mp4') ? 'mp4' : 'm4a'
+  if (format === 'mp4') {
+    if (ofUrl === 'mp4' || ofUrl === 'm4a') return ofUrl
+    return type === 'video/mp4' ? 'mp4' : 'm4a'
+  }
   if (format === 'amr-wb') return 'amr'
   return format ?? ofUrl ?? Object.keys(MIME_TYPES).find(each => MIME_TYPES[each] === type) ?? 'webm'
 }
