@@ -1,10 +1,9 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
-import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
-import { createTextEditor } from './createTextEditor.ts'
+import { createTextEditor, type LeaveKey } from './createTextEditor.ts'
 import type { LayoutCounter } from './layoutCounter.ts'
 
 /** So long a click on a link waits for a second one, which edits the text, in ms. */
@@ -73,8 +72,8 @@ export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewPr
 interface CellTextEditorProps extends CellTextProps {
   /** Called at the end and before the page may end, if the text was changed. `seen` is what it was at first. */
   onCommit(text: string, seen: string): void
-  /** `byKey` leaves the focus with nobody. Tab and Shift+Tab go on to the next cell. */
-  onClose(byKey: boolean, key?: ChoiceKey): void
+  /** A key leaves the focus with nobody. */
+  onClose(key?: LeaveKey): void
 }
 
 /** Edits a text with links, over its cell. What was typed counts however the editor goes, except with Escape. */
@@ -99,9 +98,9 @@ export function CellTextEditor({ text, onCommit, onClose, ...place }: CellTextEd
       onChange(next) {
         draft = next
       },
-      onLeave({ isDiscarded, byKey = false, key }) {
-        if (isDiscarded) draft = stored
-        latest.current.onClose(byKey, key)
+      onLeave(key) {
+        if (key === 'Escape') draft = stored
+        latest.current.onClose(key)
       },
     })
     return () => {

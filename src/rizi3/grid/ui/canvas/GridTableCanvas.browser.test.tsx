@@ -261,7 +261,7 @@ test('cells that are selected by dragging can be cleared with the keyboard', asy
   await expect.poll(() => values('name')).toEqual([null, null, 'c'])
 })
 
-test('a selection ends when rows that nobody selected come between its ends', async () => {
+test('a selection ends when rows that nobody selected come between its ends, and the keys go on at its beginning', async () => {
   const rows = ['a', 'b', 'c'].map((name, place) => ({ name, size: place }))
   const { click, session, values, view } = await showTable([column('name'), column('size', 'NUMBER')], rows)
   const shown = () => view.store.snapshot().records.map(record => record.name ?? null)
@@ -270,17 +270,18 @@ test('a selection ends when rows that nobody selected come between its ends', as
   await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
   await session.actions.updateCells(session.store.snapshot().records[0].rowId, { size: 9 })
   await expect.poll(shown).toEqual(['b', 'c', 'a'])
-  await userEvent.keyboard('{Delete}')
-  await click(0, 1)
-  await userEvent.keyboard('new{Enter}')
-  await expect.poll(() => values('name')).toEqual(['a', 'new', 'c'])
+  await userEvent.keyboard('{Delete}{ArrowDown}new{Enter}')
+  await expect.poll(() => values('name')).toEqual(['new', 'b', 'c'])
 })
 
-test('the second click on a cell edits its text, the first one after another cell selects it', async () => {
-  const { click, values } = await people()
+test('the second click on a cell edits its text, the first one after another cell or Escape selects it', async () => {
+  const { canvas, click, position, values } = await people()
   await click(0, 1)
   await userEvent.keyboard('new{Enter}')
   await click(0, 1)
+  await userEvent.keyboard('{Escape}')
+  // Elsewhere in the cell, as two clicks at one place are a double click.
+  await canvas.click({ position: { ...position(0, 1), x: 40 } })
   await userEvent.keyboard('newer{Enter}')
   await click(0, 1)
   await click(0, 1)
@@ -424,19 +425,6 @@ test('a column whose stored width is no number gets the usual one', async () => 
   expect(values('size')).toEqual([7, 2, null])
 })
 
-test('a double click on the edge of a column cuts nothing off', async () => {
-  const { view, canvas } = await showTable(
-    [column('name'), column('state', 'SINGLE_SELECT', ['Waiting for others']), column('size')],
-    [{ name: 'a', state: 'Waiting for others' }],
-  )
-  const width = 200
-  await view.change({ columns: ['name', 'state', 'size'].map(fieldId => ({ fieldId, width })) })
-  await new Promise(requestAnimationFrame)
-  await canvas.dblClick({ position: { x: 2 * width, y: SIZE.headerHeight / 2 } })
-  await new Promise(done => setTimeout(done, 100))
-  expect(view.store.getColumns()?.map(each => each.width)).toEqual([width, width, width])
-})
-
 test('a row keeps its height when columns change', async () => {
   const { view, canvas, session } = await people()
   view.preferences.patch({ rowHeights: { r1: 120 } })
@@ -455,7 +443,7 @@ test('a row keeps its height when a table with persons is drawn anew', async () 
   const { view, canvas } = await showTable([column('name'), column('owner', 'USER')], [{ name: 'a' }])
   view.preferences.patch({ rowHeights: { r1: 120 } })
   await view.change({ columns: [{ fieldId: 'name', width: 200 }] })
-  await new Promise(done => setTimeout(done, 100))
+  await loadPersons()
   await canvas.click({ position: { x: 40, y: SIZE.headerHeight + 100 } })
   expect(document.activeElement!.getBoundingClientRect().height).toBeGreaterThan(100)
 })

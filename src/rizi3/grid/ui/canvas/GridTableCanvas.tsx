@@ -184,10 +184,7 @@ function CellTexts({ cells, view: { store } }: CellsProps) {
           {...edited}
           key={`${linked!.rowId}:${linked!.fieldId}`}
           onCommit={(text, seen) => cells.commit(linked!, text || null, seen || null)}
-          onClose={(byKey, key) => {
-            cells.closeEditors()
-            if (byKey) cells.leavePicker(key)
-          }}
+          onClose={key => (key ? cells.leaveEditor(key) : cells.closeEditors())}
         />
       )}
     </>
@@ -240,7 +237,7 @@ function ChosenValue({ cells, view }: CellsProps) {
         const cell = cellAt(view.store, chosen)
         if (cell) cells.commit(chosen, toStoredValue(cell.field, value), seen)
       }}
-      onClose={cells.leavePicker}
+      onClose={cells.leaveEditor}
     />
   )
 }

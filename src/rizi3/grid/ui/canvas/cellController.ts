@@ -12,7 +12,6 @@ import {
 import { findLinkSpans } from '../cells/links.ts'
 import { endPersonHover } from '../cells/persons.ts'
 import { copyCells, pasteCells } from '../clipboard/clipboardEvents.ts'
-import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 import { elementAnchor } from '../popovers/popoverAnchor.ts'
 import type { ClosePanel } from '../runtimeHooks.ts'
 import type { TableView } from '../surface/tableView.ts'
@@ -23,6 +22,7 @@ import { pressedLink } from './cellLinks.ts'
 import { clearCells } from './clearCells.ts'
 import { wrapsText } from './columns.ts'
 import { cellAt, commitCell } from './commitCell.ts'
+import type { LeaveKey } from './createTextEditor.ts'
 import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
@@ -226,6 +226,7 @@ export function createCellController(options: CellControllerOptions) {
   }
 
   function leave() {
+    lastPressed = null
     input.moveTo(null)
     grid.unselect()
     if (sharesSelection) session.sendCursor({ focusCell: null })
@@ -327,6 +328,9 @@ export function createCellController(options: CellControllerOptions) {
     input.focus()
   }
 
+  /** Closes what shows a cell in full or edits it. What it holds is written as it goes. */
+  const closeEditors = () => update({ chosen: null, linked: null, unfolded: null })
+
   function clearSelected() {
     const range = grid.range()
     if (isEditable && range) void clearCells(view, range).catch(ignore)
@@ -351,7 +355,7 @@ export function createCellController(options: CellControllerOptions) {
   }
   // Whatever else gives the table the focus, such as a panel that closes, selects nothing: the next letter would replace it.
   input.element.addEventListener('focus', () => isTabbing && grid.selectStart())
-  // A drag that selects cells is no click: the browser leaves the focus with the canvas, where keys do nothing.
+  // A press gives the focus to the widget's element, where keys do nothing. Only a click would take it from there, no drag.
   grid.widget.getElement().addEventListener('focus', input.focus)
 
   const endings = [
@@ -393,12 +397,11 @@ export function createCellController(options: CellControllerOptions) {
     addRow,
     openDetail,
     focus: input.focus,
-    /** Closes what shows a cell in full or edits it. What it holds is written as it goes. */
-    closeEditors: () => update({ chosen: null, linked: null, unfolded: null }),
-    /** Closes the panel in which a value is chosen. After typed letters, the keys lead on as from a text. */
-    leavePicker(key?: ChoiceKey) {
+    closeEditors,
+    /** Closes the editor over a cell. Tab leads on from there, and so does Enter where letters opened the editor. */
+    leaveEditor(key?: LeaveKey) {
       const isTyped = state.chosen?.typed !== undefined
-      update({ chosen: null })
+      closeEditors()
       input.focus()
       if (!key) return
       if (key === 'Enter' && isTyped) grid.step(0, 1)
@@ -422,25 +425,22 @@ export function createCellController(options: CellControllerOptions) {
         event.preventDefault()
         input.reveal()
       } else if (event.key === 'Escape') {
-        // From here on the keys belong to the memo: cells that still look selected would lead astray.
-        const place = grid.selected()
+        // The next keys belong to the page, and no cell may look as if they were its own.
         leave()
-        if (place) grid.startAt(place)
         input.element.blur()
       }
     },
 
     /** Copies, cuts or pastes the selected cells. The text of an open editor is its own. */
     onClipboard(event: ClipboardEvent) {
-      const range = grid.range()
       const data = event.clipboardData
       if (event.target !== input.element || input.edited() || !data) return
-      // Without a selection, the browser would paste into the invisible field and scroll to it.
-      if (!range && event.type === 'paste') event.preventDefault()
+      // Also without a selection: the browser would paste into the invisible text field, and scroll to it.
+      if (event.type === 'paste') event.preventDefault()
+      const range = grid.range()
       if (!range) return
       const place = grid.selected()
       if (event.type === 'paste') {
-        event.preventDefault()
         if (place && data.files.length && uploadInto(place, [...data.files])) return
         if (isEditable) void pasteCells(view, range, data).catch(ignore)
       } else if (copyCells(view, range, data)) {
@@ -470,11 +470,8 @@ export function createCellController(options: CellControllerOptions) {
       if (leaveSelected === leave) leaveSelected = undefined
       for (const end of endings) end?.()
       closePanel?.()
-      const surface = input.element.matches(':focus') && container.closest('[data-grid-surface]')
       input.dispose()
       grid.dispose()
-      // A group that has lost its last row goes with its table: the keys, and undo, go on in another one.
-      if (surface) surface.querySelector<HTMLElement>('.grid-cell-input')?.focus({ preventScroll: true })
     },
   }
 }

@@ -15,31 +15,34 @@ const schema = new Schema({
   },
 })
 
+/** The key with which somebody leaves a text. Escape discards what was typed. */
+export type LeaveKey = ChoiceKey | 'Escape'
+
 interface TextEditorOptions {
   text: string
   /** For screen readers. */
   label: string
   onChange(text: string): void
-  /** The user is done. What was typed counts unless it was discarded. */
-  onLeave(how: { isDiscarded?: boolean; byKey?: boolean; key?: ChoiceKey }): void
+  /** The user is done: with a key, or by going elsewhere. */
+  onLeave(key?: LeaveKey): void
 }
 
 /** An editor for plain text whose links can be seen and opened, as a text field can't show them. */
 export function createTextEditor(place: HTMLElement, options: TextEditorOptions): EditorView {
   const { text, label, onChange, onLeave } = options
   const leave =
-    (isDiscarded: boolean, key?: ChoiceKey): Command =>
+    (key: LeaveKey): Command =>
     () => {
-      onLeave({ isDiscarded, byKey: true, key })
+      onLeave(key)
       return true
     }
   const keys: Record<string, Command> = {
     Enter: addLine,
     'Shift-Enter': addLine,
-    'Mod-Enter': leave(false),
-    Escape: leave(true),
-    Tab: leave(false, 'Tab'),
-    'Shift-Tab': leave(false, 'Shift+Tab'),
+    'Mod-Enter': leave('Enter'),
+    Escape: leave('Escape'),
+    Tab: leave('Tab'),
+    'Shift-Tab': leave('Shift+Tab'),
     'Mod-z': undo,
     // Otherwise Caps Lock makes it an undo where nothing is left to redo.
     'Mod-Shift-z': (state, dispatch) => redo(state, dispatch) || true,
@@ -79,7 +82,7 @@ export function createTextEditor(place: HTMLElement, options: TextEditorOptions)
       },
       blur() {
         // Another window may have taken the focus for a moment.
-        if (document.hasFocus()) onLeave({})
+        if (document.hasFocus()) onLeave()
         return false
       },
     },

@@ -18,6 +18,12 @@ export interface CellPlace {
   fieldId: string
 }
 
+/** A cell as the widget numbers it: row 0 is the header. */
+interface CellAddress {
+  col: number
+  row: number
+}
+
 /** What the canvas shows. */
 interface CanvasContent {
   fields: readonly GridField[]
@@ -80,8 +86,8 @@ export function createGridCanvas(
 ) {
   const { currentId } = options
   let content = EMPTY
-  /** The ends of the selection, and the rows among which it was made. */
-  let selected: { from: CellPlace; to: CellPlace; among: readonly GridRecord[] } | null = null
+  /** The ends of the selection, and the ids of its rows and columns. */
+  let selected: { from: CellPlace; to: CellPlace; ids: readonly string[] } | null = null
   /** Where the keys begin while no cell is selected: at the row or column that was used last. */
   let start: Partial<CellPlace> = {}
   let isRestoring = false
@@ -130,39 +136,42 @@ export function createGridCanvas(
     return minRow < 0 ? null : { minCol, maxCol, minRow, maxRow }
   }
 
+  /** The ids of all rows and columns from one cell to another. */
+  function idsBetween(a: CellAddress, b: CellAddress): string[] {
+    const fields = content.fields.slice(Math.min(a.col, b.col), Math.max(a.col, b.col) + 1)
+    const records = content.records.slice(Math.min(a.row, b.row) - 1, Math.max(a.row, b.row))
+    return [...fields.map(field => field.fieldId), ...records.map(record => record.rowId)]
+  }
+
   function noteSelection() {
     if (isRestoring) return
     const [first] = widget.getSelectedCellRanges()
     const from = first && placeAt(first.start.col, first.start.row)
     const to = first && placeAt(first.end.col, first.end.row)
-    selected = from && to ? { from, to, among: content.records } : null
+    selected = from && to ? { from, to, ids: idsBetween(first.start, first.end) } : null
     if (selected) start = {}
     events.onSelect(selected?.from ?? null)
   }
 
-  /** Rows that nobody selected have come between the ends of the selection, as when one of these is sorted elsewhere. */
-  function holdsOthers({ from, to, among }: NonNullable<typeof selected>): boolean {
-    if (from.rowId === to.rowId) return false
-    const between = (records: readonly GridRecord[], ends: number[]) =>
-      records.slice(Math.min(...ends), Math.max(...ends) + 1)
-    const known = between(among, [findRow(among, from.rowId), findRow(among, to.rowId)])
-    const isKnown = new Set(known.map(record => currentId(record.rowId)))
-    const now = between(content.records, [rowOf(from.rowId) - 1, rowOf(to.rowId) - 1])
-    return now.some(record => !isKnown.has(record.rowId))
-  }
-
-  /** The widget keeps the numbers of the selected cells, which may be others by now. */
+  /**
+   * The widget keeps the numbers of the selected cells, which may be others by now. The selection ends when cells that
+   * nobody selected have come between its ends, as when one of these is sorted elsewhere: the next key would clear them.
+   */
   function restoreSelection() {
     if (!selected) return
     const [from, to] = [selected.from, selected.to].map(({ rowId, fieldId }) => {
       return { col: colOf(fieldId), row: rowOf(rowId) }
     })
-    const isThere = [from, to].every(({ col, row }) => col >= 0 && row > 0) && !holdsOthers(selected)
+    const known = new Set(selected.ids.map(currentId))
+    const isThere =
+      [from, to].every(({ col, row }) => col >= 0 && row > 0) &&
+      idsBetween(from, to).every(id => known.has(id))
     isRestoring = true
     if (isThere) widget.selectCells([{ start: from, end: to }])
     else widget.clearSelected()
     isRestoring = false
     if (isThere) return
+    start = selected.from
     selected = null
     events.onSelect(null)
   }
@@ -271,9 +280,7 @@ export function createGridCanvas(
   const on = (type: string, listener: (event: never) => void) =>
     widget.on(EVENT_TYPE[type] as never, listener as never)
 
-  interface CellEvent {
-    col: number
-    row: number
+  interface CellEvent extends CellAddress {
     event?: PointerEvent
   }
   /** The row whose lower edge is at a height of a cell; undefined away from edges and where nothing can be resized. */
@@ -418,8 +425,9 @@ export function createGridCanvas(
       const { col, row } = widget.getCellAtRelativePosition(clientX - box.left, clientY - box.top)
       return placeAt(col, row)
     },
-    /** Clears the selection without telling. */
+    /** Clears the selection without telling. The keys begin where it was. */
     unselect() {
+      if (selected) start = selected.from
       selected = null
       isRestoring = true
       widget.clearSelected()

@@ -32,7 +32,7 @@ export function GroupedTable({ field, view, newRow, ...props }: GroupedTableProp
     const isOpen = !closed.has(group.key)
     const others = collapsedValues.filter(key => key !== group.key)
     return (
-      <section key={group.key} className="grid-group">
+      <section key={group.key} ref={passFocusOn} className="grid-group">
         <GroupHeader
           field={field}
           group={group}
@@ -53,6 +53,21 @@ export function GroupedTable({ field, view, newRow, ...props }: GroupedTableProp
       </section>
     )
   })
+}
+
+/** A group goes with its last row. Whoever has just changed that row goes on, or undoes it, in the group that follows. */
+function passFocusOn(group: HTMLElement) {
+  const { parentElement } = group
+  return () => {
+    if (!parentElement || !group.matches(':focus-within')) return
+    const place = [...parentElement.children].indexOf(group)
+    // React is still about to add the row's new group.
+    queueMicrotask(() => {
+      const next = parentElement.children[place] ?? parentElement.lastElementChild
+      const focused = next?.querySelector<HTMLElement>('.grid-cell-input') ?? next?.querySelector('button')
+      focused?.focus({ preventScroll: true })
+    })
+  }
 }
 
 interface GroupHeaderProps {

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { column, showTable } from '../testing/tableForTests.tsx'
+import { GroupedTable } from './GroupedTable.tsx'
+
+test.each([
+  ['the table of the next group', [{ state: 'open' }, { state: 'done' }], '.grid-cell-input'],
+  ['the header of its new group', [{ state: 'open' }], '.grid-group-header'],
+])('whoever takes the last row out of a group goes on in %s', async (_name, rows, focused) => {
+  const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
+  const { session, view, rendered } = await showTable([column('name'), state], rows)
+  await view.change({ query: { groups: [{ fieldId: 'state', direction: 'asc' }] } })
+  await rendered.rerender(<GroupedTable session={session} view={view} readonly={false} field={state} />)
+  const canvasOf = () => rendered.container.querySelector('.grid-canvas canvas')
+  await expect.poll(canvasOf).not.toBeNull()
+  await page.elementLocator(canvasOf()!).click({ position: { x: 40, y: 54 } })
+  await session.actions.updateCells('r1', { state: 'done' })
+  await expect.poll(() => rendered.container.querySelectorAll('.grid-group')).toHaveLength(1)
+  expect(document.activeElement!.matches(focused)).toBe(true)
+  await userEvent.keyboard('{Escape}')
+})
