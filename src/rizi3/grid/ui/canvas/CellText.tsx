@@ -5,6 +5,7 @@ import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
 import { createTextEditor, type LeaveKey } from './createTextEditor.ts'
 import type { LayoutCounter } from './layoutCounter.ts'
+import { OpenRowButton } from './RowGutter.tsx'
 
 /** So long a click on a link waits for a second one, which edits the text, in ms. */
 const DOUBLE_CLICK = 250
@@ -20,12 +21,14 @@ interface CellTextProps {
 interface CellTextViewProps extends CellTextProps {
   /** Absent where the text can't be edited. */
   onEdit?(): void
+  /** Present where the text lies over the button that opens its row. */
+  onOpenRow?(): void
   /** Somebody pressed beside it. */
   onClose(): void
 }
 
 /** All of a text for which its cell is too small, over the cell. */
-export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewProps) {
+export function CellTextView({ text, onEdit, onOpenRow, onClose, ...place }: CellTextViewProps) {
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
   /** The click that ends the tap by which the text was opened isn't meant for it. */
   const isPressed = useRef(false)
@@ -64,6 +67,7 @@ export function CellTextView({ text, onEdit, onClose, ...place }: CellTextViewPr
         else opening.current = setTimeout(open, DOUBLE_CLICK)
       }}
     >
+      {onOpenRow && <OpenRowButton onOpen={onOpenRow} />}
       {withLinks(text)}
     </CellTextBox>
   )

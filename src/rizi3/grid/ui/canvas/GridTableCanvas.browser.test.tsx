@@ -552,6 +552,19 @@ test.each([900, 340])('a text with links stays within a window of %i px', async 
   expect(editor.element().getBoundingClientRect().left).toBeGreaterThan(0)
 })
 
+test.each([0, 1])('a row can be opened while the text of its column %i is shown in full', async col => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const name = 'a name that is far too long for the width of its cell'
+  const { click } = await showTable([column('name'), column('notes')], [{ name, notes: name }])
+  await click(col, 1)
+  await expect.element(page.elementLocator(document.querySelector('.grid-cell-text')!)).toBeVisible()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect.element(page.getByPlaceholder('Untitled')).toHaveValue(name)
+  expect(document.querySelector('.grid-cell-text')).toBeNull()
+  await userEvent.keyboard('{Escape}')
+})
+
 test('a tap on a cut text shows all of it, and the next one edits it', async () => {
   const name = 'a name that is far too long for the width of its cell'
   const { click } = await showTable([column('name')], [{ name }])

@@ -16,7 +16,7 @@ import canvasStyles from './GridTableCanvas.css?inline'
 import type { CellPlace } from './gridCanvas.ts'
 import { showsOpenRow } from './openRowIcon.ts'
 import { PresenceMarks } from './PresenceMarks.tsx'
-import { OpenRowButton, RowGutter } from './RowGutter.tsx'
+import { RowEnd, RowGutter } from './RowGutter.tsx'
 import { ValueEditor } from './ValueEditor.tsx'
 
 for (const styles of [canvasStyles, nameRests]) addStyles(styles, 'blocks')
@@ -57,6 +57,7 @@ export function GridTableCanvas({
   const isWaiting = !records.length && (loading === true || !(allFields ?? fields).length)
   const columns = store.getColumns()
   const isSearching = store.getSearch() !== ''
+  const opensRows = getRuntime().panels?.rowDetail !== undefined && !staticView
 
   // Before the browser paints: a table that is only its header for a moment would pull up the text below.
   useLayoutEffect(() => {
@@ -121,10 +122,10 @@ export function GridTableCanvas({
         <div ref={container} className="grid-canvas" />
         <div ref={layer} className="grid-layer">
           {presence && cells && <PresenceMarks session={session} canvas={cells.grid} layout={cells.layout} />}
-          {cells && <CellTexts cells={cells} view={view} />}
+          {cells && <CellTexts cells={cells} view={view} opensRows={opensRows} />}
         </div>
         {cells && fields[0] && (
-          <RowTools cells={cells} view={view} isEditable={isEditable} isStatic={staticView} />
+          <RowTools cells={cells} view={view} isEditable={isEditable} opensRows={opensRows} />
         )}
       </div>
       {isWaiting && <GridSkeleton loadedCount={snapshot.loadedCount} />}
@@ -154,8 +155,13 @@ interface CellsProps {
   view: TableView
 }
 
+interface RowsProps extends CellsProps {
+  /** A row can be opened from its first cell. */
+  opensRows: boolean
+}
+
 /** The text of a cell over the canvas: all of it to read, or with its links to edit. */
-function CellTexts({ cells, view: { store } }: CellsProps) {
+function CellTexts({ cells, view: { store }, opensRows }: RowsProps) {
   const { unfolded, linked } = useSyncExternalStore(cells.subscribe, cells.get)
   useSyncExternalStore(store.subscribe, store.snapshot)
   const propsOf = (place: CellPlace | null) => {
@@ -170,12 +176,14 @@ function CellTexts({ cells, view: { store } }: CellsProps) {
     )
   }
   const [shown, edited] = [propsOf(unfolded), propsOf(linked)]
+  const isFirst = unfolded?.fieldId === store.snapshot().fields[0]?.fieldId
   return (
     <>
       {shown && (
         <CellTextView
           {...shown}
           onEdit={cells.textOf(unfolded!) === null ? undefined : () => cells.edit(unfolded!)}
+          onOpenRow={opensRows && isFirst ? () => cells.openDetail(unfolded!.rowId) : undefined}
           onClose={cells.closeText}
         />
       )}
@@ -192,22 +200,17 @@ function CellTexts({ cells, view: { store } }: CellsProps) {
 }
 
 /** What can be done to the row under the pointer. */
-function RowTools({
-  cells,
-  view: { store },
-  isEditable,
-  isStatic,
-}: CellsProps & { isEditable: boolean; isStatic: boolean }) {
+function RowTools({ cells, view: { store }, isEditable, opensRows }: RowsProps & { isEditable: boolean }) {
   const { hovered, unfolded, linked, isEditing } = useSyncExternalStore(cells.subscribe, cells.get)
   if (!hovered) return null
   const place = { rowId: hovered, fieldId: store.snapshot().fields[0].fieldId }
   const rectOf = () => cells.grid.rectOf(place)
-  const isCovered = unfolded?.rowId === hovered || isEditing || linked !== null
-  const opensRows = getRuntime().panels?.rowDetail && !showsOpenRow() && !isStatic
+  const isUnfolded = unfolded?.rowId === hovered && unfolded.fieldId === place.fieldId
+  const isCovered = isUnfolded || isEditing || linked !== null
   return (
     <>
-      {opensRows && !isCovered && (
-        <OpenRowButton layout={cells.layout} rectOf={rectOf} onOpen={() => cells.openDetail(hovered)} />
+      {opensRows && !showsOpenRow() && !isCovered && (
+        <RowEnd layout={cells.layout} rectOf={rectOf} onOpen={() => cells.openDetail(hovered)} />
       )}
       {isEditable && (
         <RowGutter

@@ -60,8 +60,8 @@ export function RowGutter({ rectOf, layout, draggable, onInsert, onDragStart }: 
   )
 }
 
-/** Opens the row under the pointer, from the end of its first cell. */
-export function OpenRowButton({
+/** The end of a row's first cell, from where the row under the pointer can be opened. */
+export function RowEnd({
   rectOf,
   layout,
   onOpen,
@@ -70,19 +70,34 @@ export function OpenRowButton({
   layout: LayoutCounter
   onOpen(): void
 }) {
-  const translate = useTranslate()
   useSyncExternalStore(layout.subscribe, layout.get)
   const rect = rectOf()
   if (!rect || rect.top < SIZE.headerHeight - 1) return null
   return (
     <div
-      className="grid-row-open"
-      style={{ left: rect.left + rect.width, top: rect.top, height: rect.height }}
+      className="grid-row-end"
+      style={{ width: Math.max(rect.left + rect.width, 0), top: rect.top, height: rect.height }}
     >
-      <button type="button" tabIndex={-1} onClick={onOpen}>
-        <Icon icon={PanelRight} size={14} />
-        {translate('memo.database.row.open')}
-      </button>
+      <OpenRowButton onOpen={onOpen} />
     </div>
+  )
+}
+
+export function OpenRowButton({ onOpen }: { onOpen(): void }) {
+  const translate = useTranslate()
+  return (
+    <button
+      type="button"
+      className="grid-row-open"
+      tabIndex={-1}
+      onClick={event => {
+        // A click on the text around it would edit that.
+        event.stopPropagation()
+        onOpen()
+      }}
+    >
+      <Icon icon={PanelRight} size={14} />
+      {translate('memo.database.row.open')}
+    </button>
   )
 }

@@ -131,6 +131,7 @@ export function createCellController(options: CellControllerOptions) {
 
   function openDetail(rowId: string) {
     grid.startAt({ rowId })
+    update({ unfolded: null })
     // The focus comes back here: the button beside the row may be gone by then.
     input.focus()
     openRowDetail(table, elementAnchor(container), rowId, show)
