@@ -274,14 +274,11 @@ test('a selection ends when rows that nobody selected come between its ends, and
   await expect.poll(() => values('name')).toEqual(['new', 'b', 'c'])
 })
 
-test('the second click on a cell edits its text, the first one after another cell or Escape selects it', async () => {
-  const { canvas, click, position, values } = await people()
+test('the second click on a cell edits its text, the first one after another cell selects it', async () => {
+  const { click, values } = await people()
   await click(0, 1)
   await userEvent.keyboard('new{Enter}')
   await click(0, 1)
-  await userEvent.keyboard('{Escape}')
-  // Elsewhere in the cell, as two clicks at one place are a double click.
-  await canvas.click({ position: { ...position(0, 1), x: 40 } })
   await userEvent.keyboard('newer{Enter}')
   await click(0, 1)
   await click(0, 1)

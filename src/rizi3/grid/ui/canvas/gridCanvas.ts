@@ -166,6 +166,9 @@ export function createGridCanvas(
     const isThere =
       [from, to].every(({ col, row }) => col >= 0 && row > 0) &&
       idsBetween(from, to).every(id => known.has(id))
+    const [shown] = widget.getSelectedCellRanges()
+    // Selecting scrolls to the last cell and back, which would take longer than all else that an answer of the server does.
+    if (isThere && shown && isSameCell(shown.start, from) && isSameCell(shown.end, to)) return
     isRestoring = true
     if (isThere) widget.selectCells([{ start: from, end: to }])
     else widget.clearSelected()
@@ -489,6 +492,8 @@ export function createGridCanvas(
     },
   }
 }
+
+const isSameCell = (a: CellAddress, b: CellAddress) => a.col === b.col && a.row === b.row
 
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
 
