@@ -242,6 +242,7 @@ test.each(['editor.block.horizontalRule', 'editor.insert.table'])('"%s" replaces
 
 test.each<[why: string, command: string, payload: object, content: string, isEditable: boolean]>([
   ['a table has no place in a table', 'editor.insert.table', {}, TABLE, true],
+  ['a database has no place in a table', 'editor.block.database', {}, TABLE, true],
   ['this is no colour', 'editor.text.color', { color: 'url(x)' }, '<p>one</p>', true],
   ['there is no such level', 'editor.block.heading', { level: 9 }, '<p>one</p>', true],
   ['the memo is read-only', 'editor.text.bold', {}, '<p>one</p>', false],
@@ -250,12 +251,6 @@ test.each<[why: string, command: string, payload: object, content: string, isEdi
   memo.setEditable(isEditable)
   press(command, payload)
   expect(html(memo)).toBe(html(openMemo(content)))
-})
-
-test('whoever wants a database in a cell is told why there is none', () => {
-  open(TABLE)
-  press('editor.block.database')
-  expect(host.emitted.at(-1)).toMatchObject({ event: 'editor.show.toast' })
 })
 
 test('every command that is registered arrives from the native app', () => {
