@@ -29,10 +29,10 @@ export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', M
     email: EMAIL,
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`]|$)`, 'gi'),
   },
-  // A question mark ends a sentence, or begins the query without which an address leads elsewhere.
   match: {
-    url: /https?:\/\/(?:[^\s<>"'`,;!?]|\?(?=[^\s<>"'`,;!?]))+/gi,
-    www: /(?:^|[^/])(www\.(?:[^\s<>"'`,;!?]|\?(?=[^\s<>"'`,;!?]))+)/gi,
+    // A question mark begins a query, without which an address leads elsewhere. At the end it belongs to the sentence.
+    url: /https?:\/\/[^\s<>"'`,;!]*[^\s<>"'`,;!?]/gi,
+    www: /(?:^|[^/])(www\.[^\s<>"'`,;!]*[^\s<>"'`,;!?])/gi,
     email: EMAIL,
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`,;!?]|$)`, 'gi'),
   },
