@@ -16,6 +16,8 @@ export interface MemoPhone {
   insert(...files: object[]): Promise<unknown>
   /** Pastes at the caret. */
   paste(type: string, content: string): Promise<void>
+  /** Cuts what is selected; gives its HTML. */
+  cut(): Promise<string>
   /** The memo as the page reports it, from which the app could open it again. */
   memo(): Promise<Delta>
   /** What the page said with this command, oldest first. */
@@ -93,6 +95,13 @@ export async function openMemoPhone(browser: Browser, hostUrl: string): Promise<
         },
         [type, content],
       ),
+    cut: () =>
+      page.evaluate(() => {
+        const clipboardData = new DataTransfer()
+        const event = new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true })
+        document.activeElement!.dispatchEvent(event)
+        return clipboardData.getData('text/html')
+      }),
     async memo() {
       await command(3011)
       const { padVo } = (await heard(3011)).at(-1)!

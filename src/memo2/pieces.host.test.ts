@@ -308,11 +308,7 @@ test('a copied or cut line with a picture comes back as one line', async () => {
   await phone.page.keyboard.type('two')
   const before = await phone.memo()
   await phone.command(3047)
-  const html = await editor.evaluate(root => {
-    const clipboardData = new DataTransfer()
-    root.dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }))
-    return clipboardData.getData('text/html')
-  })
+  const html = await phone.cut()
   expect((await phone.memo()).length()).toBe(1)
   await phone.paste('text/html', html)
   expect(await phone.memo()).toMatchObject({ ops: before.ops })

@@ -9,7 +9,7 @@ export class CleanClipboard extends Clipboard {
   override onCopy(range: Range, isCut: boolean) {
     const { html, text } = super.onCopy(range, isCut)
     const hasEmbed = html.includes(VALUE_ATTRIBUTE)
-    return { html: forOthers(hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html), text }
+    return { html: forOtherPrograms(hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html), text }
   }
 
   /** Pasted items take the place of an empty one, which would be left below them. */
@@ -29,22 +29,13 @@ export class CleanClipboard extends Clipboard {
   }
 }
 
-/** Quill writes spaces that break no line, and ticks that only Quill reads. */
-function forOthers(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const walker = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)
-  while (walker.nextNode()) {
-    const text = walker.currentNode as Text
-    text.data = text.data.replace(/\u00a0(?!\u00a0)/g, (space, at: number) => {
-      const isAtEdge = at ? at === text.length - 1 && !text.nextSibling : !text.previousSibling
-      return isAtEdge ? space : ' '
-    })
-  }
-  for (const task of body.querySelectorAll('li[data-list$="checked"]')) {
-    const tick = document.createElement('input')
-    tick.type = 'checkbox'
-    tick.toggleAttribute('checked', task.getAttribute('data-list') === 'checked')
-    task.prepend(tick)
-  }
-  return body.innerHTML
+/**
+ * Quill makes every space non-breaking, and marks a task in a way that only Quill reads. Of the spaces, only those stay so
+ * that HTML would drop: at the ends of the text, and before another one.
+ */
+function forOtherPrograms(html: string): string {
+  return html
+    .replace(/(.)&nbsp;(?!&nbsp;|$)/g, '$1 ')
+    .replace(/<li data-list="checked">/g, '$&<input type="checkbox" checked>')
+    .replace(/<li data-list="unchecked">/g, '$&<input type="checkbox">')
 }
