@@ -33,9 +33,12 @@ export function handleRichTextInit(systemInfo?: SystemInfo) {
   handleConvertFileIcon()
 }
 
+/** Fixed pieces, and the boxes of inserted pictures: Backspace would delete the picture alone, and leave its empty box. */
+const FIXED = ':is(.no-editable, div.is-picture):not([contenteditable])'
+
 /** Keeps fixed pieces from being edited, unless they say themselves whether they may be. */
 export function handleContentedEdit(root: HTMLElement = noteRoot()) {
-  for (const piece of root.querySelectorAll('.no-editable:not([contenteditable])')) {
+  for (const piece of root.querySelectorAll(FIXED)) {
     showOnly(piece, ['contenteditable'], () => piece.setAttribute('contenteditable', 'false'))
   }
 }

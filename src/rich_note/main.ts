@@ -1,7 +1,6 @@
 import './page.css'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
-import { deletePictures } from './deletePicture.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
 import { handleConvertFileIcon } from './fileIcon.ts'
@@ -60,7 +59,6 @@ Object.assign(window, { RE: editor }, pageFunctions)
 reportSelections()
 keepMediaFitted()
 keepLinksTappable()
-deletePictures()
 answerTaps()
 showPlaceholderWhenEmptied()
 takeDrops(root, data => paste(data, editor))

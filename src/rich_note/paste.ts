@@ -1,3 +1,4 @@
+import { textAsHtml } from '../common/textAsHtml.ts'
 import type { RichEditor } from './richEditor.ts'
 import { handleTextLink } from './textLinks.ts'
 
@@ -6,7 +7,8 @@ export function paste(data: DataTransfer, editor: RichEditor) {
   // The keys for pasting reach a note that is only read, too.
   if (!editor.editor.isContentEditable) return
   const html = data.getData('text/html')
-  const pasted = parseInertly(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
+  const plain = textAsHtml(data.getData('text/plain')).replace(/\r?\n/g, LINE_END)
+  const pasted = parseInertly(html ? convertPasteHtml(html) : plain)
   // Linked before it joins the note, so that it can be undone as one step.
   handleTextLink(pasted)
   // A picture alone leaves nothing to insert, and nothing may take the place of what is selected.
@@ -19,10 +21,10 @@ export function paste(data: DataTransfer, editor: RichEditor) {
 export function convertPasteHtml(html: string): string {
   const source = parseInertly(html)
   for (const element of source.querySelectorAll('style, script, title, template')) element.remove()
-  // Without their tags, the numbers of neighbouring cells would read as one.
+  // Without their tags, neighbouring cells and lines would run together.
   for (const cell of source.querySelectorAll(':is(td, th) + :is(td, th)')) cell.before(' ')
   for (const code of source.querySelectorAll('pre')) code.innerHTML = code.innerHTML.replaceAll('\n', '<br>')
-  for (const block of source.querySelectorAll(BLOCKS)) {
+  for (const block of source.querySelectorAll('tr, h1, h2, h3, h4, h5, h6, blockquote, pre')) {
     const line = document.createElement('p')
     line.append(...block.childNodes)
     block.replaceWith(line)
@@ -42,9 +44,6 @@ export function convertPasteHtml(html: string): string {
   return result.innerHTML
 }
 
-/** What stands in lines of its own, beside the paragraphs, divisions and lists that stay. */
-const BLOCKS = 'tr, h1, h2, h3, h4, h5, h6, blockquote, pre'
-
 const TAG = /<\/?[\s\S][^>]*>/g
 
 /** A text without its tags, except for those of the allowed names. The text between tags stays. */
@@ -58,13 +57,6 @@ export function strip_tags(text: string, allowed: string): string {
 }
 
 const LINE_END = '<div class="rich-line"><br></div>'
-
-function convertPasteText(text: string): string {
-  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-  // HTML shows several spaces as one, and none at the ends of a line.
-  const spaced = escaped.replaceAll('\t', '    ').replace(/ (?= )|^ | $/gm, '&nbsp;')
-  return spaced.replace(/\r?\n/g, LINE_END)
-}
 
 function parseInertly(html: string): HTMLElement {
   return new DOMParser().parseFromString(html, 'text/html').body

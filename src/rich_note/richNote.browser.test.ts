@@ -136,6 +136,12 @@ test.each([
   ['nested blocks without empty ones', '<div> <div>a</div><div><br></div></div>', '<p>a</p><p><br></p>'],
   ['no styles or scripts', '<style>p{}</style><script>x</script>a<br class="b">b', 'a<br>b'],
   ['text that names a style', '<p>a style="b" c</p>', '<p>a style="b" c</p>'],
+  [
+    'cells apart, and each row in its line',
+    '<table><tr><td>12</td><td>34</td></tr><tr><td>5</td><td>6</td></tr></table>',
+    '<p>12 34</p><p>5 6</p>',
+  ],
+  ['headings and code in lines', '<h1>a</h1><h2>b</h2><pre>c\nd</pre>', '<p>a</p><p>b</p><p>c<br>d</p>'],
   ['no tags put together from pieces', '<<x>img src=a onerror=b>', '&lt;img src=a onerror=b&gt;'],
 ])('pastes %s', (_name, html, pasted) => expect(convertPasteHtml(html)).toBe(pasted))
 
