@@ -223,6 +223,31 @@ test('what is pasted takes the place of what is selected, unless nothing is left
   expect(root.querySelector('img')!.offsetHeight).toBe(250)
 })
 
+test('undo takes back a pasted text alone', async () => {
+  const { editor, root } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<div><br></div>')
+  editor.setCursorToStart()
+  await userEvent.keyboard('Dear Mei')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', ': 1 < 2\nand')
+  root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  await userEvent.keyboard(' more')
+  const texts = [editor.getTextContent()]
+  for (let step = 0; step < 2; step++) {
+    await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
+    texts.push(editor.getTextContent())
+  }
+  expect(texts).toEqual(['Dear Mei: 1 < 2\nand more', 'Dear Mei: 1 < 2\nand', 'Dear Mei'])
+})
+
+test('tells the new height when somebody opens a folded part', async () => {
+  const { editor, root, heights } = openEditor()
+  await editor.setHtmlContent('<details><summary>a</summary><div style="height:300px">b</div></details>')
+  root.querySelector('summary')!.click()
+  await expect.poll(() => heights.at(-1)).toBeGreaterThan(300)
+})
+
 test('tells where the caret stands, also on an empty line, and leaves all as it was', () => {
   const { editor, root } = openEditor()
   editor.changeEditorMode('edit')

@@ -1,5 +1,6 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
 import { takeDrops } from '../common/takeDrops.ts'
+import { textAsHtml } from '../common/textAsHtml.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
 import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
@@ -162,11 +163,8 @@ export class EmailEditor {
     const text = data.getData('text/plain')
     // Content that the page can't take must not delete what is selected.
     if (html.trim()) document.execCommand('insertHTML', false, html)
-    else if (text) {
-      endTyping()
-      document.execCommand('insertText', false, text)
-      endTyping()
-    }
+    // Text that is inserted as text counts as typed: undo would take away what was typed around it, too.
+    else if (text) document.execCommand('insertHTML', false, textAsHtml(text).replace(/\r?\n/g, '<br>'))
     breakLongWords(this.root)
     keepProportions(this.root)
   }
@@ -175,12 +173,6 @@ export class EmailEditor {
     const top = this.reportsCaret && this.mode === 'edit' && this.getCursorPositionToTop()
     if (top) this.events['change-cursor-top'](top)
   }
-}
-
-/** Undo takes text that a script inserts for typed, and would take back what was typed around it, too. */
-function endTyping() {
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
-  getSelection()!.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
 }
 
 /** Links open outside the page; those to a place in the mail itself scroll there. */
