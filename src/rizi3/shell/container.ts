@@ -43,6 +43,12 @@ export function scopedEvent(event: string, subApp = getSubAppName()): string {
   return subApp ? `${event}:${subApp}` : event
 }
 
+/** What ends each subscription. The container's bus outlives the page, and would keep all of it in memory. */
+const subscriptions = new Set<() => void>()
+globalThis.addEventListener?.('pagehide', event => {
+  if (!event.persisted) for (const end of subscriptions) end()
+})
+
 const WAIT_FOR_BUS = { interval: 100, most: 30 }
 
 /**
@@ -60,16 +66,15 @@ export function listenInContainer(
       const source = (payload as { _source?: unknown } | null | undefined)?._source
       if (isScoped || !source || source === getSubAppName()) listener(payload, reply)
     }
+    const end = () => {
+      subscriptions.delete(end)
+      bus.off(event, handler)
+    }
+    subscriptions.add(end)
     bus.on(event, handler)
-    return () => bus.off(event, handler)
+    return end
   })
 }
-
-/** What ends the use of the bus, which outlives the page and would keep all of it in memory. */
-const uses = new Set<() => void>()
-globalThis.addEventListener?.('pagehide', event => {
-  if (!event.persisted) for (const end of uses) end()
-})
 
 /** Uses the container's bus as soon as it is there: at once, or within the next seconds. Returns what ends the use. */
 export function withContainerBus(use: (bus: ContainerBus) => () => void): () => void {
@@ -86,10 +91,5 @@ export function withContainerBus(use: (bus: ContainerBus) => () => void): () => 
     }
   }
   look(0)
-  const endUse = () => {
-    uses.delete(endUse)
-    end()
-  }
-  uses.add(endUse)
-  return endUse
+  return () => end()
 }

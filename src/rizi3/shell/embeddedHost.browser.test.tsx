@@ -85,6 +85,16 @@ test('a listener hears what is meant for it until it leaves, event by event', ()
   expect(heard).toMatchObject([{ commandId: 'for everybody' }, { commandId: 'for this one' }])
 })
 
+test('a page that ends leaves nothing on the bus of its container, unless it may come back', () => {
+  const listener = vi.fn()
+  hostBus.on('toolbar.command.block', listener)
+  for (const persisted of [true, false]) {
+    dispatchEvent(new PageTransitionEvent('pagehide', { persisted }))
+    host.send('toolbar.command.block', { commandId: 'h1', payload: {} })
+  }
+  expect(listener).toHaveBeenCalledTimes(1)
+})
+
 test('whoever needs a new token shares the renewal that runs, and a forced one follows it', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   host.replies['auth.token.update'] = { token: 'secret-2' }
