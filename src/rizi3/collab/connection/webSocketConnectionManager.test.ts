@@ -126,12 +126,14 @@ test('a token that is always refused is replaced a few times, ever slower, until
   await open()
   await pass(3)
   expect(network.addresses.length).toBeLessThanOrEqual(4)
-  await pass(600)
+  await pass(10)
   expect(network.addresses.length).toBeLessThanOrEqual(5)
   expect(manager.getState()).toMatchObject({
     isConnected: false,
     error: 'Token refresh failed, please log in again',
   })
+  await pass(3600)
+  expect(network.addresses.length).toBeLessThanOrEqual(100)
 
   server.setConditions('memo', { refusedTokens: [] })
   manager.syncHostToken(newToken(anna), 'another memo')
@@ -153,14 +155,15 @@ test('whoever logged in again elsewhere only has to come back to the page', asyn
   expect(manager.getState()).toMatchObject({ isConnected: true, error: null })
 })
 
-test('whoever writes on is heard soon after the server takes tokens again', async () => {
+test('what people write while the login is out of reach arrives once it is back', async () => {
   server.setConditions('memo', { refusedTokens: ['*'] })
-  host.renew.mockImplementation(() => newToken(anna))
   await open()
-  await pass(60)
+  await pass(15)
+  write('still')
+  expect(manager.getState().error).toBe('Token refresh failed, please log in again')
   server.setConditions('memo', { refusedTokens: [] })
-  write('still here')
-  await pass(10)
+  await pass(20)
+  expect(serverText()).toBe('<still></still>')
   expect(manager.getState()).toMatchObject({ isConnected: true, error: null })
 })
 
@@ -169,7 +172,7 @@ test('a refresh that gives the refused token again is tried once by force, then 
   server.setConditions('memo', { refusedTokens: [token] })
   host.renew.mockReturnValue(token)
   await open(token)
-  await pass(60)
+  await pass(9)
   expect(host.renew.mock.calls).toEqual([[false], [true]])
   expect(network.addresses).toHaveLength(1)
   expect(manager.getState().error).toBe('Token refresh failed, please log in again')

@@ -33,8 +33,8 @@ export const LOG_IN_AGAIN = 'Token refresh failed, please log in again'
 
 export const ACCESS_REVOKED = 'memo-access-revoked'
 
-/** So long a server that refuses every token is left alone, also while somebody writes, in ms. */
-const LOGIN_PAUSE = 30_000
+/** How long a page waits before it tries again with a server that refused all tokens, in ms. Each time it waits twice as long. */
+const LOGIN_PAUSE = { first: 10_000, most: 300_000 }
 
 /** Keeps the page's one connection to the collaboration server, and tells how it stands. */
 export class WebSocketConnectionManager {
@@ -46,10 +46,11 @@ export class WebSocketConnectionManager {
   private publication: 'not needed' | 'awaited' | 'published' = 'not needed'
   private sentToken = ''
   private authRecoveryNeeded = false
-  private lastLogin = 0
   private readonly recovery = new TokenRecovery()
   private hostTokenPushSubscribed = false
   private stopFollowingPage = () => {}
+  private loginTimer: ReturnType<typeof setTimeout> | undefined
+  private loginPause = LOGIN_PAUSE.first
 
   /** The same for every connection of the page. */
   private readonly clientId = randomId()
@@ -100,6 +101,7 @@ export class WebSocketConnectionManager {
     this.provider?.destroy()
     this.provider = null
     this.stopFollowingPage()
+    clearTimeout(this.loginTimer)
     this.yDoc = null
     this.currentConfig = null
     this.authRecoveryNeeded = false
@@ -167,6 +169,7 @@ export class WebSocketConnectionManager {
     })
     provider.on('authenticated', () => {
       this.recovery.reset()
+      this.loginPause = LOGIN_PAUSE.first
       this.authRecoveryNeeded = false
       // It holds until the server says otherwise, also while the next connection is being made.
       useEditorStore.setState({ permissionReadOnly: provider.authorizedScope === 'readonly' })
@@ -176,8 +179,6 @@ export class WebSocketConnectionManager {
     provider.on('authenticationFailed', () => void this.handleAuthError())
     provider.on('unsyncedChanges', ({ number }: { number: number }) => {
       this.subscribers.emit({ type: 'unsyncedChanges', localId: this.currentConfig?.name ?? '', number })
-      // Its accounts may only have been out of reach for a while, and whoever writes on relies on being heard.
-      if (this.currentState.error === LOG_IN_AGAIN && Date.now() - this.lastLogin > LOGIN_PAUSE) this.wakeUp()
     })
     provider.on('stateless', ({ payload }: { payload: string }) => this.receiveNotification(payload))
     provider.on('close', ({ event }: { event: { reason?: string } }) => this.handleClose(provider, event))
@@ -260,13 +261,15 @@ export class WebSocketConnectionManager {
     if (this.currentConfig?.name !== name || this.currentConfig.token !== configured) return
     if (token) return this.reconnectOrWarn(token)
 
-    this.lastLogin = Date.now()
     this.provider?.disconnect()
     this.updateState({ isConnected: false, isConnecting: false, error: LOG_IN_AGAIN })
     reportWsMessage(
       { kind: 'ws-auth-failed', localId: name },
       'WS authentication failed: still cannot connect after token refresh, please log in again',
     )
+    // The login may only have been out of reach, and people write on.
+    this.loginTimer = setTimeout(() => this.wakeUp(), this.loginPause)
+    this.loginPause = Math.min(this.loginPause * 2, LOGIN_PAUSE.most)
   }
 
   private reconnect() {
@@ -284,7 +287,6 @@ export class WebSocketConnectionManager {
 
   /** Whoever comes back may have logged in again meanwhile. */
   private wakeUp() {
-    this.lastLogin = Date.now()
     this.recovery.reset()
     this.reconnect()
   }
