@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { retryImport } from './retryImport.ts'
+import { MissingFileError, retryImport } from './retryImport.ts'
 
 test('a failed import waits for the connection, and gives up once tries with a connection fail, too', async () => {
   vi.useFakeTimers()
@@ -9,11 +9,11 @@ test('a failed import waits for the connection, and gives up once tries with a c
     if (!isConnected) throw new TypeError('Failed to fetch')
   })
   const load = vi.fn(() => Promise.reject(new Error('not found')))
-  const outcome = retryImport(load).catch((error: Error) => error.message)
+  const outcome = retryImport(load).catch(error => error)
   await vi.advanceTimersByTimeAsync(600_000)
   expect(load).toHaveBeenCalledTimes(1)
   isConnected = true
   await vi.runAllTimersAsync()
-  expect(await outcome).toBe('not found')
+  expect(await outcome).toBeInstanceOf(MissingFileError)
   expect(load).toHaveBeenCalledTimes(5)
 })

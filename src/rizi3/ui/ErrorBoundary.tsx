@@ -2,6 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { getHostProps } from '../shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
 import { useTranslate } from '../shell/i18n.ts'
+import { MissingFileError } from '../shell/retryImport.ts'
 import { reportTelemetry } from '../shell/services/telemetry.ts'
 import errorStyles from './ErrorBoundary.css?inline'
 import { addStyles } from './styleRoot.ts'
@@ -70,14 +71,11 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 }
 
-/** How browsers name a file that can't be loaded: after all tries, it went with an older build. */
-const MISSING_FILE = /dynamically imported module|importing a module script/i
-
 function Apology({ error }: { error: unknown }) {
   const translate = useTranslate()
   return (
     <div className="richkit-apology" role="alert">
-      {translate(MISSING_FILE.test(String(error)) ? 'common.error.reload' : 'common.error.try.later')}
+      {translate(error instanceof MissingFileError ? 'common.error.reload' : 'common.error.try.later')}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { MissingFileError } from '../shell/retryImport.ts'
 import { openTestContainer } from '../testing/testContainer.ts'
 
 const { emitted } = openTestContainer({ docLocalId: 'memo-1' })
@@ -13,6 +14,10 @@ vi.spyOn(console, 'error').mockImplementation(() => {})
 function Outline({ broken }: { broken: boolean }) {
   if (broken) throw new Error('no headings')
   return 'Outline'
+}
+
+function MissingCard(): never {
+  throw new MissingFileError('not found')
 }
 
 test('a failure is contained and reported, and forgotten when the reset key changes', async () => {
@@ -34,6 +39,15 @@ test('a failure is contained and reported, and forgotten when the reset key chan
   await expect.element(page.getByText('Outline')).not.toBeInTheDocument()
   await screen.rerender(mended('b'))
   await expect.element(page.getByText('Outline')).toBeVisible()
+})
+
+test('where a file is gone with an older build, a reload is what helps', async () => {
+  await render(
+    <ErrorBoundary>
+      <MissingCard />
+    </ErrorBoundary>,
+  )
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Reload the page')
 })
 
 test('an empty fallback shows nothing, and a named failure is reported once for each memo', async () => {
