@@ -61,12 +61,12 @@ test('a reader ends no recording', () => {
   expect(gaveWay).toEqual([])
 })
 
-test('a reader ends no recording by the id of somebody who has recorded the card before', () => {
+test('a reader ends no recording by the client id of a page that has recorded the card before', () => {
   const { documents, tell } = twoClients([1])
   const [, recorder] = documents
-  const [block] = recorder.getXmlFragment('default').toArray() as Y.XmlElement[]
   const giveWay = vi.fn()
   followRivals(recorder, 'card', giveWay)
+  const [block] = recorder.getXmlFragment('default').toArray() as Y.XmlElement[]
   block.setAttribute('recordingStatus', 'RECORDING')
   tell()
   for (const document of documents) claimCard(document, 'card')

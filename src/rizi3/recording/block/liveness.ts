@@ -51,22 +51,19 @@ export function followRivals(document: Y.Doc, cardId: string, giveWay: () => voi
   const { clientID } = awareness
   const isRecording = (client: number) =>
     claimOf(awareness.getStates().get(client) ?? null)?.recordingCardId === cardId
-  const before = Y.decodeStateVector(Y.encodeStateVector(document))
+  const stateVector = Y.decodeStateVector(Y.encodeStateVector(document))
   /**
-   * Readers can claim a card, too, also under the client id of somebody who has recorded it before. Whoever records has
-   * written so into its block: last of all, or since this client began.
+   * Readers can claim a card, too, even by the client id of a page that has recorded it before. Whoever records has written
+   * the card's status: last of all, or since this client follows.
    */
   const hasWritten = (client: number) => {
-    const { item: latest } = latestItem(
-      document,
-      card => card.getAttribute('cardId') === cardId,
-      'recordingStatus',
-    )
-    const isTheirs = (item: Y.Item) =>
-      item.id.client === client && (item === latest || item.lastId.clock >= (before.get(client) ?? 0))
-    let item = latest
-    while (item && !isTheirs(item)) item = item.left ?? undefined
-    return item !== undefined
+    const isCard = (card: Y.XmlElement) => card.getAttribute('cardId') === cardId
+    const { item: latest } = latestItem(document, isCard, 'recordingStatus')
+    for (let item = latest ?? null; item; item = item.left) {
+      const isNew = item === latest || item.lastId.clock >= (stateVector.get(item.id.client) ?? 0)
+      if (item.id.client === client && isNew) return true
+    }
+    return false
   }
   // The state of a lost client may be added anew with each connection, but it is never updated.
   const look = ({ updated }: { updated: number[] }) => {
