@@ -1,5 +1,5 @@
 // Installs what is missing before a command runs. Plain JavaScript: it runs when nothing is installed yet.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
@@ -25,7 +25,7 @@ if (process.argv.includes('--browser')) {
   if (named && !findBrowser()) stop(`The environment variable CHROMIUM_PATH names no program: ${named}`)
   if (!findBrowser()) {
     console.log('Installing a browser for the tests…')
-    installBrowser()
+    installBrowser(findBrowser)
     if (!findBrowser()) {
       stop(
         'No browser for the tests: install Chromium, or name one in the environment variable CHROMIUM_PATH.',
@@ -52,24 +52,21 @@ function packagesAreStale() {
   return versions(installed) !== versions('package-lock.json')
 }
 
-function installBrowser() {
-  const isRoot = process.getuid?.() === 0
-  const hasApt = isRoot && spawnSync('apt-get', ['--version']).status === 0
-  try {
-    if (hasApt) {
-      execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit' })
-      execFileSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk'], {
-        stdio: ['ignore', 'ignore', 'inherit'],
-        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      })
-    } else {
-      execFileSync(process.execPath, ['node_modules/playwright/cli.js', 'install', 'chromium'], {
-        stdio: 'inherit',
-      })
-    }
-  } catch {
-    // The caller looks for the browser again and says what to do when there is none.
+/** Debian's package brings libraries and fonts along. Where apt has none, as on Ubuntu, Playwright has a browser of its own. */
+function installBrowser(findBrowser) {
+  const hasApt = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0
+  if (hasApt) {
+    spawnSync('apt-get', ['update', '-qq'], { stdio: 'inherit' })
+    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk'], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+    if (findBrowser()) return
   }
+  const libraries = hasApt ? ['--with-deps'] : []
+  spawnSync(process.execPath, ['node_modules/playwright/cli.js', 'install', ...libraries, 'chromium'], {
+    stdio: 'inherit',
+  })
 }
 
 function stop(reason) {
