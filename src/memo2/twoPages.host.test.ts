@@ -112,6 +112,18 @@ test('words that could not be saved come back with their memo, and reach no othe
   await room.close()
 })
 
+test('keys reach the phone that was touched last, also when the other one hears of them', async () => {
+  const { room, frames } = await openRoom('focus')
+  for (const [side, letter] of ['1', '2', '3'].entries()) {
+    await frames[side % 2].locator('.ql-editor').click()
+    await room.keyboard.type(letter)
+    for (const frame of frames) await frame.getByText(letter).waitFor()
+    const isFocused = await frames[side % 2].evaluate(() => document.hasFocus())
+    expect(isFocused).toBe(true)
+  }
+  await room.close()
+})
+
 /** Formats and insertions: nothing that takes words away. */
 const COMMANDS = [3020, 3030, 3031, 3050, 3052, 3053, 3054, 3055, 3060, 3092, 3093]
 const PARAMS = { index: 1, type: 1, files: [{ fileType: 5, fileName: 'plan' }] }

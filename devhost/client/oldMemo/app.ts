@@ -82,13 +82,10 @@ export function openMemoApp(stage: HTMLElement, { person, device, first, onTraff
     follow()
   }
 
-  /** A real phone has keys of its own. Here a page with a caret would take them from the one that is written on. */
+  /** A real phone has keys of its own. Here a page that keeps its caret takes them from the other with the next remote change. */
   function leaveToOther() {
     const focused = document.activeElement
-    if (!(focused instanceof HTMLIFrameElement) || focused === frame.frame) return
-    const { document: page } = frame.view
-    ;(page.activeElement as HTMLElement | null)?.blur()
-    page.getSelection()?.removeAllRanges()
+    if (focused instanceof HTMLIFrameElement && focused !== frame.frame) frame.send(3004)
   }
 
   const usual = usualAnswers(person)
