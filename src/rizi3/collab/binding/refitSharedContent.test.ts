@@ -13,7 +13,7 @@ const schemaWith = (attrs: Record<string, { default: unknown }>) =>
     },
   })
 
-test('two builds that fill an emptied cell differently end with equal copies', () => {
+test('two builds whose paragraphs have different attributes repair an emptied cell alike', () => {
   const [older, newer] = [new Y.Doc(), new Y.Doc()]
   const contents = [older, newer].map(yDoc => yDoc.getXmlFragment('default'))
   contents[0].insert(0, [new Y.XmlElement('cell')])
@@ -22,5 +22,5 @@ test('two builds that fill an emptied cell differently end with equal copies', (
   refitSharedContent(contents[1], schemaWith({ mood: { default: 'calm' }, indent: { default: 0 } }))
   Y.applyUpdate(newer, Y.encodeStateAsUpdate(older))
   Y.applyUpdate(older, Y.encodeStateAsUpdate(newer))
-  expect(contents[0].toString()).toBe(contents[1].toString())
+  for (const content of contents) expect(content.toString()).toBe('<cell><paragraph></paragraph></cell>')
 })

@@ -71,20 +71,14 @@ function insertMissing(
   shared: Y.XmlFragment,
   { before, after }: Record<'before' | 'after', readonly Node[]>,
 ) {
-  // Another build may require something else.
-  const written = (nodes: readonly Node[]) => JSON.stringify(nodes)
-  if (before.length)
-    writeAsEveryone(shared, () => shared.insert(0, before.map(sharedElement)), written(before))
-  if (after.length)
-    writeAsEveryone(shared, () => shared.insert(shared.length, after.map(sharedElement)), written(after))
+  if (before.length) writeAsEveryone(shared, () => shared.insert(0, before.map(bareElement)))
+  if (after.length) writeAsEveryone(shared, () => shared.insert(shared.length, after.map(bareElement)))
 }
 
-/** The Y.XmlElement of a block without text, for content that is written past the editor. */
-export function sharedElement(node: Node): Y.XmlElement {
-  const element = new Y.XmlElement(node.type.name)
-  for (const [name, value] of Object.entries(node.attrs))
-    if (value !== null) element.setAttribute(name, value)
-  element.insert(0, node.content.content.map(sharedElement))
+/** Has no attributes: the schema gives them their defaults, and another build may have other ones than this. */
+function bareElement({ type, content }: Node): Y.XmlElement {
+  const element = new Y.XmlElement(type.name)
+  element.insert(0, content.content.map(bareElement))
   return element
 }
 
