@@ -75,7 +75,7 @@ test('a line that is made a list right before the connection is back takes along
   expect(texts()).toEqual(['onex two|three', 'onex two|three'])
 })
 
-test('undo after working offline leaves the letters that a colleague has written meanwhile', () => {
+test('after working offline, undo and a line that others delete leave the letters of each other', () => {
   const { editors, copies, exchange, synchronise, texts } = openMemo()
   const [writer, other] = editors
   select(writer, 'a', 3).insertContent('x').run()
@@ -88,6 +88,14 @@ test('undo after working offline leaves the letters that a colleague has written
   synchronise()
   expect(texts()).toEqual(['onex two|three', 'onex two|three'])
   expect(other.state.doc.firstChild!.type.name).toBe('paragraph')
+
+  select(writer, 'b', 0, 5).deleteNode('paragraph').run()
+  select(other, 'b', 5).insertContent('!').run()
+  synchronise()
+  writer.commands.undo()
+  synchronise()
+  synchronise()
+  expect(texts()).toEqual(['onex two|three!', 'onex two|three!'])
 })
 
 test('a line that is made a list while the link hangs takes along what a colleague has written for seconds', () => {
