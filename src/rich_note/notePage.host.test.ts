@@ -152,6 +152,21 @@ test('what is typed in place of a search mark keeps nothing of its colour', asyn
   expect(await page.evaluate('RE.getHtml()')).toBe('<p>a ship</p>')
 })
 
+test('Backspace deletes a picture above the caret, and what the app has inserted it with', async () => {
+  const { page } = await openNote('<img class="is-picture" src="/files/picture/10x10/a.svg"><p>end</p>')
+  await page.evaluate('RE.focus()')
+  await page.evaluate(() => getSelection()!.setPosition(document.querySelector('.rich-wapper p'), 0))
+  // The first one leads up to the picture.
+  for (const key of ['Backspace', 'Backspace']) await page.keyboard.press(key)
+  expect(await page.evaluate('RE.getText()')).toBe('end')
+  expect(await page.locator('.is-picture').count()).toBe(0)
+
+  await page.evaluate(`RE.insertImage('/files/picture/10x10/a.svg', 'a', 'a.svg', 2)`)
+  for (const key of ['Backspace', 'Backspace']) await page.keyboard.press(key)
+  expect(await page.locator('.is-picture').count()).toBe(0)
+  await page.close()
+})
+
 test.each([
   ['plain text as typed', { 'text/plain': 'a <b>100%</b>\nb  c' }, 'a <b>100%</b>\n\n\nb\u00a0 c'],
   ['the paragraphs of HTML', { 'text/html': '<h1 onclick="x">a</h1><ul><li>b</li></ul>' }, 'a\n\nb'],
