@@ -287,6 +287,7 @@ export class WebSocketConnectionManager {
 
   /** Whoever comes back may have logged in again meanwhile. */
   private wakeUp() {
+    clearTimeout(this.loginTimer)
     this.recovery.reset()
     this.reconnect()
   }
