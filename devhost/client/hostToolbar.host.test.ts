@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { LINE_END } from '../../src/common/testing/caretKeys.ts'
 import { browserForTests } from '../testing/browser.ts'
 import { openMemoWindow } from '../testing/memoWindow.ts'
 
@@ -45,7 +46,7 @@ test('on a phone the host leads to a place, and lets the person write again wher
   await expect
     .poll(() => memo.evaluate(element => element === element.ownerDocument.activeElement))
     .toBe(true)
-  await page.keyboard.press('End')
+  await page.keyboard.press(LINE_END)
   await page.keyboard.type('!')
   await expect.poll(() => memo.locator('h1').last().innerText()).toBe('Last!')
   await page.close()

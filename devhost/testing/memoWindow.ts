@@ -1,5 +1,6 @@
 import type { Browser, Frame, Locator, Page } from 'playwright'
 import { expect, inject } from 'vitest'
+import { TEXT_END } from '../../src/common/testing/caretKeys.ts'
 import type {} from './startForTests.ts'
 
 export interface MemoWindow {
@@ -34,8 +35,6 @@ export async function openMemoWindow(
   return { page, memo, frames, editors: frames.map(frame => frame.locator('.ProseMirror')) }
 }
 
-const END_OF_MEMO = process.platform === 'darwin' ? 'Meta+ArrowDown' : 'Control+End'
-
 /** Writes at the end of the memo. */
 export async function writeInto(frame: Frame, text: string): Promise<void> {
   const { keyboard } = frame.page()
@@ -43,7 +42,7 @@ export async function writeInto(frame: Frame, text: string): Promise<void> {
   // The keys below come faster than the browser tells of a moved caret.
   await expect
     .poll(async () => {
-      await keyboard.press(END_OF_MEMO)
+      await keyboard.press(TEXT_END)
       return frame.evaluate(() => {
         const { doc, selection } = window.editor!.state
         return doc.textBetween(selection.head, doc.content.size)

@@ -3,6 +3,7 @@ import Delta, { type AttributeMap } from 'quill-delta'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
 import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
+import { LINE_END, LINE_START, TEXT_START } from '../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 let phone: MemoPhone
@@ -73,7 +74,7 @@ test.each<
   'the command for %s formats the selection, and takes it back',
   async (name, cmdId, params, text, line, style) => {
     await phone.write('one')
-    await phone.page.keyboard.press('Shift+Home')
+    await phone.page.keyboard.press(`Shift+${LINE_START}`)
     expect(await phone.command(cmdId, { ...params })).toEqual({
       code: 0,
       formatStyle: style,
@@ -128,7 +129,7 @@ test('the app hears where the caret is and what it stands in', async () => {
   expect(below - above).toBeGreaterThan(15)
   await expect.poll(() => phone.heard(3015).then(all => all.at(-1))).toEqual({ code: 0, top: above })
 
-  await phone.page.keyboard.press('End')
+  await phone.page.keyboard.press(LINE_END)
   await phone.command(3018, { textColor: '#ff0000' })
   await phone.page.keyboard.type('red')
   await phone.page.keyboard.press('ArrowLeft')
@@ -174,7 +175,7 @@ test('found words are marked on the page and nowhere else', async () => {
 test('select all starts with text, also in front of a picture', async () => {
   await phone.write('')
   await phone.insert(picture)
-  await phone.page.keyboard.press('Control+Home')
+  await phone.page.keyboard.press(TEXT_START)
   await phone.page.keyboard.press('Delete')
   await phone.command(3001, { model: 'read' })
   await phone.command(3047)
@@ -243,7 +244,7 @@ test('the words before a divider keep their kind of line', async () => {
 
 test('three hyphens that undo brings back stay hyphens', async () => {
   await phone.write('---', 'end')
-  for (const key of ['ArrowUp', 'End', 'x']) await phone.page.keyboard.press(key)
+  for (const key of ['ArrowUp', LINE_END, 'x']) await phone.page.keyboard.press(key)
   await phone.command(3045)
   await phone.command(3046)
   expect(await phone.memo()).toEqual(new Delta().insert('---x\nend\n'))

@@ -4,6 +4,7 @@ import Delta from 'quill-delta'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
 import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
+import { LINE_END, LINE_START, TEXT_START } from '../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 let phone: MemoPhone
@@ -197,7 +198,7 @@ test('rows and columns are selected at the edges of a table and changed by the a
 
   // Deleting takes words out of cells, but no cells out of the table.
   await editor.getByText('a', { exact: true }).tap()
-  for (const key of ['Home', 'Backspace', 'Shift+End', 'Delete', 'Delete'])
+  for (const key of [LINE_START, 'Backspace', `Shift+${LINE_END}`, 'Delete', 'Delete'])
     await phone.page.keyboard.press(key)
   expect(await texts()).toEqual([
     ['', ''],
@@ -233,7 +234,7 @@ test('whatever is written, pasted or inserted in a cell stays in that cell', asy
 test('writing begins in the first cell when the memo begins with a table', async () => {
   await phone.write('')
   await phone.command(3053)
-  for (const key of ['Control+Home', 'Delete', 'a']) await phone.page.keyboard.press(key)
+  for (const key of [TEXT_START, 'Delete', 'a']) await phone.page.keyboard.press(key)
   expect(await editor.locator('> :first-child td:not(.ql-ui)').first().textContent()).toBe('a')
 })
 
@@ -246,7 +247,7 @@ test.each([3050, 3055])('command %i over a whole table leaves it its columns', a
 async function selectMemoThatBeginsWithTable() {
   await phone.write('')
   await phone.command(3053)
-  for (const key of ['Control+Home', 'Delete', 'a']) await phone.page.keyboard.press(key)
+  for (const key of [TEXT_START, 'Delete', 'a']) await phone.page.keyboard.press(key)
   await phone.command(3047)
 }
 

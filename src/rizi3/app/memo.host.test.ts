@@ -8,6 +8,7 @@ import {
   untilSaved,
   writeInto,
 } from '../../../devhost/testing/memoWindow.ts'
+import { LINE_END } from '../../common/testing/caretKeys.ts'
 import { CONTAINER_GLOBAL, type Container } from '../shell/container.ts'
 
 const browser = browserForTests()
@@ -98,7 +99,7 @@ test('a caption that is being written when the memo closes offline is in the cop
   await configure(anna, { editMode: 'offline' })
   const caption = anna.locator('.block-caption')
   await caption.focus()
-  await page.keyboard.press('End')
+  await page.keyboard.press(LINE_END)
   await page.keyboard.type(' in May')
   const copy = anna.evaluate(
     container =>

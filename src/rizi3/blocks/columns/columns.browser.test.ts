@@ -3,6 +3,7 @@ import { Fragment } from '@tiptap/pm/model'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
+import { LINE_END, LINE_START, typed } from '../../../common/testing/caretKeys.ts'
 import { runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { takeCaret } from '../../testing/testCaret.ts'
@@ -94,9 +95,9 @@ test('columns that came into a column leave what stands below them', () => {
 
 test('keys lead through the columns and out of them', async () => {
   const memo = takeCaret(openMemo(`<p>x</p>${row(column('<p>a|</p>'), column('<p>b</p>'))}`))
-  await userEvent.keyboard('{Tab}1{End}{ArrowDown}2{ArrowUp}3')
+  await userEvent.keyboard(`{Tab}1${typed(LINE_END)}{ArrowDown}2{ArrowUp}3`)
   expect(drawn(memo)).toBe('x|{a/31b}|2')
-  await userEvent.keyboard('{Home}{ArrowUp}4{ArrowUp}5')
+  await userEvent.keyboard(`${typed(LINE_START)}{ArrowUp}4{ArrowUp}5`)
   expect(drawn(memo)).toBe('x5|{a4/31b}|2')
 })
 

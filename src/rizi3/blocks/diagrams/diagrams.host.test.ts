@@ -2,6 +2,7 @@ import type { FrameLocator, Page } from 'playwright'
 import { expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
 import type {} from '../../../../devhost/testing/startForTests.ts'
+import { TEXT_END, TEXT_START } from '../../../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 
@@ -41,8 +42,8 @@ test('two people write in one source, and undo takes back only what one of them 
   const mei = await openMemo('sample-diagram-two', 'shadow', 'mei')
   const annas = await editSource(anna.page, anna.frame)
   const meis = await editSource(mei.page, mei.frame)
-  await annas.press('Control+End')
-  await meis.press('Control+Home')
+  await annas.press(TEXT_END)
+  await meis.press(TEXT_START)
   await annas.pressSequentially('\n%% by Anna', { delay: 60 })
   await meis.pressSequentially('%% by Mei\n', { delay: 60 })
   const both = /^%% by Mei\nflowchart.*%% by Anna$/s
@@ -60,7 +61,7 @@ test('the app edits a source in a page of its own', async () => {
   const sheet = page.locator('.comment-sheet')
   const source = sheet.locator('iframe').contentFrame().locator('textarea')
   await expect.poll(() => source.inputValue()).toContain('flowchart')
-  await source.press('Control+End')
+  await source.press(TEXT_END)
   await source.pressSequentially('\nE --> F[From the app]')
   await sheet.getByRole('button', { name: 'Done' }).click()
   await card.locator('svg', { hasText: 'From the app' }).waitFor()

@@ -2,6 +2,7 @@ import type { Frame, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
 import { openMemoWindow } from '../../../../devhost/testing/memoWindow.ts'
+import { LINE_END, TEXT_END, TEXT_START } from '../../../common/testing/caretKeys.ts'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 
 const browser = browserForTests()
@@ -10,7 +11,7 @@ const browser = browserForTests()
 const ALPHABETS = { anna: 'abcdefgh', mei: 'ijklmnop', zeng: 'qrstuvwx' }
 
 /** Where people go between two letters, and what else they do there. */
-const WAYS = ['Control+Home', 'ArrowLeft', 'ArrowUp', 'End', 'Control+End', 'ControlOrMeta+b']
+const WAYS = [TEXT_START, 'ArrowLeft', 'ArrowUp', LINE_END, TEXT_END, 'ControlOrMeta+b']
 
 /** Each message takes its time, in either direction, and now and then the connection breaks. */
 async function slowDown(page: Page) {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { LINE_START, typed } from '../../../common/testing/caretKeys.ts'
 import { forgetHostProps, updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
@@ -52,7 +53,7 @@ test.each([
     'before a link is plain',
     // The caret starts in the second line: right after the focus, ProseMirror undoes a key that leads to the first.
     `<p>first</p><p>${LINK} x|</p>`,
-    '{Home}{Home}see ',
+    `${typed(LINE_START).repeat(2)}see `,
     'paragraph("see ", link("site"), " x")',
   ],
   [

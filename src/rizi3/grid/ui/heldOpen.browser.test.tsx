@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { TEXT_END, typed } from '../../../common/testing/caretKeys.ts'
 import { configureGrid, fieldOptions, type GridSession, type ViewQuery } from '../core/index.ts'
 import { createPersonField } from './cells/personField.ts'
 import { loadPersons } from './cells/persons.ts'
@@ -40,8 +41,6 @@ async function openRow({ canvas, position }: Table) {
   await page.getByRole('button', { name: 'Open', exact: true }).click()
   await expect.element(page.getByPlaceholder('Untitled')).toBeVisible()
 }
-
-const END = '{Control>}{End}{/Control}'
 
 test.each<
   [string, string, (table: Table) => Promise<unknown>, leave: string, theirs: unknown, both: unknown]
@@ -131,7 +130,7 @@ test.each<
     async table => {
       await openRow(table)
       await page.getByRole('textbox', { name: 'note' }).click()
-      await userEvent.keyboard(`${END} and b`)
+      await userEvent.keyboard(`${typed(TEXT_END)} and b`)
     },
     '{Escape}',
     'Please see https://a.test',
@@ -181,7 +180,7 @@ test('an open row shows what colleagues write in fields that one has not changed
   await write(table.session, 'note', 'Fixed')
   await expect.element(note).toHaveValue('Fixed')
   await note.click()
-  await userEvent.keyboard(`${END} by me`)
+  await userEvent.keyboard(`${typed(TEXT_END)} by me`)
   await write(table.session, 'name', 'Crash at start')
   await write(table.session, 'note', 'Fixed in 2.1')
   await expect.element(title).toHaveValue('A crash')

@@ -3,6 +3,7 @@ import type { Frame, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
 import { openMemoWindow, steerServer } from '../../../../devhost/testing/memoWindow.ts'
+import { LINE_END } from '../../../common/testing/caretKeys.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 
 const browser = browserForTests()
@@ -78,7 +79,7 @@ test('undo leaves what a colleague has added to the lines that it takes back', a
   await page.keyboard.type('two')
   await expect.poll(() => linesOf(anna)).toEqual(['one', 'two'])
   await textOf(anna).getByText('one').click()
-  await press(page, 'End')
+  await press(page, LINE_END)
   await page.keyboard.type(' by Anna')
   await expect.poll(() => linesOf(mei)).toEqual(['one by Anna', 'two'])
   await textOf(mei).getByText('two').click()
@@ -121,12 +122,12 @@ test('two people correct a summary that the service has written, one goes to ano
   for (const person of people) await textOf(person).waitFor()
   await link(true)
   await textOf(anna).getByText('The lift opens').click()
-  await press(page, 'End')
+  await press(page, LINE_END)
   await page.keyboard.type(' Sharp.')
   await untilKept(anna, 'summaryContent', 'Sharp')
   await anna.getByRole('tab', { name: 'Notes' }).click()
   await textOf(mei).getByText('Mei brings').click()
-  await press(page, 'End')
+  await press(page, LINE_END)
   await page.keyboard.type(' and a ladder')
   await untilKept(mei, 'summaryContent', 'ladder')
   await link(false)

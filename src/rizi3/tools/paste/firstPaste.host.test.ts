@@ -17,7 +17,7 @@ test('what is typed while the first paste loads its converters stands behind it'
   })
   const [anna] = frames
   await writeInto(anna, 'one two')
-  await page.keyboard.press('Control+Shift+ArrowLeft')
+  for (const _letter of 'two') await page.keyboard.press('Shift+ArrowLeft')
   await page.keyboard.press('ControlOrMeta+x')
   await page.keyboard.press('ControlOrMeta+v')
   await page.keyboard.type(' three')

@@ -1,6 +1,7 @@
 import type { BrowserContext, FrameLocator, Locator, Page } from 'playwright'
 import { afterEach, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../../../../devhost/testing/browser.ts'
+import { LINE_END } from '../../../../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 let device: BrowserContext | undefined
@@ -165,7 +166,7 @@ test('two people who go through the same rows in full find what both have writte
     for (const { visitor, note } of both) {
       await visitor.window.bringToFront()
       await visitor.table.getByPlaceholder('Untitled').click()
-      await visitor.window.keyboard.press('End')
+      await visitor.window.keyboard.press(LINE_END)
       await visitor.window.keyboard.type(note)
     }
     for (const { visitor } of both) await press(visitor.table.getByRole('dialog'), leave)
