@@ -138,6 +138,19 @@ test.each<[string, Act, string]>([
   },
 )
 
+test('an item that somebody indents stands once where a colleague turns the list into lines', () => {
+  const { editors, synchronise } = openSharedMemo(2, LIST)
+  const [other, writer] = editors
+  synchronise()
+  caretTo(writer, 'b', 0)
+  writer.commands.sinkListItem('listItem')
+  const [from, to] = ['a', 'b'].map(id => findBlock(other.state.doc, id)!.position + 1)
+  other.chain().setTextSelection({ from, to }).toggleBulletList().run()
+  synchronise()
+  synchronise()
+  expect(editors.map(draw)).toEqual(['one|two|three', 'one|two|three'])
+})
+
 test('the letters of which a word is composed go although a colleague has joined the line meanwhile', () => {
   const { editors, copies, exchange, synchronise } = openSharedMemo(2, LINES)
   const [other, writer] = editors
