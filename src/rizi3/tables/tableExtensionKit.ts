@@ -1,4 +1,4 @@
-import { type Attributes, Extension, type Extensions, type JSONContent } from '@tiptap/core'
+import { type Attributes, Extension, type Extensions } from '@tiptap/core'
 import {
   renderTableToMarkdown,
   Table,
@@ -56,16 +56,6 @@ export const TableExtensionKit = Extension.create<TableKitOptions>({
   },
 })
 
-/** Markdown has none. Empty cells stand where they reach: else what follows would stand below other titles. */
-function withoutMergedCells(table: JSONContent): JSONContent {
-  const reach: number[] = []
-  const content = table.content?.map(row => ({
-    ...row,
-    content: spreadCells(row.content ?? [], reach).map(cell => cell ?? { type: 'tableCell' }),
-  }))
-  return { ...table, content }
-}
-
 const DocumentTable = Table.extend({
   addOptions() {
     return { ...this.parent!(), View: TableWrapperView, cellMinWidth: 50, handleWidth: 0 }
@@ -75,12 +65,18 @@ const DocumentTable = Table.extend({
     limitSpans(this.editor.schema.nodes.table)
   },
 
-  /** By itself, the extension writes only what is in each block of a cell with several: a list loses its signs. */
-  renderMarkdown: (node, helpers) =>
-    renderTableToMarkdown(withoutMergedCells(node), {
-      ...helpers,
-      renderChildren: (nodes, separator) => helpers.renderChildren([nodes].flat(), separator),
-    }),
+  renderMarkdown(node, helpers) {
+    const rows = spreadCells((node.content ?? []).map(row => row.content ?? []))
+    const content = rows.map(cells => ({ content: cells.map(cell => cell ?? {}) }))
+    return renderTableToMarkdown(
+      { ...node, content },
+      {
+        ...helpers,
+        // By itself, the extension writes only what is in each block of a cell with several: a list loses its signs.
+        renderChildren: (nodes, separator) => helpers.renderChildren([nodes].flat(), separator),
+      },
+    )
+  },
 
   addCommands() {
     return {

@@ -24,16 +24,20 @@ export function copiedText(content: Fragment): string {
 }
 
 function linesOf(nodes: readonly Node[]): string[] {
-  const reach: number[] = []
+  if (nodes[0]?.type.spec.tableRole === 'row') return linesOfRows(nodes.map(({ children }) => children))
   return nodes.flatMap(node => {
     if (node.isTextblock) return [plainText(node.content, copiedLeafText)]
-    if (node.isLeaf) return [copiedLeafText(node)].filter(Boolean)
-    if (node.type.spec.tableRole !== 'row') return linesOf(node.children)
-    const cells = spreadCells(node.children, reach)
-    // A row that a merged cell fills has an empty line: the next one stays beside what it was beside.
-    if (cells.length === 1 && cells[0]) return linesOf(node.children)
-    return [
-      cells.map(cell => (cell ? linesOf(cell.children).join(' ').replaceAll('\n', ' ') : '')).join('\t'),
-    ]
+    return node.isLeaf ? [copiedLeafText(node)].filter(Boolean) : linesOf(node.children)
+  })
+}
+
+function linesOfRows(rows: readonly (readonly Node[])[]): string[] {
+  const [cell, ...others] = rows.flat()
+  if (cell && !others.length) return linesOf(cell.children)
+  return spreadCells(rows).flatMap(cells => {
+    const texts = cells.map(cell => (cell ? linesOf(cell.children) : ['']))
+    return texts.length > 1
+      ? texts.map(lines => lines.join(' ').replaceAll('\n', ' ')).join('\t')
+      : texts.flat()
   })
 }

@@ -3,25 +3,21 @@ interface Cell {
 }
 
 /**
- * The cells of a row in their columns, null where a merged cell reaches. All rows of a table share `reach`: in how many of
- * the next rows each column is taken.
+ * Rows of cells with a place for each column: null where a merged cell reaches. Texts have no merged cells, and what follows one
+ * would stand below other titles.
  */
-export function spreadCells<T extends Cell>(cells: readonly T[], reach: number[]): (T | null)[] {
-  const columns: (T | null)[] = []
-  const skipTaken = () => {
-    while (reach[columns.length]) {
-      reach[columns.length]--
-      columns.push(null)
+export function spreadCells<T extends Cell>(rows: readonly (readonly T[])[]): (T | null)[][] {
+  const places: (T | null)[][] = rows.map(() => [])
+  for (const [top, cells] of rows.entries()) {
+    let column = 0
+    for (const cell of cells) {
+      const { colspan = 1, rowspan = 1 } = (cell.attrs ?? {}) as { colspan?: number; rowspan?: number }
+      while (places[top][column] !== undefined) column++
+      for (const row of places.slice(top, top + rowspan))
+        for (let at = 0; at < colspan; at++) row[column + at] = null
+      places[top][column] = cell
     }
   }
-  for (const cell of cells) {
-    skipTaken()
-    const { colspan = 1, rowspan = 1 } = (cell.attrs ?? {}) as Record<'colspan' | 'rowspan', number>
-    for (let at = 0; at < colspan; at++) {
-      reach[columns.length] = rowspan - 1
-      columns.push(at ? null : cell)
-    }
-  }
-  skipTaken()
-  return columns
+  // Rows that lack cells have gaps.
+  return places.map(row => Array.from(row, cell => cell ?? null))
 }
