@@ -12,7 +12,6 @@ import { MenuContent } from '../../ui/menu/MenuContent.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHostTableMenu } from '../hostMenu/hostTableMenu.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
-import { expandLines } from '../operations/moveLines.ts'
 import type { LineOrientation, TableInfo } from '../operations/resolveTable.ts'
 import {
   areLinesDragged,
@@ -64,7 +63,7 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     const index = Number(button.dataset.index)
     if (button.dataset.insert !== undefined) {
       const insert = orientation === 'row' ? insertRowAt : insertColumnAt
-      // Right here, also where a merged cell reaches across: it grows.
+      // A merged cell that reaches across grows.
       asOneUndoStep(editor, () => insert(editor, now.pos, index + 1, { snapOutOfMergedSpan: false }))
       // Lines that stay selected would take the focus away again.
       unselectLines(editor)
@@ -76,15 +75,14 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
     }
   }
 
-  /** One line is selected alone, also beside merged cells. These tie several together. */
+  /** Chooses one line, also where merged cells tie others to it: what nobody has chosen could be deleted with it. */
   function choose(now: TableInfo, orientation: LineOrientation, index: number, isAdding: boolean) {
     const known = selectedLines(editor.state)
     const before = known?.tablePos === now.pos && known.orientation === orientation ? known.indices : []
-    const group = isAdding && before.length ? expandLines(now, orientation, [index]) : [index]
-    const others = before.filter(line => !group.includes(line))
+    const others = before.filter(line => line !== index)
     const isChosen = before.includes(index)
     const kept = isAdding ? others : []
-    const indices = isChosen && (isAdding || !others.length) ? kept : [...kept, ...group]
+    const indices = isChosen && (isAdding || !others.length) ? kept : [...kept, index]
     if (!indices.length) return unselectLines(editor)
     selectLines(editor, { tablePos: now.pos, orientation, indices })
   }

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { selectedLines, selectLines } from '../selection/lineSelection.ts'
 import TableControls from './TableControls.tsx'
@@ -28,6 +29,18 @@ test('a handle selects its line alone, also beside a merged cell and when text w
   editor.commands.insertContentAt(1, 'far ')
   await handle(3).click()
   expect(selectedLines(editor.state)).toBeNull()
+})
+
+test('below a title over all columns, a column is inserted where its button is, and deleted alone', async () => {
+  const { editor, frame } = openTable(
+    '<tr><td colspan="3">t</td></tr><tr><td>a</td><td>b</td><td>c</td></tr>',
+  )
+  await render(<TableControls editor={editor} frame={frame} hasPointer />)
+  await page.getByRole('button', { name: 'Insert a column' }).nth(1).click()
+  expect(drawTable(editor.state.doc)).toBe('tttt/a.bc')
+  await page.getByRole('button', { name: 'Column 3', exact: true }).click()
+  await page.getByRole('button', { name: 'Delete column' }).click()
+  expect(drawTable(editor.state.doc)).toBe('ttt/a.c')
 })
 
 test('each button at a corner inserts its own line', async () => {

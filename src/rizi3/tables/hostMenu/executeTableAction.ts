@@ -88,14 +88,17 @@ function run(
     case 'moveColumnLeft':
     case 'moveColumnRight':
       return moveToNeighbour(editor, tablePos, 'column', column, command === 'moveColumnLeft' ? -1 : 1)
+    // A merged cell that reaches across the new line grows.
     case 'addRowAbove':
-      return insertRowAt(editor, tablePos, row, THROUGH_MERGED)
     case 'addRowBelow':
-      return insertRowAt(editor, tablePos, row + 1, THROUGH_MERGED)
+      return insertRowAt(editor, tablePos, command === 'addRowAbove' ? row : row + 1, {
+        snapOutOfMergedSpan: false,
+      })
     case 'addColumnLeft':
-      return insertColumnAt(editor, tablePos, column, THROUGH_MERGED)
     case 'addColumnRight':
-      return insertColumnAt(editor, tablePos, column + 1, THROUGH_MERGED)
+      return insertColumnAt(editor, tablePos, command === 'addColumnLeft' ? column : column + 1, {
+        snapOutOfMergedSpan: false,
+      })
     case 'deleteRow':
       return deleteLineRange(editor, tablePos, 'row', row)
     case 'deleteColumn':
@@ -130,9 +133,6 @@ function run(
       return false
   }
 }
-
-/** A merged cell that reaches across the new line grows. */
-const THROUGH_MERGED = { snapOutOfMergedSpan: false }
 
 const MARKS = {
   toggleBold: 'bold',

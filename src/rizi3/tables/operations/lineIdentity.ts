@@ -50,10 +50,10 @@ export function resolveLineIdentity(
     const map = TableMap.get(table)
     const cells = new Map([...new Set(map.map)].map(cell => [table.nodeAt(cell)?.attrs.id, cell]))
     for (const ids of identity.ids) {
-      // A merged cell stands for all columns that it covers: the narrowest one says best which it was.
-      const spans = ids.flatMap(id => (cells.has(id) ? [map.findCell(cells.get(id)!)] : []))
-      const [span] = spans.sort((one, other) => one.right - one.left - (other.right - other.left))
-      for (let column = span?.left; column < span?.right; column++) found.add(column)
+      const places = ids.filter(id => cells.has(id)).map(id => map.findCell(cells.get(id)!))
+      // Merged cells cover other columns, too: the narrowest cell says best which one it was.
+      const [place] = places.sort((one, other) => one.right - one.left - (other.right - other.left))
+      for (let column = place?.left ?? 0; column < (place?.right ?? 0); column++) found.add(column)
     }
   }
   return found.size ? [...found].sort((one, other) => one - other) : null

@@ -4,7 +4,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { blockType } from '../../editing/blockTypes.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { MIN_COLUMN_WIDTH } from '../commands/evenTableColumns.ts'
-import { getColumnAnchor, resolveTableAnchor } from '../hostMenu/tableAnchors.ts'
+import { captureLineIdentity, resolveLineIdentity } from '../operations/lineIdentity.ts'
 import { slotsOfLine, type TableInfo, tableAt } from '../operations/resolveTable.ts'
 
 /** The least width in px that a block needs in a cell. */
@@ -53,9 +53,9 @@ export function startColumnResize(
   startX: number,
 ): ColumnResize | null {
   const table = editor.isEditable ? tableAt(editor.state.doc, tablePos) : null
-  const anchor = getColumnAnchor(editor, tablePos, column)
+  const identity = captureLineIdentity(table?.node, 'column', [column])
   const frame = table && editor.view.nodeDOM(tablePos)
-  if (!table || !anchor || !(frame instanceof HTMLElement)) return null
+  if (!table || !identity || !(frame instanceof HTMLElement)) return null
   const element = frame.querySelector('table')!
   const columns = element.querySelector('colgroup')!
   const startWidth = widthOf(columns.children[column])
@@ -65,7 +65,7 @@ export function startColumnResize(
 
   function show() {
     pending = 0
-    const now = editor.isDestroyed ? null : findBlock(editor.state.doc, table!.node.attrs.id)
+    const now = editor.isDestroyed ? null : findBlock(editor.state.doc, identity!.tableId)
     if (now) updateColumns(now.node, columns, element, MIN_COLUMN_WIDTH, column, width)
   }
   return {
@@ -78,10 +78,11 @@ export function startColumnResize(
       cancelAnimationFrame(pending)
       if (editor.isDestroyed) return
       // Others may have moved the table or its columns.
-      const found = resolveTableAnchor(editor, anchor)
+      const found = findBlock(editor.state.doc, identity.tableId)
+      const index = resolveLineIdentity(found?.node, identity)?.[0]
+      const target = found && tableAt(editor.state.doc, found.position)
       const { tr } = editor.state
-      if (found && width !== startWidth)
-        setColumnWidth(tr, tableAt(tr.doc, found.tablePos)!, found.colIndex, width)
+      if (target && index !== undefined && width !== startWidth) setColumnWidth(tr, target, index, width)
       if (tr.docChanged) editor.view.dispatch(tr)
       else show()
     },
