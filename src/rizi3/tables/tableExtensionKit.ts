@@ -8,7 +8,7 @@ import {
   TableRow,
 } from '@tiptap/extension-table'
 import { type Plugin, Selection } from '@tiptap/pm/state'
-import { columnResizingPluginKey, goToNextCell, isInTable } from '@tiptap/pm/tables'
+import { columnResizingPluginKey, isInTable } from '@tiptap/pm/tables'
 import { spreadCells } from '../editing/content/spreadCells.ts'
 import { textAcrossParts } from '../editing/selection/textAcrossParts.ts'
 import { asOneUndoStep } from '../editing/yjs/asOneUndoStep.ts'
@@ -24,7 +24,7 @@ import { tableLineCutPlugin } from './operations/cutLines.ts'
 import { insertRowAt } from './operations/insertLine.ts'
 import { mergeSelectedCells } from './operations/mergeSelectedCells.ts'
 import { resolveTable } from './operations/resolveTable.ts'
-import { intoNextCell } from './selection/intoNextCell.ts'
+import { goToCell } from './selection/goToCell.ts'
 import { leaveTable } from './selection/leaveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
 import { lineSelection } from './selection/lineSelection.ts'
@@ -101,13 +101,13 @@ const DocumentTable = Table.extend({
     return {
       ...this.parent!(),
       Tab: () => {
-        const { state, view } = this.editor
-        if (!isInTable(state)) return false
-        if (goToNextCell(1)(state, intoNextCell(view))) return true
+        if (!isInTable(this.editor.state)) return false
+        if (goToCell(this.editor, 1)) return true
         const table = resolveTable(this.editor)
         if (table) asOneUndoStep(this.editor, () => insertRowAt(this.editor, table.pos, table.map.height))
         return true
       },
+      'Shift-Tab': () => goToCell(this.editor, -1),
       Backspace: props => deleteEmptyLeadingParagraphInCell(this.editor) || this.parent!().Backspace(props),
       'Mod-a': () => selectAllInTable(this.editor),
       ArrowUp: () => leaveTable(this.editor, 'up'),

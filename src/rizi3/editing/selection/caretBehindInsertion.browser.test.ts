@@ -17,3 +17,20 @@ test.each([
   )
   expect(drawn.join('|')).toBe(after)
 })
+
+test.each([
+  ['cell', ['<table><tr><td>', '</td><td>b</td></tr></table>']],
+  [
+    'column',
+    ['<div data-type="columns"><div data-type="column">', '</div><div data-type="column">b</div></div>'],
+  ],
+])('the next word stands in the %s from whose end a picture was deleted', async (_where, [before, after]) => {
+  const memo = openMemo(`${before}<p>a</p><img src="/a.svg">${after}`)
+  let image = 0
+  memo.state.doc.descendants(({ type }, pos) => {
+    if (type.name === 'image') image = pos
+  })
+  memo.chain().focus().setNodeSelection(image).run()
+  await userEvent.keyboard('{Delete}x')
+  expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',')).toBe('ax,b')
+})

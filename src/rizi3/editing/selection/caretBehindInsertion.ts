@@ -7,7 +7,8 @@ import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts
 
 /**
  * Puts the caret behind whatever has been pasted, and behind a new card that ProseMirror selects because no text is near:
- * the next letter would replace it. What was dropped stays selected.
+ * the next letter would replace it. What was dropped stays selected. Where a card was deleted, one writes on in the same cell or
+ * column.
  */
 export const CaretBehindInsertion = Extension.create({
   name: 'caretBehindInsertion',
@@ -60,18 +61,19 @@ function endOfNewCard(
   return isOld || changes.some(change => change.getMeta('uiEvent') === 'drop') ? null : selection.to
 }
 
-/** Where a selected card was deleted at the end of a cell or column: ProseMirror goes on in the next one. */
+/** The end of a cell or column from which the selected card was deleted: ProseMirror takes the caret into the next one. */
 function placeOfDeletedCard(
   changes: readonly Transaction[],
   { selection: card }: EditorState,
   { doc, selection }: EditorState,
 ): number | null {
-  if (!(card instanceof NodeSelection) || !(selection instanceof TextSelection)) return null
-  const around = card.$from.parent.type
+  // A card that was moved is selected in its new place.
+  if (!(card instanceof NodeSelection && selection instanceof TextSelection)) return null
+  const { type } = card.$from.parent
   const mapping = new Mapping(changes.flatMap(change => change.mapping.maps))
   const { pos, deletedAfter } = mapping.mapResult(card.from)
   const $place = doc.resolve(pos)
-  if (!deletedAfter || !around.spec.isolating || $place.parent.type !== around) return null
-  const isInside = selection.from >= $place.start() && selection.to <= $place.end()
-  return isInside ? null : pos
+  if (!deletedAfter || !type.spec.isolating || $place.parent.type !== type) return null
+  const isLeft = selection.from < $place.start() || selection.to > $place.end()
+  return isLeft ? pos : null
 }
