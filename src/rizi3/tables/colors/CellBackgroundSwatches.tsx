@@ -1,7 +1,6 @@
-import { useContext } from 'react'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Swatch, SwatchGrid } from '../../ui/controls/Swatch.tsx'
-import { MenuContext } from '../../ui/menu/menuState.ts'
+import { useMenu } from '../../ui/menu/menuState.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import colorStyles from './colors.css?inline'
 import { CELL_BACKGROUND_COLORS, type PaletteColor, sameColor } from './palettes.ts'
@@ -14,10 +13,10 @@ interface CellBackgroundSwatchesProps {
   onPick(value: string | null): void
 }
 
-/** The background colours of table cells. A pick closes the menu that they are in. */
+/** The background colours of table cells, in a menu that closes after a pick. */
 export function CellBackgroundSwatches({ currentColor, onPick }: CellBackgroundSwatchesProps) {
   const translate = useTranslate()
-  const menu = useContext(MenuContext)
+  const menu = useMenu()
   return (
     <ColorSection
       label={translate('memo.table.color.picker.title')}
@@ -26,7 +25,7 @@ export function CellBackgroundSwatches({ currentColor, onPick }: CellBackgroundS
       current={currentColor}
       onPick={value => {
         onPick(value)
-        menu?.closeAll()
+        menu.closeAll()
       }}
     />
   )

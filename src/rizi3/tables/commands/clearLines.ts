@@ -24,7 +24,7 @@ export function clearLines(
   for (const cell of cellsOfLines(table, orientation, indices).sort((one, other) => other - one)) {
     const { content, attrs } = table.node.nodeAt(cell)!
     const from = table.start + cell + 1
-    // Its paragraph has an id of its own.
+    // They differ in the id of their paragraph.
     if (content.size === empty.size && content.firstChild!.type === empty.firstChild!.type) continue
     tr.replace(from, from + content.size, new Slice(empty, 0, 0))
     if (resetAttrs) tr.setNodeMarkup(from - 1, null, { ...attrs, ...TABLE_CELL_ATTR_RESET })

@@ -43,6 +43,17 @@ test('below a title over all columns, a column is inserted where its button is, 
   expect(drawTable(editor.state.doc)).toBe('ttt/a.c')
 })
 
+test('the colours for the background of a row close after a choice', async () => {
+  const { editor, frame } = openTable('<tr><td>a</td></tr>')
+  await render(<TableControls editor={editor} frame={frame} hasPointer />)
+  await page.getByRole('button', { name: 'Row 1', exact: true }).click()
+  await page.getByRole('button', { name: 'Background color' }).click()
+  const colors = page.getByRole('group', { name: 'Background', exact: true })
+  await colors.getByRole('button').nth(3).click()
+  await expect.element(colors).not.toBeInTheDocument()
+  expect(frame.querySelector('td')!.style.backgroundColor).not.toBe('')
+})
+
 test('each button at a corner inserts its own line', async () => {
   const { editor, frame } = openTable('<tr><td colwidth="60">a</td><td colwidth="60">b</td></tr>')
   await render(<TableControls editor={editor} frame={frame} hasPointer />)

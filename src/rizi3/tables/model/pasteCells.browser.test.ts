@@ -177,3 +177,13 @@ test.each([
     expect(drawTable(editor.state.doc)).toBe(written)
   },
 )
+
+test('cells that are cut and pasted right back stand where they were', async () => {
+  const editor = openMemo(html('abc/def/ghi'))
+  editor.view.focus()
+  select(editor, [0, 0], [1, 1])
+  await userEvent.cut()
+  expect(drawTable(editor.state.doc)).toBe('..c/..f/ghi')
+  await userEvent.paste()
+  expect(drawTable(editor.state.doc)).toBe('abc/def/ghi')
+})

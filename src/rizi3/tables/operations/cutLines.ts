@@ -6,8 +6,8 @@ import { deleteRowOrColumn } from './deleteLines.ts'
 import { selectedCells } from './resolveTable.ts'
 
 /**
- * Cutting whole rows or columns removes them, and not only what they hold. Other cells stay selected, as emptied ones do: what is
- * pasted or written next stands where they were.
+ * Cutting whole rows or columns removes them, and not only what they hold. Other cells stay selected, as with Delete: what is
+ * pasted next stands where they were.
  */
 export function tableLineCutPlugin(editor: Editor): Plugin {
   return new Plugin({
@@ -15,8 +15,7 @@ export function tableLineCutPlugin(editor: Editor): Plugin {
     appendTransaction(transactions, { selection }, { tr }) {
       const cut = transactions.find(change => change.getMeta('uiEvent') === 'cut')
       if (!cut || !(selection instanceof CellSelection)) return null
-      const cells = selection.map(tr.doc, cut.mapping)
-      return cells instanceof CellSelection ? tr.setSelection(cells) : null
+      return tr.setSelection(selection.map(tr.doc, cut.mapping))
     },
     props: {
       handleDOMEvents: {

@@ -25,7 +25,7 @@ export function lineKeys(editor: Editor): Plugin {
     if (lines) void act(lines)
     return lines !== null
   }
-  /** Merged cells are copied and cut whole, with all their lines. */
+  /** The lines with all others that merged cells tie to them. */
   const whole = ({ tablePos, orientation, indices }: TableLineSelection) => ({
     tablePos,
     orientation,
@@ -33,7 +33,7 @@ export function lineKeys(editor: Editor): Plugin {
   })
   const clear = onLines(lines => asOneUndoStep(editor, () => clearLines(editor, lines)))
   const redo = onLines(() => editor.commands.redo())
-  /** The browser pastes into what has the focus: the first cell of the lines, and on from there. */
+  /** With the focus, the browser pastes into the first cell of the lines, and on from there. */
   const paste = (state: EditorState) => {
     if (selectedLines(state) && editor.isEditable) unselectLines(editor)
     return false
