@@ -12,13 +12,9 @@ import { hasSameCells, knownTable, learnColumns } from './knownColumns.ts'
 export function alignOwnRows(state: EditorState, change?: LocalChange): Transaction {
   const { tr } = state
   for (const { table, pos } of tablesIn(state.doc, change)) {
-    const { even } = knownTable(state, table)
-    if (hasSameCells(table, even)) continue
+    if (hasSameCells(table, knownTable(state, table).even)) continue
     if (change) learnColumns(state, table, findBlock(change.before, table.attrs.id)?.node)
-    else {
-      if (even) reachKnownRows(tr, pos, even)
-      alignRows(state, tr, pos)
-    }
+    else alignRows(state, tr, pos)
   }
   return tr
 }
@@ -45,10 +41,7 @@ export function evenTables(state: EditorState, change?: LocalChange): ReturnType
       isWaiting ||= !standsStill
       if (!standsStill) continue
       // Others are uneven from the start, and their cells stand where their merged cells say.
-      if (known.even) {
-        reachKnownRows(tr, pos, known.even)
-        endAboveFullRows(tr, pos, known.even)
-      }
+      if (known.even) endAboveFullRows(tr, pos, known.even)
       alignRows(state, tr, pos, true)
       if (tr.doc.nodeAt(pos) === table) learnColumns(state, table)
       if (!isEven) known.isRepaired = true
@@ -132,24 +125,6 @@ function cellsOfRows({ map, width, height }: TableMap): number[][] {
   return Array.from({ length: height }, (_, row) => map.slice(row * width, (row + 1) * width).filter(Boolean))
 }
 
-/** Merged cells go on to the last row that they reached `before`: two people who add rows there write the same span. */
-function reachKnownRows(tr: Transaction, pos: number, before: Node) {
-  const table = tr.doc.nodeAt(pos)!
-  const lastRows = new Map<string, Node | undefined>()
-  for (const [top, { children }] of before.children.entries())
-    for (const { attrs } of children) lastRows.set(attrs.id, before.children[top + attrs.rowspan - 1])
-  table.forEach((row, offset, top) => {
-    row.forEach(({ attrs: { id, rowspan } }, inRow) => {
-      const last = rowspan > 1 ? lastRows.get(id) : undefined
-      const bottom = table.children.findIndex(
-        ({ attrs, childCount }) => attrs.id === last?.attrs.id && childCount === last?.childCount,
-      )
-      if (last && bottom - top >= rowspan)
-        tr.setNodeAttribute(pos + 2 + offset + inRow, 'rowspan', bottom - top + 1)
-    })
-  })
-}
-
 /** The rows that merged cells reach from above. */
 function rowsReached(table: Node): Node[] {
   const rows = cellsOfRows(TableMap.get(table))
@@ -158,23 +133,21 @@ function rowsReached(table: Node): Node[] {
 
 /**
  * Ends merged cells above rows that are full without them. Somebody moved or added such a row before hearing of the merge,
- * and its cells would be pushed into other columns. A row that has kept its cells since a merged one reached it `before` only
- * has a column too many.
+ * and its cells would be pushed into other columns. Rows that have the same cells as when a merged one reached them `before`
+ * stay beside it: the table has lost a column.
  */
 function endAboveFullRows(tr: Transaction, pos: number, before: Node) {
   const table = tr.doc.nodeAt(pos)!
   const map = TableMap.get(table)
   const rows = cellsOfRows(map)
   const reached = rowsReached(table)
-  const full = Math.max(...rows.map((cells, row) => (reached.includes(table.child(row)) ? 0 : cells.length)))
-  const sizes = new Map(rowsReached(before).map(({ attrs, childCount }) => [attrs.id, childCount]))
-  const isAsBefore = ({ attrs, childCount }: Node) => sizes.get(attrs.id) === childCount
+  const full = Math.max(...rows.map(({ length }, row) => (reached.includes(table.child(row)) ? 0 : length)))
+  const reachedBefore = new Map(rowsReached(before).map(({ attrs, childCount }) => [attrs.id, childCount]))
+  const isNew = ({ attrs, childCount }: Node) => reachedBefore.get(attrs.id) !== childCount
   for (const cell of new Set(rows.flat())) {
     const { top, bottom, left, right } = map.findCell(cell)
-    const end = rows.findIndex(
-      ({ length }, row) =>
-        row > top && row < bottom && length - (right - left) >= full && !isAsBefore(table.child(row)),
-    )
+    const isFull = (row: number) => rows[row].length - (right - left) >= full && isNew(table.child(row))
+    const end = rows.findIndex((_, row) => row > top && row < bottom && isFull(row))
     if (end > 0) tr.setNodeAttribute(pos + 1 + cell, 'rowspan', end - top)
   }
 }

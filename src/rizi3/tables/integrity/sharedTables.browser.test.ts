@@ -1037,11 +1037,3 @@ test('undo of a new column leaves the rows beside a merged cell, of which a coll
   settle(memo)
   expect(memo.editors.map(draw)).toEqual(Array(2).fill('ab/a./ac/de'))
 })
-
-test('a merged cell reaches all its rows when two people add some there at once', () => {
-  const memo = openSharedMemo(2, '<table><tr><td rowspan="2">a<td>b<tr><td>c<tr><td>d<td>e</table>')
-  settle(memo)
-  for (const editor of memo.editors) insertRowAt(editor, 0, 1, { snapOutOfMergedSpan: false })
-  settle(memo)
-  expect(memo.editors.map(draw)).toEqual(Array(2).fill('ab/a./a./ac/de'))
-})
