@@ -125,29 +125,30 @@ function cellsOfRows({ map, width, height }: TableMap): number[][] {
   return Array.from({ length: height }, (_, row) => map.slice(row * width, (row + 1) * width).filter(Boolean))
 }
 
-/** The rows that merged cells reach from above. */
-function rowsReached(table: Node): Node[] {
-  const rows = cellsOfRows(TableMap.get(table))
-  return table.children.filter((_, row) => rows[row].some(cell => rows[row - 1]?.includes(cell)))
-}
-
 /**
  * Ends merged cells above rows that are full without them. Somebody moved or added such a row before hearing of the merge,
- * and its cells would be pushed into other columns. Rows that have the same cells as when a merged one reached them `before`
- * stay beside it: the table has lost a column.
+ * and its cells would be pushed into other columns. Where a merged cell still ends with the same row as `before`, those in
+ * between were added beside it, and the table has lost a column.
  */
 function endAboveFullRows(tr: Transaction, pos: number, before: Node) {
   const table = tr.doc.nodeAt(pos)!
   const map = TableMap.get(table)
   const rows = cellsOfRows(map)
-  const reached = rowsReached(table)
-  const full = Math.max(...rows.map(({ length }, row) => (reached.includes(table.child(row)) ? 0 : length)))
-  const reachedBefore = new Map(rowsReached(before).map(({ attrs, childCount }) => [attrs.id, childCount]))
-  const isNew = ({ attrs, childCount }: Node) => reachedBefore.get(attrs.id) !== childCount
+  const isReached = (row: number) => rows[row].some(cell => rows[row - 1]?.includes(cell))
+  const full = Math.max(...rows.map((cells, row) => (isReached(row) ? 0 : cells.length)))
+  const lastRows = new Map(
+    before.children.flatMap(({ children }, top) =>
+      children.map(({ attrs }) => [attrs.id, before.child(top + attrs.rowspan - 1)]),
+    ),
+  )
   for (const cell of new Set(rows.flat())) {
     const { top, bottom, left, right } = map.findCell(cell)
-    const isFull = (row: number) => rows[row].length - (right - left) >= full && isNew(table.child(row))
-    const end = rows.findIndex((_, row) => row > top && row < bottom && isFull(row))
+    const last = table.child(bottom - 1)
+    const lastBefore = lastRows.get(table.nodeAt(cell)!.attrs.id)
+    if (lastBefore?.attrs.id === last.attrs.id && last.childCount <= lastBefore!.childCount) continue
+    const end = rows.findIndex(
+      ({ length }, row) => row > top && row < bottom && length - (right - left) >= full,
+    )
     if (end > 0) tr.setNodeAttribute(pos + 1 + cell, 'rowspan', end - top)
   }
 }

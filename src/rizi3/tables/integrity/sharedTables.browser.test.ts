@@ -1031,7 +1031,8 @@ test('undo of a new column leaves the rows beside a merged cell, of which a coll
   asOneUndoStep(editor, () => insertColumnAt(editor, 0, 2))
   settle(memo)
   insertRowAt(colleague, 0, 1, { snapOutOfMergedSpan: false })
-  settle(memo)
+  // Before anybody has looked through the table.
+  memo.synchronise()
   expect(memo.editors.map(draw)).toEqual(Array(2).fill('ab./a../ac./de.'))
   editor.commands.undo()
   settle(memo)
