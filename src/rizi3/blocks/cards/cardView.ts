@@ -4,6 +4,7 @@ import type { NodeView } from '@tiptap/pm/view'
 import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { isQuickMode } from '../../shell/config/modes.ts'
 import { i18n } from '../../shell/i18n.ts'
+import { keepFocus } from '../../ui/controls/keepFocus.ts'
 import { followCardContext } from './cardCapabilities.ts'
 import { readCardToolbarActions } from './cardElement.ts'
 import {
@@ -55,6 +56,7 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
     replaceParts(card, design.draw(node.attrs, context))
     if (node.attrs.id) card.dataset.id = node.attrs.id
   }
+  card.addEventListener('mousedown', keepFocus)
   const ends = [design.start?.(context)]
   const conditions = () => design.conditions?.(context)
   let drawnFor = conditions()

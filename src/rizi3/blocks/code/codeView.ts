@@ -31,14 +31,17 @@ export function drawCode(
   })
   const language = document.createElement('select')
   let isByMouse = false
+  language.addEventListener('pointerdown', ({ pointerType }) => {
+    isByMouse = pointerType === 'mouse'
+  })
+  language.onblur = () => {
+    isByMouse = false
+  }
   language.onchange = () => {
     setAttribute('language', language.value)
     console.log('语言已切换到:', language.value)
-    // Here, the next letters would choose another language. Whoever chooses with the arrow keys stays.
+    // The next letters would choose another language. Whoever came by keyboard goes on with the arrow keys.
     if (isByMouse) view.focus()
-  }
-  language.onblur = () => {
-    isByMouse = false
   }
   const copy = iconButton(async () => {
     const text = node.textContent
@@ -89,8 +92,7 @@ export function drawCode(
     // A list that is filled stays: the arrow keys choose one language after the other.
     language.value = chosen
     if (language.value !== chosen) fill({ [chosen]: options[chosen] })
-    language.onpointerdown = language.onfocus = ({ type }) => {
-      isByMouse ||= type === 'pointerdown'
+    language.onpointerdown = language.onfocus = () => {
       if (language.options.length === 1) fill(options)
     }
   }

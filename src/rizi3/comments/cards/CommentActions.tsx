@@ -47,13 +47,7 @@ export function CommentActions(props: CommentActionsProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps clicks from selecting the thread
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
-    <div
-      data-comment-actions=""
-      className="memo-comment-actions"
-      // Whoever writes in the text writes on there: "Resolve" goes as it is pressed, and the focus with it.
-      onMouseDown={event => event.preventDefault()}
-      onClick={event => event.stopPropagation()}
-    >
+    <div data-comment-actions="" className="memo-comment-actions" onClick={event => event.stopPropagation()}>
       {isWeb && (
         <>
           <IconButton

@@ -7,6 +7,7 @@ import { useEditorStore } from '../../shell/editorStore.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { useCommentViewStore } from '../../shell/layoutStore.ts'
 import { Button } from '../../ui/controls/Button.tsx'
+import { keepFocus } from '../../ui/controls/keepFocus.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CommentCard } from '../cards/CommentCard.tsx'
 import { CommentInput } from '../input/CommentInput.tsx'
@@ -84,6 +85,7 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
       className="memo-document-comments"
       data-export-exclude=""
       aria-label={translate('memo.comment.select.title')}
+      onMouseDown={keepFocus}
     >
       <DocumentLikeBar memoId={memoId} />
       {withEdited(comments, edited).map((comment, at) => (

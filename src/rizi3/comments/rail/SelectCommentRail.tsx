@@ -1,10 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import { ChevronsRight, MessageSquareText } from 'lucide-react'
-import { type MouseEvent, memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { FrameProps } from '../../editing/features.ts'
 import { revealFoldedPos } from '../../editing/headings/revealFoldedPos.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { keepFocus } from '../../ui/controls/keepFocus.ts'
 import { getScrollerBounds } from '../../ui/scrolling/getScrollerBounds.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { openHighlight } from '../highlights/commentHighlights.ts'
@@ -86,6 +87,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
     'data-select-comment-rail': '',
     'data-export-exclude': '',
     'aria-label': title,
+    onMouseDown: keepFocus,
   }
   if (isCollapsed) {
     return (
@@ -93,7 +95,6 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
         <IconButton
           icon={MessageSquareText}
           label={title}
-          onMouseDown={keepFocus}
           onClick={() => useRailState.setState({ collapsed: false })}
         />
         <CommentBubbles
@@ -112,7 +113,6 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
           icon={ChevronsRight}
           label={translate('common.collapse.label')}
           data-size="small"
-          onMouseDown={keepFocus}
           onClick={() => {
             selectThread(null)
             useRailState.setState({ collapsed: true })
@@ -123,9 +123,6 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
     </aside>
   )
 }
-
-/** The button goes as it is pressed, and the focus with it. */
-const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 interface SlotProps {
   id: string

@@ -1,5 +1,5 @@
 import { AudioLines, Ellipsis, Mic, Pause, Square } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { i18n, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
@@ -27,9 +27,6 @@ interface CardHeaderProps {
   menu: ReactNode
   children?: ReactNode
 }
-
-/** Whoever writes in the card writes on. */
-const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 /** What is going on, and what one can do about it. It has the same height in all phases. */
 export function CardHeader(props: CardHeaderProps) {
@@ -67,7 +64,7 @@ export function CardHeader(props: CardHeaderProps) {
           </Menu>
         )}
         {!isLive && canRecord && (phase === 'new' || phase === 'broken') && (
-          <Button data-style="primary" disabled={isStarting} onMouseDown={keepFocus} onClick={onStart}>
+          <Button data-style="primary" disabled={isStarting} onClick={onStart}>
             <Icon icon={Mic} />
             {translate(phase === 'broken' ? 'memo.meeting.continue' : 'memo.meeting.start')}
           </Button>
@@ -77,7 +74,6 @@ export function CardHeader(props: CardHeaderProps) {
             icon={Pause}
             label={translate('memo.meeting.pause')}
             className="meeting-round"
-            onMouseDown={keepFocus}
             onClick={() => own.handlePause()}
           />
         )}
@@ -85,7 +81,6 @@ export function CardHeader(props: CardHeaderProps) {
           <Button
             data-style="primary"
             className="meeting-continue"
-            onMouseDown={keepFocus}
             disabled={isStarting}
             onClick={() => void own.handleResume()}
           >
@@ -98,7 +93,6 @@ export function CardHeader(props: CardHeaderProps) {
             icon={Square}
             label={translate('memo.meeting.stop')}
             className="meeting-round is-stop"
-            onMouseDown={keepFocus}
             onClick={() => void (own ? own.handleStop() : control?.endForAbsent())}
           />
         )}

@@ -11,6 +11,7 @@ import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { BusyIndicator } from '../../ui/controls/BusyIndicator.tsx'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
+import { keepFocus } from '../../ui/controls/keepFocus.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { MenuEntry } from '../../ui/menu/MenuEntry.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -170,6 +171,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
       data-phase={phase}
       aria-label={translate('memo.meeting.note')}
       contentEditable={false}
+      onMouseDown={keepFocus}
     >
       <CardHeader
         attributes={attributes}
