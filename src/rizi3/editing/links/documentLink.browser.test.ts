@@ -90,6 +90,26 @@ test('what is written behind a pasted address is plain, also when it is pasted',
   )
 })
 
+const OLD = 'https://a.example/page'
+const NEW = 'https://b.example/page'
+
+test.each([
+  ['behind a letter that it ends in', '<p>se|</p>', `"se", link("${NEW}")`],
+  ['over another address', `<p>see |${OLD}| now</p>`, `"see ", link("${NEW}"), " now"`],
+  ['over a linked address', `<p><a href="${OLD}">|${OLD}|</a></p>`, `link("${NEW}")`],
+  ['over words', '<p>see |this| now</p>', '"see ", link("this"), " now"'],
+  ['in code', '<p><code>se|e</code></p>', `code("se${NEW}e")`],
+])('an address that is pasted %s leads where it says', async (_where, content, expected) => {
+  const memo = takeCaret(openMemo(content))
+  const before = memo.state.doc
+  pasteInto(memo, { 'text/plain': NEW })
+  expect(String(memo.state.doc.firstChild)).toBe(`paragraph(${expected})`)
+  const addresses = [...memo.view.dom.querySelectorAll('a')].map(link => link.getAttribute('href'))
+  expect(addresses).toEqual(expected.includes('link') ? [NEW] : [])
+  memo.commands.undo()
+  expect(memo.state.doc.eq(before)).toBe(true)
+})
+
 test('an address that somebody took the link from stays plain, for others and after undo', async () => {
   const { editors, synchronise } = openSharedMemo(2, '<p></p>')
   const [anna, mei] = editors

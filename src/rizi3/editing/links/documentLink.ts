@@ -2,7 +2,6 @@ import { PasteRule, type PasteRuleMatch, type Range } from '@tiptap/core'
 import { Link, type LinkOptions } from '@tiptap/extension-link'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
-import type { EditorView } from '@tiptap/pm/view'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { markdownLink } from '../content/markdownLink.ts'
 import type { EditorContext } from '../editorContext.ts'
@@ -12,6 +11,7 @@ import { linkAmidWords } from './linkAmidWords.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
 import { fullAddressTarget, linkTarget } from './openLink.ts'
+import { pasteAddress } from './pasteAddress.ts'
 import { tidyLinks } from './tidyLinks.ts'
 import { writeBesideLinks } from './writeBesideLinks.ts'
 
@@ -51,16 +51,7 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
       const { find, handler } = rule
       if (find instanceof RegExp) return rule
       const isFull = (found: PasteRuleMatch) => fullAddressTarget(found.text) !== null
-      return new PasteRule({
-        find(text, event) {
-          const pasted = event?.clipboardData?.getData('text/plain').trim() ?? ''
-          const whole = /\s/.test(pasted) ? undefined : find(pasted)?.[0]
-          return find(text, event)
-            ?.map(found => withItsEnd(found, whole))
-            .filter(isFull)
-        },
-        handler,
-      })
+      return new PasteRule({ find: (text, event) => find(text, event)?.filter(isFull), handler })
     })
   },
 
@@ -80,6 +71,7 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
     const inherited = (this.parent?.() ?? []).filter(plugin => !plugin.props.handleClick)
     const plugins = [new Plugin({ appendTransaction: linkAmidWords }), ...inherited.map(readPastedFiles)]
     return [
+      new Plugin({ props: { handlePaste: pasteAddress } }),
       ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
       createLinkClickPlugin(this),
       writeBesideLinks(),
@@ -87,14 +79,6 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
     ]
   },
 })
-
-/**
- * Tiptap compares the memo before and after a paste to find what is new. Behind a letter that the pasted address ends
- * in, it takes that end for old.
- */
-function withItsEnd(found: PasteRuleMatch, pasted: PasteRuleMatch | undefined): PasteRuleMatch {
-  return pasted?.index === 0 && pasted.text.startsWith(found.text) ? { ...pasted, index: found.index } : found
-}
 
 /** Keeps Tiptap from linking the names of files in pasted text, and from linking the selection that a name replaces. */
 function readPastedFiles({ spec, props }: Plugin): Plugin {
@@ -114,24 +98,12 @@ function readPastedFiles({ spec, props }: Plugin): Plugin {
         const address = slice.content.textBetween(0, slice.content.size)
         const isLink =
           fullAddressTarget(address) !== null && props.handlePaste?.call(this, view, event, slice)
-        if (isLink) {
-          replaceAddress(view, address.trim())
-          // The next letter would replace the words that have just become the link.
-          focusBehindSelection(view)
-        }
+        // The next letter would replace the words that have just become the link.
+        if (isLink) focusBehindSelection(view)
         return isLink
       },
     },
   })
-}
-
-/** A selected address gives way to the pasted one: it would go on naming the old place, and lead to the new one. */
-function replaceAddress({ state, dispatch }: EditorView, address: string) {
-  const { from, to } = state.selection
-  const selected = state.doc.textBetween(from, to, ' ').trim()
-  if (/\s/.test(selected) || fullAddressTarget(selected) === null) return
-  const { marks } = state.doc.resolve(from).nodeAfter!
-  dispatch(state.tr.replaceWith(from, to, state.schema.text(address, marks)))
 }
 
 /**
