@@ -1,15 +1,14 @@
 import { Fragment, type Node, type NodeType, Slice } from '@tiptap/pm/model'
-import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * What a chip replaces: selected text, but no selected formulas, cards, pictures or cells. The chip comes behind a formula,
- * whose form may be open, and gets a line below the others.
+ * What a chip replaces: selected text only. It comes behind a formula, which is selected while its form is open, and gets a
+ * line below selected cards, pictures or cells.
  */
 function replacedRange(selection: Selection): { from: number; to: number } {
-  const { $from, from, to } = selection
-  const isText = $from.parent.inlineContent && !(selection instanceof NodeSelection)
-  return { from: isText ? from : to, to }
+  const { from, to } = selection
+  return { from: selection instanceof TextSelection ? from : to, to }
 }
 
 /**

@@ -10,6 +10,8 @@ import { Button } from '../../ui/controls/Button.tsx'
 import { Popover } from '../../ui/overlays/Popover.tsx'
 import { type EditedFormula, formulasIn, useFormulaEditor } from './formulaEditing.ts'
 
+const ENTER = 13
+
 const REFUSED = /<script|<iframe|javascript:/i
 
 /** The form below a formula, while it is edited on a desktop host. */
@@ -51,7 +53,7 @@ export default function FormulaForm() {
 
   /** Escape leaves the formula as it was. A press elsewhere keeps what was written. */
   function close(source = formula.text) {
-    if (useFormulaEditor.getState().formula === formula) useFormulaEditor.setState({ formula: null })
+    useFormulaEditor.setState({ formula: null })
     const { editor, type } = formula
     if (editor.isDestroyed || !source || !editor.isEditable) return
     const isChanged = source !== formula.text
@@ -79,13 +81,6 @@ export default function FormulaForm() {
   const latest = useRef(leave)
   latest.current = leave
   useEffect(() => beforeLeaving.subscribe(() => latest.current()), [])
-  // The form of another formula takes the place of this one.
-  useLayoutEffect(
-    () => () => {
-      if (useFormulaEditor.getState().formula) latest.current()
-    },
-    [],
-  )
 
   return (
     <Popover
@@ -115,9 +110,10 @@ export default function FormulaForm() {
           }}
           onKeyDown={event => {
             isCancelled.current = event.key === 'Escape'
-            // A formula within a line is done with Enter. Others have several lines.
-            const isInline = formula.type === 'katex' && !event.shiftKey && !event.nativeEvent.isComposing
-            if (event.key === 'Enter' && (event.metaKey || event.ctrlKey || isInline)) submit(event)
+            // A formula within a line mostly has one line itself.
+            const isDone = event.metaKey || event.ctrlKey || (formula.type === 'katex' && !event.shiftKey)
+            // Else it accepts a composed word. In WebKit, only the key code tells.
+            if (event.key === 'Enter' && event.keyCode === ENTER && isDone) submit(event)
           }}
         />
         {error && (
