@@ -88,10 +88,11 @@ export function columnDrops(editor: Editor): Plugin {
 
 function canDrop({ editable, dragging }: EditorView): boolean {
   if (!editable || !dragging) return false
-  const { content, openStart, openEnd } = withoutOpenColumns(dragging.slice)
-  // Words of one line go into the line that they are dropped on, also at its beginning.
-  if (openStart && openEnd && content.childCount === 1 && content.firstChild!.isTextblock) return false
-  return !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
+  const { content, openStart } = withoutOpenColumns(dragging.slice)
+  const { firstChild, childCount } = content
+  // Words go into the line that they are dropped on, also at its start.
+  const isWords = firstChild?.isInline || (firstChild?.isTextblock && childCount === 1 && openStart > 0)
+  return !isWords && !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
 }
 
 function findTarget(view: EditorView, { clientX, clientY }: DragEvent): Target | null {
@@ -156,17 +157,14 @@ function drop(editor: Editor, { id, place }: Target) {
   const found = findBlock(state.doc, id)
   const moved = movedRange(view)
   if (!found || !view.dragging) return
-  const content = withoutOpenColumns(view.dragging.slice).content
-  const blocks = content.firstChild?.isInline
-    ? Fragment.from(state.schema.nodes.paragraph.create(null, content))
-    : content
+  const { content } = withoutOpenColumns(view.dragging.slice)
   const transaction = state.tr
   const isInside = place !== 'behind' && verdictOn(view, found.position) === 'inside'
   if (moved && isInside) transaction.delete(moved.from, moved.to)
   const start =
     place === 'behind'
-      ? addColumn(transaction, found.position, blocks)
-      : wrapBlockInColumns(transaction, found.position, blocks, place)
+      ? addColumn(transaction, found.position, content)
+      : wrapBlockInColumns(transaction, found.position, content, place)
   if (start === null) return
   const isTaken = moved !== null && !isInside
   const steps = transaction.steps.length

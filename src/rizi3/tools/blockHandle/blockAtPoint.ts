@@ -15,17 +15,14 @@ export function blockAtPoint(view: EditorView, x: number, y: number): FoundBlock
   const { left, right } = view.dom.getBoundingClientRect()
   const inside = Math.min(Math.max(x, left + 1), right - 1)
   const column = view.root.elementFromPoint(inside, y)?.closest('[data-type="column"]') ?? view.dom
-  // Beside a list, before its items, there is only the list or an item around them: the end of the line tells which it is.
-  const [beside, atEnd] = [inside, column.getBoundingClientRect().right - 1].map(probe => {
-    const found = view.posAtCoords({ left: probe, top: y })
+  const [beside, atEnd] = [inside, column.getBoundingClientRect().right - 1].map(left => {
+    const found = view.posAtCoords({ left, top: y })
     return found && blockToHandle(view.state.doc, found.inside >= 0 ? found.inside : found.pos)
   })
-  const isInner =
-    beside &&
-    atEnd &&
-    beside.position < atEnd.position &&
-    atEnd.position < beside.position + beside.node.nodeSize
-  return isInner ? atEnd : (beside ?? atEnd)
+  if (!beside || !atEnd) return beside ?? atEnd
+  // Left of a list's items there is only the list, or the item that it is in: the end of the line tells which item it is.
+  const isAround = beside.position < atEnd.position && atEnd.position < beside.position + beside.node.nodeSize
+  return isAround ? atEnd : beside
 }
 
 /** The block that has a handle, for the position before a node anywhere in it. */

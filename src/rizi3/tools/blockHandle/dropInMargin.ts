@@ -4,8 +4,8 @@ import { draggedRange, heldBlocks } from '../../editing/drag/heldBlocks.ts'
 import { blockAtPoint } from './blockAtPoint.ts'
 
 /**
- * Lets blocks be dropped where the pointer is when a handle is dragged straight up or down: in the margin of the memo, or
- * at the end of the column before their own. The editor gets the same event at the nearest place in the text. Returns what
+ * Lets blocks be dropped where the pointer is when a handle is dragged straight up or down: in the margin of the memo, at
+ * the end of the column before their own, or beside the items of a list. The editor gets the same event at the nearest place in the text. Returns what
  * ends it.
  */
 export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => void {
@@ -20,11 +20,9 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
     const element = block && view.nodeDOM(block.position)
     if (!(element instanceof HTMLElement)) return
     // ProseMirror drops below a block when the place lies in its second half.
-    const { top, height } = element.getBoundingClientRect()
-    const { left, right } = (columnAround(element) ?? view.dom).getBoundingClientRect()
-    // Left of an indented item there is the box of the item that holds it.
-    const start = element.closest('li, ul, ol')?.getBoundingClientRect().left ?? left
-    const clientX = event.clientY > top + height / 2 ? right - 2 : start + 2
+    const { left, top, height } = element.getBoundingClientRect()
+    const { right } = (columnAround(element) ?? view.dom).getBoundingClientRect()
+    const clientX = event.clientY > top + height / 2 ? right - 2 : left + 2
     const { clientY, dataTransfer, ctrlKey, metaKey, altKey } = event
     view.dom.dispatchEvent(
       new DragEvent(event.type, {
@@ -49,13 +47,13 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
   }
 }
 
-/** The column of the dragged block, while the pointer is above or below the handle by which it was taken. */
+/** The column or page of the dragged block, while the pointer is above or below the handle by which it was taken. */
 function columnBesideHandle(view: EditorView, scroller: HTMLElement, x: number): DOMRect | undefined {
   const handle = scroller.querySelector('.bab-root')?.getBoundingClientRect()
   if (!handle || x < handle.left || x > handle.right) return
   const dragged = draggedRange(view)
   const element = dragged && view.nodeDOM(dragged.from)
-  return element instanceof HTMLElement ? columnAround(element)?.getBoundingClientRect() : undefined
+  if (element instanceof HTMLElement) return (columnAround(element) ?? view.dom).getBoundingClientRect()
 }
 
 const columnAround = (element: HTMLElement) => element.closest('[data-type="column"]')
