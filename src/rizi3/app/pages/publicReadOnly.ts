@@ -7,7 +7,7 @@ const FOR_WRITERS: readonly string[] = [
   'blockDrag',
   'cleanPaste',
   'crossOrgInsertGuard',
-  'eraseKeys',
+  'earlyKeys',
   'extraInputRules',
   'filePaste',
   'gridBlockGuard',

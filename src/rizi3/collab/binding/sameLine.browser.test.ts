@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { insertChip } from '../../editing/chips.ts'
 import { awarenessOf } from '../../editing/yjs/sharedDocument.ts'
 import { openSharedMemo } from '../../testing/testMemo.ts'
@@ -23,6 +24,12 @@ const pressEnter: Act = ({ commands }) => commands.keyboardShortcut('Enter')
 const clickBehind = ({ state, commands }: Editor, word: string) => {
   const text = state.doc.textBetween(0, state.doc.content.size, ' ')
   commands.setTextSelection(text.indexOf(word) + word.length + 1)
+}
+const clickAtCaret = ({ view }: Editor) => {
+  const line = view.dom.firstElementChild!
+  const { left, top } = line.getBoundingClientRect()
+  const caret = view.coordsAtPos(view.state.selection.head)
+  return userEvent.click(line, { position: { x: caret.left - left, y: caret.top - top + 2 } })
 }
 const draw = ({ state: { doc } }: Editor) =>
   doc
@@ -117,18 +124,22 @@ test('a caret that makes no sense, as a guest may send one, keeps nobody from wr
   expect(editors[0].isEditable).toBe(true)
 })
 
-test('a remark stays behind its sentence when the writer of that presses Enter', () => {
+test.each([
+  ['stays in its line when the writer of the sentence presses Enter', false, 'call one Mei|two|end'],
+  ['goes to the next line when that writer clicks before it first', true, 'call one|two Mei|end'],
+])('a remark behind a sentence %s', async (_what, clicks, expected) => {
   const { editors, synchronise } = openSharedMemo(2, '<p data-id="a">call</p><p data-id="b">end</p>')
   synchronise()
   const [anna, mei] = editors
+  anna.view.focus()
   clickBehind(anna, 'call')
   type(' one')(anna)
   synchronise()
   clickBehind(mei, 'one')
   type(' Mei')(mei)
   synchronise()
-  anna.view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, bubbles: true }))
-  type('two')(anna)
+  if (clicks) await clickAtCaret(anna)
+  await userEvent.keyboard('{Enter}two')
   synchronise()
-  expect(editors.map(draw)).toEqual(['call one Mei|two|end', 'call one Mei|two|end'])
+  expect(editors.map(draw)).toEqual([expected, expected])
 })

@@ -2,7 +2,7 @@ import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/co
 import { AllSelection, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
 import { enterAfterComposition } from './enterAfterComposition.ts'
-import { EnterAtLineEnd } from './enterAtLineEnd.ts'
+import { enterAtLineEnd } from './enterAtLineEnd.ts'
 import { handleBackspace } from './handleBackspace.ts'
 import { handleIndentedEnter } from './handleIndentedEnter.ts'
 import { joinLineBelow, joinListAbove } from './joinLines.ts'
@@ -45,8 +45,8 @@ const deleteKey: KeyboardShortcutCommand = ({ editor }) =>
   handleBackspace(editor, { isDeleteKey: true }) || joinLineBelow(editor)
 
 /** Runs before the keys of columns, lists and code blocks. Shift and deleting by words make no difference here. */
-const EraseKeys = Extension.create({
-  name: 'eraseKeys',
+const EarlyKeys = Extension.create({
+  name: 'earlyKeys',
   priority: 400,
   addKeyboardShortcuts: () => ({
     Backspace: backspace,
@@ -55,13 +55,14 @@ const EraseKeys = Extension.create({
     Delete: deleteKey,
     'Mod-Delete': deleteKey,
   }),
+  addProseMirrorPlugins: () => [enterAtLineEnd()],
 })
 
 /** The keys that work differently than in Tiptap. */
 export const EditorKeys = Extension.create({
   name: 'editorKeys',
 
-  addExtensions: () => [EraseKeys, EnterAtLineEnd],
+  addExtensions: () => [EarlyKeys],
 
   addKeyboardShortcuts() {
     const shortcuts = Object.entries({ ...BLOCK_FORMAT_SHORTCUTS, ...TIPTAP_SHORTCUTS }).map(

@@ -1,48 +1,38 @@
-import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey, type Selection, TextSelection } from '@tiptap/pm/state'
-import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
+import { typesOrMoves } from './keepStoredMarks.ts'
 
+/** Whether the caret was at the end of its line when the user last typed or moved it. */
 const key = new PluginKey<boolean>('enterAtLineEnd')
 
-/**
- * Whoever presses Enter at the end of a line wants a new line below. What a colleague has added behind the caret meanwhile
- * stays in its line.
- */
-export const EnterAtLineEnd = Extension.create({
-  name: 'enterAtLineEnd',
-  // Before the keys of lists and quotes.
-  priority: 400,
-  addProseMirrorPlugins: () => [
-    new Plugin<boolean>({
-      key,
-      state: {
-        init: () => false,
-        apply(transaction, wasAtEnd) {
-          if (comesFromSharedDocument(transaction)) return wasAtEnd && transaction.selection.empty
-          const isMoved = transaction.docChanged || transaction.selectionSet || transaction.getMeta(key)
-          return isMoved ? isAtLineEnd(transaction.selection) : wasAtEnd
+/** Enter at the end of a line begins a new one below, also when a colleague has meanwhile written behind the caret. */
+export function enterAtLineEnd(): Plugin<boolean> {
+  return new Plugin<boolean>({
+    key,
+    state: {
+      init: () => false,
+      apply: (transaction, wasAtEnd) =>
+        typesOrMoves(transaction) ? isAtLineEnd(transaction.selection) : wasAtEnd,
+    },
+    props: {
+      handleDOMEvents: {
+        // Whoever clicks before the colleague's words means to split the line. The caret is there already, so that no event
+        // tells of it.
+        mousedown({ state, dispatch }) {
+          const { selection, tr } = state
+          if (key.getState(state) && !isAtLineEnd(selection)) dispatch(tr.setSelection(selection))
         },
       },
-      props: {
-        handleDOMEvents: {
-          // A click where the caret stands already changes no selection.
-          mousedown(view) {
-            const { state } = view
-            if (key.getState(state) && !isAtLineEnd(state.selection))
-              view.dispatch(state.tr.setMeta(key, true))
-          },
-        },
-        handleKeyDown(view, event) {
-          const { selection, tr } = view.state
-          if (event.key === 'Enter' && key.getState(view.state) && selection.$from.parent.isTextblock)
-            view.dispatch(tr.setSelection(TextSelection.create(tr.doc, selection.$from.end())))
-          return false
-        },
+      handleKeyDown({ state, dispatch }, event) {
+        const { $from } = state.selection
+        if (event.key === 'Enter' && key.getState(state) && $from.parent.isTextblock)
+          dispatch(state.tr.setSelection(TextSelection.create(state.doc, $from.end())))
+        return false
       },
-    }),
-  ],
-})
+    },
+  })
+}
 
 function isAtLineEnd({ empty, $from }: Selection): boolean {
-  return empty && $from.parent.isTextblock && $from.parentOffset === $from.parent.content.size
+  const { isTextblock, type, content } = $from.parent
+  return empty && isTextblock && !type.spec.code && $from.parentOffset === content.size
 }

@@ -22,7 +22,8 @@ export const KeepStoredMarks = Extension.create({
   ],
 })
 
-function typesOrMoves(transaction: Transaction): boolean {
+/** Whether the user types or moves the caret with this transaction. */
+export function typesOrMoves(transaction: Transaction): boolean {
   if (comesFromSharedDocument(transaction)) return false
   return transaction.selectionSet || transaction.steps.some(step => step instanceof ReplaceStep)
 }
