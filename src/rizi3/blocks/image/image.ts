@@ -59,7 +59,8 @@ export const MemoImage = TiptapImage.extend<MemoImageOptions>({
     },
   }),
 
-  parseHTML: () => [{ tag: 'img[src]' }],
+  // A copied caption stands in its block's attribute, too.
+  parseHTML: () => [{ tag: 'img[src]' }, { tag: '[data-desc] + figcaption', ignore: true }],
 
   renderHTML: ({ HTMLAttributes }) => ['img', HTMLAttributes],
 

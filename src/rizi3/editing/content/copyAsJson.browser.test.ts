@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openMemo } from '../../testing/testMemo.ts'
+import { copySelectionTo } from './copyAsJson.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -43,6 +44,23 @@ test('a copy carries the blocks as JSON, HTML that fits back in, and text line b
   memo.commands.setTextSelection(1)
   memo.view.pasteHTML(clipboardData!.getData('text/html'))
   expect(memo.getText({ blockSeparator: '|' })).toBe('two|throne two|three')
+})
+
+test('a copy has captions as text for other programs, and once for a memo', () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const memo = openMemo(
+    '<img src="/canal.png" data-desc="Canal"><div data-type="video" data-desc="Tour"></div><p>end</p>',
+  )
+  const before = memo.getText({ blockSeparator: '|' })
+  memo.commands.selectAll()
+  const { clipboardData } = new ClipboardEvent('copy', { clipboardData: new DataTransfer() })
+  copySelectionTo(clipboardData!, memo.view)
+  const [html, text] = ['text/html', 'text/plain'].map(type => clipboardData!.getData(type))
+  expect(new DOMParser().parseFromString(html, 'text/html').body.textContent).toMatch(/Canal.*Tour.*end/)
+  expect(text).toMatch(/Canal\n.*\nTour\nend/)
+  memo.view.pasteHTML(html)
+  expect(memo.getText({ blockSeparator: '|' })).toBe(before)
+  expect(memo.state.doc.firstChild!.attrs.desc).toBe('Canal')
 })
 
 test('a database without a table on the server is not copied, alone or with the text around it', () => {

@@ -27,7 +27,7 @@ function linesOf(nodes: readonly Node[]): string[] {
   if (nodes[0]?.type.spec.tableRole === 'row') return linesOfRows(nodes.map(({ children }) => children))
   return nodes.flatMap(node => {
     if (node.isTextblock) return [plainText(node.content, copiedLeafText)]
-    return node.isLeaf ? [copiedLeafText(node)].filter(Boolean) : linesOf(node.children)
+    return node.isLeaf ? [copiedLeafText(node), node.attrs.desc].filter(Boolean) : linesOf(node.children)
   })
 }
 
