@@ -85,8 +85,15 @@ test('the form of a formula writes into that one, also when a colleague has put 
   ben.commands.insertContentAt(1, { type: 'katex', attrs: { id: 'new', text: 'new' } })
   synchronise()
   await source.fill('x^2')
-  await form.getByRole('button', { name: 'Done' }).click()
+  await userEvent.keyboard('{Enter}')
   expect(written(anna)).toEqual(['<new><x^2> and <y>'])
+})
+
+test('a date inserted while the form of a formula is open stands behind that', () => {
+  const memo = openMemo('<p>a <span data-type="katex" id="x" data-text="x"></span> b</p>')
+  memo.commands.setNodeSelection(3)
+  memo.commands.insertDate({ timestamp: '0' })
+  expect(memo.state.doc.firstChild!.children.map(({ type }) => type.name).join()).toBe('text,katex,date,text')
 })
 
 test.each([
