@@ -77,6 +77,18 @@ test('a block dropped beside another makes columns, their divider moves, and dro
   await page.close()
 })
 
+test('words that are dragged to the start of a line stand in that line', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>end</p>'))
+  const [one, two] = await Promise.all(['one', 'two'].map(text => memo.getByText(text).boundingBox()))
+  const word = { x: two!.x + 10, y: two!.y + two!.height / 2 }
+  await page.mouse.dblclick(word.x, word.y)
+  await drag(page, word, { x: one!.x + 1, y: one!.y + one!.height / 2 })
+  await expect.poll(() => drawn(memo)).toBe('twoone||end')
+  await page.close()
+})
+
 test('the margin of the right column is its own: its handles are reached across the divider, and a press there sets the caret', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames

@@ -64,6 +64,36 @@ test('after a card was moved by its handle, the next letter leaves it alone', as
   await page.close()
 })
 
+test('items of an indented list are sorted by their handles', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => {
+    const items = ['one', 'two', 'three'].map(text => `<li><p>${text}</p></li>`).join('')
+    window.editor!.commands.setContent(`<ul><li><p>plan</p><ul>${items}</ul></li><li><p>end</p></li></ul>`)
+  })
+  for (const [item, target, part, expected] of [
+    ['three', 'one', 0.2, 'plan(three one two) end'],
+    ['three', 'two', 0.8, 'plan(one two three) end'],
+  ] as const) {
+    await pointAt(page, memo, item)
+    const grip = (await memo.locator('.bab-grip').boundingBox())!
+    const { y, height } = (await memo.getByText(target, { exact: true }).boundingBox())!
+    const x = grip.x + grip.width / 2
+    await page.mouse.move(x, grip.y + grip.height / 2)
+    await page.mouse.down()
+    await page.mouse.move(x, y + height * part, { steps: 5 })
+    await page.mouse.up()
+    const drawn = () =>
+      memo.evaluate(() => {
+        const [plan, ...others] = window.editor!.state.doc.firstChild!.children
+        const items = plan.lastChild!.children.map(({ textContent }) => textContent)
+        return `${plan.firstChild!.textContent}(${items.join(' ')}) ${others.map(each => each.textContent).join(' ')}`
+      })
+    await expect.poll(drawn).toBe(expected)
+  }
+  await page.close()
+})
+
 test('after a drag that was given up, keys arrive in the memo', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
