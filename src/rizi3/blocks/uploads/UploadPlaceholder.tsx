@@ -3,6 +3,7 @@ import { Upload } from 'lucide-react'
 import { type DragEvent, type ReactNode, Suspense, useState } from 'react'
 import { useEditorEditable } from '../../editing/focus/followEditable.ts'
 import { useTranslate } from '../../shell/i18n.ts'
+import { keepFocus } from '../../ui/controls/keepFocus.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { onDemand } from '../../ui/onDemand.ts'
 import { needsReupload } from '../image/isOwnHostImage.ts'
@@ -56,7 +57,11 @@ export function UploadPlaceholder({ node, editor, extension, selected }: ReactNo
             void uploadFiles(files)
           }}
         >
-          <button type="button" onClick={() => chooseFiles(editor, attributes, upload)}>
+          <button
+            type="button"
+            onMouseDown={keepFocus}
+            onClick={() => chooseFiles(editor, attributes, upload)}
+          >
             <Icon icon={Upload} />
             {translate('memo.upload.choose')}
           </button>

@@ -1,0 +1,53 @@
+import type { Frame } from 'playwright'
+import { expect, test } from 'vitest'
+import { browserForTests } from '../../../devhost/testing/browser.ts'
+import { openMemoWindow, textIn } from '../../../devhost/testing/memoWindow.ts'
+
+const browser = browserForTests()
+
+/** The buttons under the cursor of which the text would lose the focus. Databases have keys of their own. */
+const buttonsThatTakeFocus = (memo: Frame) =>
+  memo.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('.ProseMirror button, .memo-comment-rail button')]
+      .filter(button => !button.closest('.node-gridTable'))
+      .filter(button =>
+        button.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true })),
+      )
+      .map(button => button.ariaLabel || button.textContent),
+  )
+
+test('whoever writes in the text writes on there after a click on a card, a comment or the menu of a link', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna', `sample-${crypto.randomUUID()}`)
+  await page.setViewportSize({ width: 2600, height: 1000 })
+  const [memo] = frames
+  await memo.getByRole('button', { name: 'Start' }).waitFor()
+  await memo.evaluate(() => {
+    const editor = window.editor!
+    editor.commands.insertContentAt(0, '<p>this <a href="https://a.example">site</a></p>')
+    editor.commands.setTextSelection({ from: 1, to: 5 })
+    editor.view.focus()
+  })
+  await page.getByRole('button', { name: 'Comment on the selection' }).click()
+  await memo.locator('.comment-editor-content:focus').waitFor()
+  await page.keyboard.type('Which one?')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  const comment = memo.locator('.memo-comment-card', { hasText: 'Which one?' })
+  await comment.waitFor()
+  expect(await buttonsThatTakeFocus(memo)).toEqual([])
+
+  await memo.getByRole('link', { name: 'site' }).click()
+  await memo.getByRole('button', { name: 'Remove' }).click()
+  await page.keyboard.type(' 1')
+  await comment.hover()
+  await comment.getByRole('button', { name: 'Resolve' }).click()
+  await comment.waitFor({ state: 'detached' })
+  await page.keyboard.type(' 2')
+  const language = memo.getByRole('combobox', { name: 'Language of the code' })
+  await language.click()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => language.inputValue()).not.toBe('javascript')
+  await page.keyboard.type(' 3')
+  expect(await textIn(memo)).toMatch(/^this site 1 2 3[|]/)
+  await page.close()
+})
