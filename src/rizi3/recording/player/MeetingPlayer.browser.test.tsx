@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { MeetingPlayer } from './MeetingPlayer.tsx'
@@ -65,4 +66,15 @@ test('what the browser cannot play is marked and skipped, and the sound goes on 
   expect(getMeetingPlayback()).toMatchObject({ url: uploaded.url, playStatus: PlaybackStatus.PLAYING })
   await page.unmount()
   expect(getMeetingPlayback()).toBeNull()
+})
+
+test('keys move a recording while it plays', async () => {
+  const page = await render(<MeetingPlayer cardId="card" files={[{ url: silence('1') }]} isHidden={false} />)
+  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  const time = () => getMeetingPlayback()?.currentTime
+  await expect.poll(time).toBeGreaterThan(1)
+  ;(page.getByRole('slider').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Home}')
+  await expect.poll(time).toBeLessThan(1)
+  await page.unmount()
 })

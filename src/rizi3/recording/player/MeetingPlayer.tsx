@@ -98,7 +98,7 @@ export function MeetingPlayer({ cardId, files, isHidden }: MeetingPlayerProps) {
             min={0}
             max={duration || 1}
             step={1}
-            // A fraction would be rounded by the browser, and React would take that for another choice.
+            // React sets it back after the event `input`. The browser rounds a fraction, which React takes for a choice at `change`.
             value={Math.floor(currentTime)}
             disabled={!duration}
             aria-label={translate('memo.meeting.play.position')}
