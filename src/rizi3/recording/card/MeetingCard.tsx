@@ -1,3 +1,4 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core'
 import { CloudOff, Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
@@ -140,12 +141,13 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
   const { personMap } = usePersonDirectory(false)
 
   const copy = () => {
-    const written = body.current!.querySelector('.meeting-card-text:not([hidden]) .ProseMirror')
-    const shown = written?.cloneNode(true) as Element | undefined
-    // What screen readers say of a checkbox: its task once more.
-    for (const name of shown?.querySelectorAll('li > label > span') ?? []) name.remove()
+    const shown = body.current!.querySelector<TiptapEditorHTMLElement>(
+      '.meeting-card-text:not([hidden]) .ProseMirror',
+    )
     const content =
-      tab === 'transcript' ? { text: transcriptAsText(sentences, personMap) } : { html: shown?.innerHTML }
+      tab === 'transcript'
+        ? { text: transcriptAsText(sentences, personMap) }
+        : { html: shown?.editor?.getHTML() }
     if (copyRichText(document, content)) showHostToast(translate('common.copied.label'), ToastType.SUCCESS)
   }
 

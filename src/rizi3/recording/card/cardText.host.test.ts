@@ -191,3 +191,14 @@ test('what somebody is writing reaches the others when a colleague moves another
   await untilKept(anna, 'notesContentText', 'Lamps')
   await page.close()
 })
+
+test('"Copy" takes each task of a summary once', async () => {
+  const { page, people } = await openCard({ recordEndTime: 1, summaryContent: '- [ ] Mei brings lamps' })
+  const [anna] = people
+  await anna.getByRole('button', { name: 'Copy' }).click()
+  await anna.getByRole('tab', { name: 'Notes' }).click()
+  await textOf(anna).click()
+  await press(page, 'ControlOrMeta+v')
+  expect(await linesOf(anna)).toEqual(['Mei brings lamps'])
+  await page.close()
+})
