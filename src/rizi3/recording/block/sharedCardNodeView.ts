@@ -83,11 +83,6 @@ class SharedCardNodeView extends NodeView<CardComponent> {
     return true
   }
 
-  /** Words of the transcript can be selected: ProseMirror would select the card instead. */
-  override ignoreMutation(): boolean {
-    return true
-  }
-
   selectNode() {
     this.showSelected(true)
   }

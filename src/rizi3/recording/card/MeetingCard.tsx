@@ -226,6 +226,8 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         ref={body}
         className="meeting-body"
         data-card-content=""
+        // Takes the focus when words of the transcript are selected: ProseMirror would select the card.
+        tabIndex={-1}
         onFocus={({ target }) => {
           isWriting.current = target.isContentEditable
         }}

@@ -192,6 +192,29 @@ test('what somebody is writing reaches the others when a colleague moves another
   await page.close()
 })
 
+test('words of the transcript can be selected, and no key replaces the card', async () => {
+  const sentence = { code: 102, segmentId: '1', speaker: 'Speaker 1', text: 'Good morning everybody' }
+  const { page, people } = await openCard({
+    recordEndTime: 1,
+    transcriptContent: JSON.stringify([sentence]),
+  })
+  const [anna] = people
+  await anna.getByRole('tab', { name: 'Transcript' }).click()
+  const { x, y, height } = (await anna.getByText(sentence.text).boundingBox())!
+  await page.mouse.move(x + 2, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 90, y + height / 2, { steps: 3 })
+  await page.mouse.up()
+  const selected = () => anna.evaluate(() => getSelection()!.toString())
+  await expect.poll(selected).toMatch(/^Good m/)
+  const memo = () => anna.evaluate(() => JSON.stringify(window.editor!.getJSON()))
+  const before = await memo()
+  await press(page, 'x', 'Backspace')
+  expect(await selected()).toMatch(/^Good m/)
+  expect(await memo()).toBe(before)
+  await page.close()
+})
+
 test('"Copy" takes each task of a summary once', async () => {
   const { page, people } = await openCard({ recordEndTime: 1, summaryContent: '- [ ] Mei brings lamps' })
   const [anna] = people
