@@ -246,7 +246,8 @@ test('a half-written comment goes on at its words, outlasts another memo and a r
   await writeInto(memo, 'one two three')
   await beginComment(page, memo, 'two', 'Why')
   await page.keyboard.press('Escape')
-  await beginComment(page, memo, 'two', ' two?')
+  await beginComment(page, memo, 'two', ' two')
+  await beginComment(page, memo, 'two', '?')
   const input = memo.locator('.comment-editor-content')
   expect(await input.allTextContents()).toEqual(['Why two?'])
 

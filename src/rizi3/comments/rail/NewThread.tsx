@@ -21,12 +21,11 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
     return latest && !latest.isLost && createThread(payload, latest.anchor, latest.anchorText)
   }
 
-  /** Only an empty comment is given up when the focus goes elsewhere. */
+  /** Only an empty comment is given up when the focus goes elsewhere. Another one gets it back with the next "Comment". */
   function leave({ relatedTarget }: FocusEvent) {
     const isElsewhere = relatedTarget instanceof Element && !slot.current?.contains(relatedTarget)
     if (!isElsewhere) return
     if (!commentDrafts.has(id)) endPendingComment(id)
-    // Whoever comments on the same words again gets the focus back.
     else if (useRailState.getState().replyingId === id) useRailState.setState({ replyingId: null })
   }
 
