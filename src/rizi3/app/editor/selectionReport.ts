@@ -7,6 +7,7 @@ import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import { canInsertAIMeeting } from '../../recording/block/meetingCards.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
+import { partWithHistory } from '../hostCommands/undoInFocus.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
@@ -68,13 +69,15 @@ function containerSelection(editor: Editor) {
   const is = (name: string, attributes?: object) => editor.isActive(name, attributes)
   const commands = editor.can() as unknown as Record<string, ((...options: unknown[]) => boolean) | undefined>
   const can = (command: string, ...options: unknown[]) => commands[command]?.(...options) ?? false
+  // A caption, a database and others have a history of their own, which may have steps.
+  const isInPart = partWithHistory(editor) !== null
   const inList = is('taskList') || is('bulletList') || is('orderedList')
   return {
     noSelectionContent: editor.state.selection.empty || isAtomSelected(editor),
     indent: can('setIndent', 1),
     outdent: can('setIndent', -1),
-    undo: can('undo'),
-    redo: can('redo'),
+    undo: isInPart || can('undo'),
+    redo: isInPart || can('redo'),
     inTable: is('table'),
     canMergeCells: can('mergeCells'),
     canSplitCell: can('splitCell'),

@@ -30,12 +30,13 @@ export function reportSelection(editor: Editor): () => void {
   }
   editor.on('selectionUpdate', report)
   editor.on('transaction', reportFormat)
-  editor.on('focus', reportOnFocus)
+  // Also when a field of a block gets it.
+  dom.addEventListener('focusin', reportOnFocus)
   dom.addEventListener('compositionend', reportWord)
   return () => {
     editor.off('selectionUpdate', report)
     editor.off('transaction', reportFormat)
-    editor.off('focus', reportOnFocus)
+    dom.removeEventListener('focusin', reportOnFocus)
     dom.removeEventListener('compositionend', reportWord)
     reportSelectionChange.cancel()
   }

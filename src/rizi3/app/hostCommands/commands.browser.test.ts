@@ -1,6 +1,7 @@
 import '../features.ts'
 import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { registeredFeatures } from '../../editing/features.ts'
 import { getEventTypeByCommandId } from '../../shell/bus/commandRouting.ts'
@@ -259,4 +260,18 @@ test('every command that is registered arrives from the native app', () => {
     id => !getEventTypeByCommandId(id)?.startsWith('toolbar.command.'),
   )
   expect(lost).toEqual([])
+})
+
+test('undo and redo change the caption that is being written, and not the text', async () => {
+  const memo = open('<p>one</p>')
+  memo.commands.insertContentAt(5, { type: 'image', attrs: { src: 'data:,', desc: 'The mill' } })
+  const caption = memo.view.dom.querySelector('textarea')!
+  caption.focus()
+  await userEvent.keyboard('{End}s')
+  press('editor.history.undo')
+  expect(caption.value).toBe('The mill')
+  press('editor.history.redo')
+  expect(caption.value).toBe('The mills')
+  expect(caption.matches(':focus')).toBe(true)
+  expect(memo.state.doc.child(1).attrs.desc).toBe('The mill')
 })

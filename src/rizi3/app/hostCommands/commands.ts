@@ -19,26 +19,12 @@ import { selectWholeLine } from '../../tables/operations/selectCells.ts'
 import { selectedLines, selectLines } from '../../tables/selection/lineSelection.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
+import { undoInFocus } from './undoInFocus.ts'
 
 const button =
   (action: ActionName): HostCommand =>
   editor =>
     void runAction(editor, action)
-
-/**
- * Undo and redo of the host's toolbar. What is being written in a field of the memo, as a caption, is saved first: else
- * they would change the text instead, and saving it afterwards would leave nothing to redo.
- */
-const travel =
-  (action: 'undo' | 'redo'): HostCommand =>
-  editor => {
-    const { dom, root } = editor.view
-    const field = root.activeElement
-    if (!(field instanceof HTMLTextAreaElement) || !dom.contains(field)) return void runAction(editor, action)
-    field.blur()
-    // A field saves in a microtask after it has lost the focus.
-    queueMicrotask(() => !editor.isDestroyed && runAction(editor, action))
-  }
 
 /** A button with several choices: the host names one of them in the field. */
 const choice =
@@ -117,8 +103,8 @@ export const COMMANDS: Record<string, HostCommand> = {
   'editor.text.strike': mark('strike'),
   'editor.text.color': color('textColor', 'textStyle'),
   'editor.text.highlight': color('highlight', 'highlight'),
-  'editor.history.undo': travel('undo'),
-  'editor.history.redo': travel('redo'),
+  'editor.history.undo': editor => undoInFocus(editor, 'undo'),
+  'editor.history.redo': editor => undoInFocus(editor, 'redo'),
   'editor.content.focus': (editor, { position }) =>
     focusEditor(editor, position === 'all' || position === 'start' ? position : 'end'),
   'editor.content.blur': blurEditor,

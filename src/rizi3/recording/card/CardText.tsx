@@ -6,6 +6,7 @@ import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState }
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
+import { isApple } from '../../ui/controls/shortcutLabels.ts'
 import { readableDocument } from './summaryDocument.ts'
 import { createTextHistory, type TextHistory, TextSync } from './textSync.ts'
 
@@ -100,7 +101,7 @@ const KeepHistoryItems = Extension.create({
 
 /** Browsers take these keys for the memo around the card, and the next words would land at its end. */
 function stayInside({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {
-  const isMac = /Mac|iP/.test(navigator.platform)
+  const isMac = isApple()
   const edges: Record<string, string> = isMac
     ? { ArrowUp: 'start', ArrowDown: 'end' }
     : { Home: 'start', End: 'end' }

@@ -1,4 +1,5 @@
-const APPLE = /Mac|iPhone|iPad/
+/** Whether shortcuts have the Command key in place of Ctrl. */
+export const isApple = (platform: string = navigator.platform) => /Mac|iPhone|iPad/.test(platform)
 
 const APPLE_KEYS: Record<string, string> = { mod: '⌘', meta: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' }
 const OTHER_KEYS: Record<string, string> = { mod: 'Ctrl', meta: 'Win' }
@@ -14,8 +15,8 @@ const NAMED_KEYS: Record<string, string> = {
 }
 
 /** The keys of a shortcut such as "mod+shift+h" as the keyboard in use calls them. */
-export function shortcutLabels(shortcut: string, platform: string = navigator.platform): string[] {
-  const keys = { ...NAMED_KEYS, ...(APPLE.test(platform) ? APPLE_KEYS : OTHER_KEYS) }
+export function shortcutLabels(shortcut: string, platform?: string): string[] {
+  const keys = { ...NAMED_KEYS, ...(isApple(platform) ? APPLE_KEYS : OTHER_KEYS) }
   return shortcut
     .toLowerCase()
     .split('+')

@@ -30,6 +30,15 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await expect.poll(rows).toEqual(['', '', ''])
   await keyboard.press('ControlOrMeta+Shift+z')
   await expect.poll(rows).toEqual(['one', '', ''])
+  // The host's toolbar does the same, also when a cell is open.
+  await keyboard.press('F2')
+  for (const [name, first] of [
+    ['Undo', ''],
+    ['Redo', 'one'],
+  ]) {
+    await page.getByRole('button', { name, exact: true }).click()
+    await expect.poll(rows).toEqual([first, '', ''])
+  }
   await keyboard.press('ControlOrMeta+a')
   await keyboard.press('Delete')
   await expect.poll(rows).toEqual(['', '', ''])
