@@ -50,6 +50,13 @@ test.each([
   expect(invitation(open(kit(), '<p>one</p><blockquote><h2></h2></blockquote>'))).toBe(inQuote)
 })
 
+test('a table pasted into meeting notes becomes a line for each row', () => {
+  const notes = open(MeetingNoteExtensionKit())
+  const cells = '<tr><td>Mei</td><td><b>5</b></td></tr><tr><td><p>Anna</p></td><td><p>7</p></td></tr>'
+  notes.view.pasteHTML(`<table><tbody>${cells}</tbody></table>`)
+  expect(notes.getHTML()).toMatch(/^<p>Mei \| <strong>5<\/strong><\/p><p>Anna \| 7<\/p>/)
+})
+
 test('meeting notes invite readers too, and take no keyboard before the host grants writing', () => {
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla (Linux; Android 14) Orvik/3')
   const isEditGranted = () => useEditorStore.getState().editGranted
