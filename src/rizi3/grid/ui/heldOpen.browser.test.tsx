@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { TEXT_END, typed } from '../../../common/testing/caretKeys.ts'
 import { configureGrid, fieldOptions, type GridSession, type ViewQuery } from '../core/index.ts'
+import { GridTableCanvas } from './canvas/GridTableCanvas.tsx'
 import { createPersonField } from './cells/personField.ts'
 import { loadPersons } from './cells/persons.ts'
 import { webPanels } from './panels/webPanels.tsx'
@@ -189,6 +190,20 @@ test('an open row shows what colleagues write in fields that one has not changed
     'A crash at start',
     'Fixed in 2.1 by me',
   ])
+})
+
+test('an open row can be written in as soon as the memo can, and no longer', async () => {
+  const { rendered, session, view, ...table } = await bugs()
+  const show = (readonly: boolean) =>
+    rendered.rerender(<GridTableCanvas session={session} view={view} readonly={readonly} />)
+  await openRow({ rendered, session, view, ...table })
+  const note = page.getByRole('textbox', { name: 'note' })
+  await note.fill('Half a day')
+  await show(true)
+  await expect.element(note).not.toBeInTheDocument()
+  await expect.element(page.getByText('Half a day')).toBeVisible()
+  await show(false)
+  await expect.element(note).toHaveValue('Half a day')
 })
 
 test('what is written in an open row stays in sight when a colleague deletes the row, and is saved if it returns', async () => {

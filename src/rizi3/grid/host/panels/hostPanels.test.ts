@@ -217,7 +217,12 @@ test('what the host saves of a row joins what colleagues have written since the 
   const [{ fieldId }] = session.store.snapshot().fields
   const { rowId } = await session.actions.addRow({ [fieldId]: 'Bug' })
   const anchor = staticAnchor({ x: 0, y: 0, width: 0, height: 0 })
-  openRowDetail({ session, view, canEdit: () => true }, anchor, rowId, () => {})
+  openRowDetail(
+    { session, view, canEdit: () => true, subscribeCanEdit: () => () => {} },
+    anchor,
+    rowId,
+    () => {},
+  )
   const { sessionId } = heard(GRID_OUT_EVENTS.rowPanel)
   async function save(text: string) {
     await send(rowCommit, { sessionId, rowId, action: 'commit', changes: { [fieldId]: text } })
@@ -264,7 +269,7 @@ test('the host chooses options by id or by name, and makes those that are new', 
       .flat()
       .map(id => fieldOptions(column()).find(option => option.optionId === id)?.name)
 
-  const table = { session, view, canEdit: () => true }
+  const table = { session, view, canEdit: () => true, subscribeCanEdit: () => () => {} }
   const place = { rowId, fieldId }
   openValueInput(table, place, staticAnchor({ x: 0, y: 0, width: 0, height: 0 }))
   const { sessionId } = heard(GRID_OUT_EVENTS.valuePanel)

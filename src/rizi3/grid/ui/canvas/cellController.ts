@@ -97,12 +97,11 @@ export function createCellController(options: CellControllerOptions) {
   /** At most one panel of the host is open. */
   let closePanel: ClosePanel | undefined
 
-  const rights = createEmitter()
   const table: Table = {
     session,
     view,
     canEdit: () => isEditable && session.canWrite(),
-    onRightChange: rights.subscribe,
+    subscribeCanEdit: changes.subscribe,
   }
 
   function update(next: Partial<CellControllerState>) {
@@ -377,6 +376,7 @@ export function createCellController(options: CellControllerOptions) {
       }
     }),
     session.subscribeCanWrite(finishLeftEdit),
+    session.subscribeCanWrite(changes.emit),
     getRuntime().subscribeLifecycle?.(finishLeftEdit),
   ]
 
@@ -386,11 +386,11 @@ export function createCellController(options: CellControllerOptions) {
     get: () => state,
     subscribe: changes.subscribe,
     paint(content: Parameters<typeof grid.paint>[0]) {
-      const isRightNew = isEditable !== content.isEditable
+      const couldEdit = isEditable
       isEditable = content.isEditable
       grid.paint(content)
       input.label()
-      if (isRightNew) rights.emit()
+      if (isEditable !== couldEdit) changes.emit()
     },
     textOf,
     commit,

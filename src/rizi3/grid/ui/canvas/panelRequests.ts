@@ -28,8 +28,8 @@ export interface Table {
   view: TableView
   /** Whether the table may be written now. */
   canEdit(): boolean
-  /** Calls back when the memo begins or ends to be read-only. */
-  onRightChange?(callback: () => void): () => void
+  /** Calls back when that may have changed, until the returned function is called. */
+  subscribeCanEdit(listener: () => void): () => void
 }
 
 /** Failures are told where they happen. */
@@ -262,14 +262,10 @@ export function openRowDetail(
     onCreateOption: (fieldId, option) => createOption(view, fieldId, option),
     ...(rowId !== undefined && {
       getValues: () => recordNow() ?? record!,
-      subscribe(onChange) {
-        const ends = [
-          store.subscribe(onChange),
-          session.subscribeCanWrite(onChange),
-          table.onRightChange?.(onChange),
-        ]
+      subscribe(listener) {
+        const ends = [store.subscribe(listener), table.subscribeCanEdit(listener)]
         return () => {
-          for (const end of ends) end?.()
+          for (const end of ends) end()
         }
       },
       onDelete: () => void actions.deleteRow(store.currentId(rowId)).catch(ignore),
