@@ -190,6 +190,10 @@ export function createCellController(options: CellControllerOptions) {
       const isSearched = cell && ['select', 'person'].includes(specOf(cell.field.uidt).input ?? '')
       if (isSearched && !hasValueInput(cell.field)) edit(place, typed)
     },
+    keyboardOf(place) {
+      const cell = cellAt(store, place)
+      return cell && specOf(cell.field.uidt).input === 'number' ? 'decimal' : 'text'
+    },
     labelOf(place) {
       const cell = cellAt(store, place)
       if (!cell) return ''
