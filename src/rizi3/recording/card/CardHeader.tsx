@@ -1,5 +1,5 @@
 import { AudioLines, Ellipsis, Mic, Pause, Square } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { i18n, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { IconButton } from '../../ui/controls/IconButton.tsx'
@@ -33,6 +33,16 @@ export function CardHeader(props: CardHeaderProps) {
   const { attributes, phase, control, canRecord, onStart, isStarting, menu, children } = props
   const translate = useTranslate()
   const own = control && isUnderWay(control.recording?.status) ? control : null
+  const actions = useRef<HTMLDivElement>(null)
+  const isPressedByKey = useRef(false)
+  // The button that a key has pressed goes with its phase, and the focus with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new phase brings other buttons
+  useEffect(() => {
+    const next = '[data-style="primary"]:enabled, .meeting-round:enabled'
+    if (isPressedByKey.current && document.activeElement === document.body)
+      actions.current!.querySelector<HTMLElement>(next)?.focus()
+    isPressedByKey.current = false
+  }, [phase])
   const isLive = phase === 'recording' || phase === 'paused'
   const isRecorderGone =
     phase === 'interrupted' &&
@@ -53,7 +63,15 @@ export function CardHeader(props: CardHeaderProps) {
           </div>
         </div>
       )}
-      <div className="meeting-actions" data-card-content="" data-export-exclude="">
+      <div
+        ref={actions}
+        className="meeting-actions"
+        data-card-content=""
+        data-export-exclude=""
+        onClickCapture={({ detail }) => {
+          isPressedByKey.current = detail === 0
+        }}
+      >
         {children}
         {menu && (
           <Menu
