@@ -4,6 +4,7 @@ import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGapCursorValid, placeGapCursor } from '../../editing/keyboard/gapCursor.ts'
 import { pageSelection } from '../../editing/selection/pageSelection.ts'
+import { readCaret } from '../../editing/selection/readCaret.ts'
 import { claimTouch, isOnControl } from '../../ui/touch/claimTouch.ts'
 
 /**
@@ -31,18 +32,20 @@ export const ClickToCaret = Extension.create({
 })
 
 /**
- * The browser's caret stays in the text while a card is selected from its menu. A tap right there doesn't move it: no
- * event tells ProseMirror, and the next letter would replace the card.
+ * The browser's caret stays in the text while the menu of a card selects the card. A tap right there moves nothing, so that
+ * ProseMirror hears of nothing, and the next letter would replace the card.
  */
 function takeUnmovedCaret(view: EditorView, clicked: number) {
-  const caret = pageSelection(view)
-  if (!caret?.anchorNode || !view.dom.contains(caret.anchorNode)) return
-  if (caret.anchorNode !== caret.focusNode || caret.anchorOffset !== caret.focusOffset) return
+  // Wherever the click has moved the caret, ProseMirror takes it over by itself.
+  readCaret(view)
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = pageSelection(view) ?? {}
+  const isCaret = anchorNode === focusNode && anchorOffset === focusOffset
+  if (!focusNode || !isCaret || !view.dom.contains(focusNode)) return
   const { doc, selection, tr: transaction } = view.state
-  const $caret = doc.resolve(view.posAtDOM(caret.anchorNode, caret.anchorOffset))
-  if (!$caret.parent.inlineContent || !$caret.sameParent(doc.resolve(clicked))) return
-  if (selection.empty && selection.from === $caret.pos) return
-  view.dispatch(transaction.setSelection(TextSelection.create(doc, $caret.pos)))
+  const $caret = doc.resolve(view.posAtDOM(focusNode, focusOffset!))
+  const isInLine = $caret.parent.inlineContent && $caret.sameParent(doc.resolve(clicked))
+  if (isInLine && selection.head !== $caret.pos)
+    view.dispatch(transaction.setSelection(new TextSelection($caret)))
 }
 
 /** Browsers give a finger between two cards to the nearest one, which would open. Returns what ends it. */
