@@ -37,7 +37,7 @@ import {
   openValueInput,
   type Table,
 } from './panelRequests.ts'
-import { isTyped, parseTyped, takesText, typedText } from './typedValue.ts'
+import { inputModeOf, isTyped, parseTyped, takesText, typedText } from './typedValue.ts'
 import { watchRowMenu } from './watchRowMenu.ts'
 
 export interface CellControllerState {
@@ -190,9 +190,9 @@ export function createCellController(options: CellControllerOptions) {
       const isSearched = cell && ['select', 'person'].includes(specOf(cell.field.uidt).input ?? '')
       if (isSearched && !hasValueInput(cell.field)) edit(place, typed)
     },
-    keyboardOf(place) {
+    inputModeOf(place) {
       const cell = cellAt(store, place)
-      return cell && specOf(cell.field.uidt).input === 'number' ? 'decimal' : 'text'
+      return cell ? inputModeOf(cell.field) : 'text'
     },
     labelOf(place) {
       const cell = cellAt(store, place)

@@ -12,8 +12,8 @@ interface CellInputOptions {
   textOf(place: CellPlace): string | null
   /** Told of letters that are typed on a selected cell without a text editor. */
   onLetters(place: CellPlace, letters: string): void
-  /** The keyboard of a phone for a cell. */
-  keyboardOf(place: CellPlace): 'text' | 'decimal'
+  /** The phone's keyboard for a cell. */
+  inputModeOf(place: CellPlace): 'text' | 'decimal'
   /** What screen readers say of a cell. */
   labelOf(place: CellPlace): string
   /** Stores what was typed in place of `seed`. False keeps the editor open, because the cell can't hold it. */
@@ -30,7 +30,7 @@ const MOST_HEIGHT = 240
  * selected cell, so that the first letter typed, or an IME's first composition, already goes into it.
  */
 export function createCellInput(options: CellInputOptions) {
-  const { layer, rectOf, textOf, onLetters, keyboardOf, labelOf, commit, onEditingChange } = options
+  const { layer, rectOf, textOf, onLetters, inputModeOf, labelOf, commit, onEditingChange } = options
   const input = document.createElement('textarea')
   Object.assign(input, { className: 'grid-cell-input', rows: 1, spellcheck: false, autocomplete: 'off' })
   layer.append(input)
@@ -42,7 +42,7 @@ export function createCellInput(options: CellInputOptions) {
     input.style.opacity = edited ? '' : '0'
     input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
-    input.inputMode = edited ? keyboardOf(edited.place) : 'none'
+    input.inputMode = edited ? inputModeOf(edited.place) : 'none'
     label()
     position()
   }

@@ -1,3 +1,4 @@
+import { isApple } from '../../../ui/controls/shortcutLabels.ts'
 import {
   type CellValue,
   type GridField,
@@ -16,6 +17,10 @@ export const isTyped = (field: GridField) => TYPED.has(specOf(field.uidt).input 
 
 /** Whether letters on a selected cell begin a text. A date opens as a calendar, but may be typed as well. */
 export const takesText = (field: GridField) => isTyped(field) || specOf(field.uidt).input === 'date'
+
+/** The phone's keyboard for a value. On iPhones, the one with digits has no minus sign. */
+export const inputModeOf = (field: GridField) =>
+  specOf(field.uidt).input === 'number' && !isApple() ? 'decimal' : 'text'
 
 /** The text with which a cell's editor begins. */
 export function typedText(value: CellValue, field: GridField): string {

@@ -11,7 +11,7 @@ import {
 } from '../../core/index.ts'
 import { AttachmentValue } from '../attachments/AttachmentValue.tsx'
 import { sameStoredValue } from '../canvas/commitCell.ts'
-import { parseTyped, typedText } from '../canvas/typedValue.ts'
+import { inputModeOf, parseTyped, typedText } from '../canvas/typedValue.ts'
 import { beginPersonHover, endPersonHover, getPerson, toTextList } from '../cells/persons.ts'
 import { OptionTag } from '../pickers/OptionTag.tsx'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
@@ -126,7 +126,7 @@ function TextValue({
         aria-label={field.name}
         aria-invalid={isInvalid}
         aria-describedby={isInvalid ? errorId : undefined}
-        inputMode={specOf(field.uidt).input === 'number' ? 'decimal' : undefined}
+        inputMode={inputModeOf(field)}
         placeholder={empty}
         value={text}
         onChange={event => {

@@ -10,6 +10,7 @@ import {
   specOf,
   toEpochMs,
 } from '../../core/index.ts'
+import { inputModeOf } from '../canvas/typedValue.ts'
 import { toTextList } from '../cells/persons.ts'
 import { ShownValue } from '../panels/RowValueEditor.tsx'
 import { DateInput } from '../pickers/DateInput.tsx'
@@ -90,7 +91,7 @@ function FilterValue({ field, value, onChange }: FilterValueProps) {
         className="richkit-input grid-filter-value"
         aria-label={translate('memo.database.filtering.value')}
         placeholder={translate('memo.database.filtering.value')}
-        inputMode={input === 'number' ? 'decimal' : undefined}
+        inputMode={inputModeOf(field)}
         value={String(value ?? '')}
         onChange={event => onChange(event.target.value)}
       />
