@@ -286,6 +286,14 @@ test('the second click on a cell edits its text, the first one after another cel
   expect(values('name')).toEqual(['newer!', 'b', 'c'])
 })
 
+test('whoever opens the options of a cell with a double click can search them', async () => {
+  const fields = [column('name'), column('state', 'SINGLE_SELECT', ['open', 'done'])]
+  const { canvas, position, values } = await showTable(fields, [{}])
+  await canvas.dblClick({ position: position(1, 1) })
+  await userEvent.keyboard('do{Enter}')
+  await expect.poll(() => values('state')).toEqual(['done'])
+})
+
 test('new options are chosen, however soon their editors close', async () => {
   const { click, values, session } = await showTable(
     [column('name'), column('state', 'SINGLE_SELECT', ['old']), column('tags', 'MULTI_SELECT', ['old'])],

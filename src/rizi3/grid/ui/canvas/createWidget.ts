@@ -70,8 +70,9 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
     widthMode: 'standard',
     overscrollBehavior: 'auto',
   } as ConstructorParameters<typeof ListTable>[1])
-  // The keyboard works in the selected cell's text field, not in the widget.
-  for (const element of [widget.getElement(), container.querySelector('input')!]) element.tabIndex = -1
+  // The keyboard works in the selected cell's text field, not in the widget. A double click would focus its input.
+  widget.getElement().tabIndex = -1
+  container.querySelector('input')!.disabled = true
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)
