@@ -286,6 +286,20 @@ test('the second click on a cell edits its text, the first one after another cel
   expect(values('name')).toEqual(['newer!', 'b', 'c'])
 })
 
+test.each(['with several words', 'and https://a.test'])(
+  'a double click on the selected text "%s" edits it at its end',
+  async text => {
+    const { canvas, click, position, values } = await showTable(
+      [column('name'), column('notes')],
+      [{ notes: text }],
+    )
+    await click(1, 1)
+    await canvas.dblClick({ position: position(1, 1) })
+    await userEvent.keyboard('!{Tab}')
+    expect(values('notes')).toEqual([`${text}!`])
+  },
+)
+
 test('whoever opens the options of a cell with a double click can search them', async () => {
   const fields = [column('name'), column('state', 'SINGLE_SELECT', ['open', 'done'])]
   const { canvas, position, values } = await showTable(fields, [{}])

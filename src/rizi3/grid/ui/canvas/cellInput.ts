@@ -72,6 +72,7 @@ export function createCellInput(options: CellInputOptions) {
 
   function open(place: CellPlace, seed: string) {
     edited = { place, seed }
+    keepCaretAtDoubleClick(input)
     show()
     onEditingChange(true)
   }
@@ -180,4 +181,13 @@ export function createCellInput(options: CellInputOptions) {
       input.remove()
     },
   }
+}
+
+/** The second press of the double click that opens an editor would select a word, and the next letter replace it. */
+export function keepCaretAtDoubleClick(editor: HTMLElement) {
+  editor.addEventListener('mousedown', ignoreSecondPress, { capture: true, once: true })
+}
+
+function ignoreSecondPress(event: MouseEvent) {
+  if (event.detail > 1) event.preventDefault()
 }

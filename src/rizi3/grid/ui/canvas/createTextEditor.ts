@@ -6,6 +6,7 @@ import { Decoration, DecorationSet, EditorView } from '@tiptap/pm/view'
 import { getRuntime } from '../../core/index.ts'
 import { findLinkSpans } from '../cells/links.ts'
 import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
+import { keepCaretAtDoubleClick } from './cellInput.ts'
 
 const schema = new Schema({
   nodes: {
@@ -87,6 +88,7 @@ export function createTextEditor(place: HTMLElement, options: TextEditorOptions)
       },
     },
   })
+  keepCaretAtDoubleClick(view.dom)
   view.focus()
   return view
 }
