@@ -392,6 +392,7 @@ test('one undo brings an option back that was deleted in a cell that has it', as
   await expect.element(page.getByText('Another option has this name')).toBeVisible()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.poll(names).toEqual(['done'])
+  await expect.element(page.getByLabelText('Search options')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByLabelText('state', { exact: true })).toHaveFocus()
   await session.history.undo()

@@ -159,6 +159,8 @@ export function SelectInput(props: SelectInputProps) {
                   showTooltip={false}
                   data-size="small"
                   aria-expanded={menu?.optionId === option.optionId}
+                  // The search keeps the focus, and gets it back from the menu.
+                  onMouseDown={event => event.preventDefault()}
                   onClick={event => setMenu({ optionId: option.optionId, button: event.currentTarget })}
                 />
               )}
