@@ -43,6 +43,9 @@ function drawBlock(node: Node): NodeView {
       node = next
       return true
     },
+    // Floating UI marks what is outside of a menu that opens in a card. Drawn anew for it, the blocks would lose the caret.
+    ignoreMutation: change =>
+      change.type === 'attributes' && change.attributeName === 'data-floating-ui-inert',
   }
 }
 

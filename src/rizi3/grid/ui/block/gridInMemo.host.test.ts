@@ -51,6 +51,12 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await keyboard.press('Escape')
   await keyboard.type('below')
   expect(await textIn(frame)).toBe(`${memo}below`)
+  await frame.getByText('above').click()
+  await frame.getByRole('button', { name: /^Options of/ }).click()
+  await frame.getByRole('menuitem', { name: 'Rename' }).click()
+  await frame.getByRole('textbox', { name: 'Rename' }).press('Escape')
+  await keyboard.type('!')
+  expect(await textIn(frame)).toContain('above!')
   await page.close()
 })
 
