@@ -187,3 +187,12 @@ test('cells that are cut and pasted right back stand where they were', async () 
   await userEvent.paste()
   expect(drawTable(editor.state.doc)).toBe('abc/def/ghi')
 })
+
+test('after whole columns are cut, the next letter replaces nothing beside them', async () => {
+  const editor = openMemo(html('abc/def'))
+  editor.view.focus()
+  select(editor, [0, 0], [1, 0])
+  await userEvent.cut()
+  await userEvent.keyboard('!')
+  expect(drawTable(editor.state.doc)).toBe('!bc/ef')
+})

@@ -1,4 +1,6 @@
 import type { Editor } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { removeLine } from './changeLines.ts'
 import {
   type LineOrientation,
@@ -75,6 +77,8 @@ function removeLines(
   else {
     for (const index of fromLast) removeLine(tr, tableAt(tr.doc, table.pos)!, { orientation, index })
   }
+  // Whole columns that were selected would leave their neighbours selected, and the next letter would replace those.
+  if (tr.selection instanceof CellSelection) tr.setSelection(Selection.near(tr.selection.$anchorCell))
   editor.view.dispatch(tr)
   return true
 }
