@@ -31,6 +31,13 @@ export function lineKeys(editor: Editor): Plugin {
     orientation,
     indices: expandLinesOverMergedSpans(editor, tablePos, orientation, indices),
   })
+  /** Cuts the lines. Others that merged cells tie to them are selected first, and all are copied: the next press cuts them. */
+  const cut = (lines: TableLineSelection) => {
+    const all = whole(lines)
+    if (all.indices.length === lines.indices.length) return cutLines(editor, lines)
+    selectLines(editor, all)
+    return copyLines(editor, all)
+  }
   const clear = onLines(lines => asOneUndoStep(editor, () => clearLines(editor, lines)))
   const redo = onLines(() => editor.commands.redo())
   /** With the focus, the browser pastes into the first cell of the lines, and on from there. */
@@ -43,7 +50,7 @@ export function lineKeys(editor: Editor): Plugin {
     Backspace: clear,
     Delete: clear,
     'Mod-c': onLines(lines => copyLines(editor, whole(lines))),
-    'Mod-x': onLines(lines => editor.isEditable && cutLines(editor, whole(lines))),
+    'Mod-x': onLines(lines => editor.isEditable && cut(lines)),
     'Mod-z': onLines(() => editor.commands.undo()),
     'Mod-Shift-z': redo,
     'Mod-y': redo,

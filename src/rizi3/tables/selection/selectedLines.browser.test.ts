@@ -50,6 +50,19 @@ test('keys act on selected lines and write nothing where the caret was', async (
   expect(draw()).toBe('above xab/cd')
 })
 
+test('rows that a merged cell ties to the selected one are cut once they have been shown', async () => {
+  updateHostProps({ scene: 'web' })
+  const editor = openMemo('<p>above</p><table><tr><td>a<td>b<tr><td rowspan="2">n<td>c<tr><td>d</table>')
+  editor.view.focus()
+  ensureBlockIds(editor)
+  select(editor, 2)
+  await userEvent.keyboard('{ControlOrMeta>}x{/ControlOrMeta}')
+  expect(selectedLines(editor.state)?.indices).toEqual([1, 2])
+  expect(drawTable(editor.state.doc)).toBe('ab/nc/nd')
+  await userEvent.keyboard('{ControlOrMeta>}x{/ControlOrMeta}')
+  await expect.poll(() => drawTable(editor.state.doc)).toBe('ab')
+})
+
 test('undo that is pressed before the clipboard has a cut row takes back the cut alone', async () => {
   updateHostProps({ scene: 'web' })
   const [editor] = openSharedMemo(1, `<p>above</p>${TABLE}`).editors
