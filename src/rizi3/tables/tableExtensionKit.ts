@@ -24,6 +24,7 @@ import { tableLineCutPlugin } from './operations/cutLines.ts'
 import { insertRowAt } from './operations/insertLine.ts'
 import { mergeSelectedCells } from './operations/mergeSelectedCells.ts'
 import { resolveTable } from './operations/resolveTable.ts'
+import { endCellDrag } from './selection/endCellDrag.ts'
 import { goToCell } from './selection/goToCell.ts'
 import { leaveTable } from './selection/leaveTable.ts'
 import { lineKeys } from './selection/lineKeys.ts'
@@ -125,6 +126,7 @@ const DocumentTable = Table.extend({
       tableLineCutPlugin(this.editor),
       ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),
       selectByKeyboard(),
+      endCellDrag(),
     ]
   },
 })

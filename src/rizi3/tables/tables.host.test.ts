@@ -69,6 +69,23 @@ test.each(['web', 'shadow'] as const)(
   },
 )
 
+test('a mouse button that is released outside the shadow root ends the selecting of cells', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'shadow', 'mei')
+  const [memo] = frames
+  await memo.evaluate(html => window.editor!.commands.setContent(html), tableOf([['a', 'b', 'c']]))
+  const [a, b, c] = await Promise.all(
+    ['a', 'b', 'c'].map(text => centerOf(memo.getByText(text, { exact: true }))),
+  )
+  await page.mouse.move(...a)
+  await page.mouse.down()
+  await page.mouse.move(...b, { steps: 3 })
+  await page.mouse.move(b[0], 1, { steps: 3 })
+  await page.mouse.up()
+  await page.mouse.move(...c, { steps: 3 })
+  expect(await memo.locator('.selectedCell').allTextContents()).toEqual(['a', 'b'])
+  await page.close()
+})
+
 test('a column border stops at the border of the table above, and one undo takes it back', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
