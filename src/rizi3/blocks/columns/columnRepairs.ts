@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { Fragment } from '@tiptap/pm/model'
-import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
 import {
   comesFromSharedDocument,
@@ -48,6 +49,9 @@ export function columnsAutoClean(): Plugin {
         if (column?.type.name !== 'column' || !isEmptyColumn(column)) continue
         const caret = removeColumnAt(transaction, transaction.mapping.map(now))
         if (caret) transaction.setSelection(Selection.near(transaction.doc.resolve(caret.caret), caret.bias))
+        // The next letter would replace the card.
+        if (transaction.selection instanceof NodeSelection)
+          writeOnBehind(transaction, transaction.selection.to)
       }
       return transaction.docChanged ? inHistoryWith(changes[0], transaction) : null
     },

@@ -67,6 +67,12 @@ test('a column that is emptied goes, one that was made empty stays', async () =>
   expect(drawn(memo)).toBe('{a/}')
 })
 
+test('the next letter after a column was emptied leaves the picture beside it alone', async () => {
+  const memo = takeCaret(openMemo(row(column('<img src="/a.svg" data-id="a">'), column('<p>b|</p>'))))
+  await userEvent.keyboard('{Backspace}c')
+  expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',', '*')).toBe('*,c')
+})
+
 test.each<[string, string, (memo: Editor) => unknown]>([
   ['Escape closes the slash menu', '<p>|</p>', () => userEvent.keyboard('/h2{Escape}')],
   ['a heading becomes text', '<h2>|</h2>', memo => runAction(memo, 'text')],
