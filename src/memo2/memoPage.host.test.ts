@@ -275,15 +275,19 @@ test('pasted items take the place of an empty one', async () => {
 })
 
 test('copied text can break into lines elsewhere, and tasks keep their ticks', async () => {
-  await phone.write('buy  red apples', 'go')
+  await phone.write('buy  red apples', ' go ')
   await phone.command(3047)
   await phone.command(3052)
   const { ops } = await phone.memo()
   const html = await phone.cut()
   const task = '<li data-list="unchecked"><input type="checkbox">'
-  expect(html).toBe(`<ul>${task}buy&nbsp; red apples</li>${task}go</li></ul>`)
+  expect(html).toBe(`<ul>${task}buy&nbsp; red apples</li>${task}&nbsp;go&nbsp;</li></ul>`)
   await phone.paste('text/html', html)
   expect(await phone.memo()).toMatchObject({ ops })
+
+  await phone.write(' a b ')
+  await phone.command(3047)
+  expect(await phone.cut()).toBe('&nbsp;a b&nbsp;')
 })
 
 test('a word of an input method takes the place of what is selected, and stands whole beside pieces', async () => {

@@ -7,9 +7,10 @@ import { VALUE_ATTRIBUTE } from '../blots/memoEmbed.ts'
 export class CleanClipboard extends Clipboard {
   /** HTML parsers end a `<p>` where a picture's `<section>` begins, which would make lines of their own around it. */
   override onCopy(range: Range, isCut: boolean) {
-    const { html, text } = super.onCopy(range, isCut)
+    const copied = super.onCopy(range, isCut)
+    const html = forOtherPrograms(copied.html)
     const hasEmbed = html.includes(VALUE_ATTRIBUTE)
-    return { html: forOtherPrograms(hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html), text }
+    return { html: hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html, text: copied.text }
   }
 
   /** Pasted items take the place of an empty one, which would be left below them. */
@@ -29,13 +30,16 @@ export class CleanClipboard extends Clipboard {
   }
 }
 
+const LINE = '(?:p|li|h\\d|blockquote)'
+const SPACE = new RegExp(`(^|<${LINE}\\b[^>]*>)&nbsp;|&nbsp;(?!&nbsp;|$|</${LINE}>)`, 'g')
+
 /**
  * Quill makes every space non-breaking, and marks a task in a way that only Quill reads. Of the spaces, only those stay so
- * that HTML would drop: at the ends of the text, and before another one.
+ * that HTML would drop: at the ends of a line, and before another one.
  */
 function forOtherPrograms(html: string): string {
   return html
-    .replace(/(.)&nbsp;(?!&nbsp;|$)/g, '$1 ')
+    .replace(SPACE, (space, lineStart?: string) => (lineStart === undefined ? ' ' : space))
     .replace(/<li data-list="checked">/g, '$&<input type="checkbox" checked>')
     .replace(/<li data-list="unchecked">/g, '$&<input type="checkbox">')
 }
