@@ -223,16 +223,20 @@ test('what is pasted takes the place of what is selected, unless nothing is left
   expect(root.querySelector('img')!.offsetHeight).toBe(250)
 })
 
-test('undo takes back a pasted text alone', async () => {
+test('a pasted text looks like the text around it, and undo takes it back alone', async () => {
   const { editor, root } = openEditor()
   editor.changeEditorMode('edit')
-  editor.setHtmlContent('<div><br></div>')
+  editor.setHtmlContent('<div><b><br></b></div>')
   editor.setCursorToStart()
   await userEvent.keyboard('Dear Mei')
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', ': 1 < 2\nand')
   root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
   await userEvent.keyboard(' more')
+  expect([...root.querySelectorAll('b')].map(bold => bold.textContent)).toEqual([
+    'Dear Mei: 1 < 2',
+    'and more',
+  ])
   const texts = [editor.getTextContent()]
   for (let step = 0; step < 2; step++) {
     await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')

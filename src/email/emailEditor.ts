@@ -1,6 +1,5 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
 import { takeDrops } from '../common/takeDrops.ts'
-import { textAsHtml } from '../common/textAsHtml.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
 import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
@@ -163,8 +162,11 @@ export class EmailEditor {
     const text = data.getData('text/plain')
     // Content that the page can't take must not delete what is selected.
     if (html.trim()) document.execCommand('insertHTML', false, html)
-    // Text that is inserted as text counts as typed: undo would take away what was typed around it, too.
-    else if (text) document.execCommand('insertHTML', false, textAsHtml(text).replace(/\r?\n/g, '<br>'))
+    else if (text) {
+      endTyping()
+      document.execCommand('insertText', false, text)
+      endTyping()
+    }
     breakLongWords(this.root)
     keepProportions(this.root)
   }
@@ -173,6 +175,12 @@ export class EmailEditor {
     const top = this.reportsCaret && this.mode === 'edit' && this.getCursorPositionToTop()
     if (top) this.events['change-cursor-top'](top)
   }
+}
+
+/** Has undo take a pasted text back alone. Browsers count it as typed, and typing ends where the selection is set. */
+function endTyping() {
+  const selection = getSelection()
+  if (selection?.focusNode) selection.extend(selection.focusNode, selection.focusOffset)
 }
 
 /** Links open outside the page; those to a place in the mail itself scroll there. */

@@ -1,4 +1,3 @@
-import { textAsHtml } from '../common/textAsHtml.ts'
 import type { RichEditor } from './richEditor.ts'
 import { handleTextLink } from './textLinks.ts'
 
@@ -7,8 +6,7 @@ export function paste(data: DataTransfer, editor: RichEditor) {
   // The keys for pasting reach a note that is only read, too.
   if (!editor.editor.isContentEditable) return
   const html = data.getData('text/html')
-  const plain = textAsHtml(data.getData('text/plain')).replace(/\r?\n/g, LINE_END)
-  const pasted = parseInertly(html ? convertPasteHtml(html) : plain)
+  const pasted = parseInertly(html ? convertPasteHtml(html) : convertPasteText(data.getData('text/plain')))
   // Linked before it joins the note, so that it can be undone as one step.
   handleTextLink(pasted)
   // A picture alone leaves nothing to insert, and nothing may take the place of what is selected.
@@ -57,6 +55,13 @@ export function strip_tags(text: string, allowed: string): string {
 }
 
 const LINE_END = '<div class="rich-line"><br></div>'
+
+function convertPasteText(text: string): string {
+  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  // HTML shows several spaces as one, and none at the ends of a line.
+  const spaced = escaped.replaceAll('\t', '    ').replace(/ (?= )|^ | $/gm, '&nbsp;')
+  return spaced.replace(/\r?\n/g, LINE_END)
+}
 
 function parseInertly(html: string): HTMLElement {
   return new DOMParser().parseFromString(html, 'text/html').body
