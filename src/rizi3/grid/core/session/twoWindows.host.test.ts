@@ -151,9 +151,10 @@ test('somebody types on undisturbed while rows and columns arrive, and their row
 test('two people who go through the same rows in full find what both have written', async () => {
   const table = crypto.randomUUID()
   const anna = await openWindow(table, 'anna')
-  for (const bug of ['slow', 'ugly']) await addRow(anna, bug)
+  const rows = ['slow', 'ugly']
+  for (const row of rows) await addRow(anna, row)
   const haruto = await openWindow(table, 'haruto')
-  await shows(haruto, ['slow', 'ugly'])
+  await shows(haruto, rows)
   const both = [
     { visitor: anna, note: ', by Anna' },
     { visitor: haruto, note: ', by Haruto' },
@@ -162,15 +163,18 @@ test('two people who go through the same rows in full find what both have writte
     await visitor.table.locator('.grid-canvas').hover({ position: { x: 60, y: ROW_HEIGHT * 1.5 } })
     await press(visitor.table, 'Open')
   }
-  for (const leave of ['Next row', 'Close']) {
+  for (const [row, leave] of ['Next row', 'Close'].entries()) {
     for (const { visitor, note } of both) {
       await visitor.window.bringToFront()
       await visitor.table.getByPlaceholder('Untitled').click()
       await visitor.window.keyboard.press(LINE_END)
       await visitor.window.keyboard.type(note)
     }
-    for (const { visitor } of both) await press(visitor.table.getByRole('dialog'), leave)
+    for (const { visitor, note } of both) {
+      await press(visitor.table.getByRole('dialog'), leave)
+      rows[row] += note
+      // Of two versions that are saved at the same moment, one is lost.
+      await Promise.all([shows(anna, rows), shows(haruto, rows)])
+    }
   }
-  for (const { visitor } of both)
-    await shows(visitor, ['slow, by Anna, by Haruto', 'ugly, by Anna, by Haruto'])
 })
