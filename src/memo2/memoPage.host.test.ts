@@ -316,7 +316,8 @@ test('a word of an input method takes the place of what is selected, and stands 
     const line = editor.locator('p').last()
     if (isTapped) await line.evaluate(element => getSelection()!.collapse(element, 1))
     await compose()
-    expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '日本\n' })
+    await phone.page.keyboard.type('!')
+    expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '日本!\n' })
   }
 })
 

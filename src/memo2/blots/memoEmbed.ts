@@ -45,6 +45,11 @@ export class MemoEmbed extends Embed {
     return index > 0 ? [this.rightGuard, this.rightGuard.length] : [this.leftGuard, 0]
   }
 
+  /** Quill restores a guard once for each change that an input method made to it, and all but the first would move the caret. */
+  override restore(guard: Text) {
+    return guard.data === '\ufeff' ? null : super.restore(guard)
+  }
+
   /** Keyboards may delete parts of the elements. Without its content the embed is gone, else it stays whole. */
   override update(mutations: MutationRecord[], context: Record<string, unknown>): void {
     super.update(mutations, context)
