@@ -48,6 +48,15 @@ test('a tap on a picture or video opens the app’s preview with all of them', a
   expect(await editor.evaluate(root => root === document.activeElement)).toBe(false)
 })
 
+test('after a tap beside a picture one writes behind it', async () => {
+  await phone.write('')
+  await phone.insert(file(2, 'hill'))
+  const { x, y, width } = (await editor.locator('img').boundingBox())!
+  await phone.page.touchscreen.tap(x + width + 100, y + 50)
+  await phone.page.keyboard.type('\nlake')
+  expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '\nlake\n' })
+})
+
 test('a tap on a file opens it; its name is no markup', async () => {
   await phone.write('')
   await phone.insert(file(5, 'plan', { fileName: '<img src=x>.pdf', size: 1024, type: 'pdf' }))

@@ -22,7 +22,7 @@ import {
 import { CleanClipboard } from './cleanClipboard.ts'
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
-import { deleteAtEmbedEdges } from './embedEdges.ts'
+import { deleteAtEmbedEdges, keepCaretBehindEmbeds } from './embedEdges.ts'
 import { ForeignLine } from './foreignLine.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
@@ -61,6 +61,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   hearScreenKeyboard(editor)
   writeOverSelection(editor)
   deleteAtEmbedEdges(editor)
+  keepCaretBehindEmbeds(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
   keepCaretInCells(editor)

@@ -21,3 +21,16 @@ export function deleteAtEmbedEdges(editor: Quill): void {
   keyboard.addBinding(back, { collapsed: true }, besideEmbed(keyboard.handleBackspace.bind(keyboard)))
   keyboard.addBinding(forth, { collapsed: true }, besideEmbed(keyboard.handleDelete.bind(keyboard)))
 }
+
+/**
+ * Keeps a caret that seems to stand behind a picture or card from writing in front of it. After a tap there, browsers put it
+ * at the start of the element's last guard, which Quill takes for the start of the element.
+ */
+export function keepCaretBehindEmbeds({ scroll }: Quill): void {
+  document.addEventListener('selectionchange', () => {
+    const { isCollapsed, focusNode, focusOffset } = document.getSelection()!
+    const blot = isCollapsed && focusOffset === 0 && focusNode && scroll.find(focusNode, true)
+    if (blot instanceof Embed && focusNode === blot.rightGuard)
+      document.getSelection()!.collapse(focusNode, 1)
+  })
+}
