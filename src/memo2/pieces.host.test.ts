@@ -53,6 +53,8 @@ test('after a tap beside a picture one writes behind it', async () => {
   await phone.insert(file(2, 'hill'))
   const { x, y, width } = (await editor.locator('img').boundingBox())!
   await phone.page.touchscreen.tap(x + width + 100, y + 50)
+  // The keys come faster than the browser tells of a moved caret.
+  await expect.poll(() => phone.page.evaluate(() => getSelection()!.focusOffset)).toBe(1)
   await phone.page.keyboard.type('\nlake')
   expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '\nlake\n' })
 })
