@@ -48,15 +48,27 @@ test('a tap on a picture or video opens the app’s preview with all of them', a
   expect(await editor.evaluate(root => root === document.activeElement)).toBe(false)
 })
 
-test('after a tap beside a picture one writes behind it', async () => {
+test('whoever taps beside a picture writes behind it, and may select up to there', async () => {
   await phone.write('')
   await phone.insert(file(2, 'hill'))
   const { x, y, width } = (await editor.locator('img').boundingBox())!
-  await phone.page.touchscreen.tap(x + width + 100, y + 50)
+  const beside = [x + width + 100, y + 50] as const
   // The keys come faster than the browser tells of a moved caret.
-  await expect.poll(() => phone.page.evaluate(() => getSelection()!.focusOffset)).toBe(1)
+  const isBehind = () => expect.poll(() => phone.page.evaluate(() => getSelection()!.focusOffset)).toBe(1)
+  await phone.page.touchscreen.tap(...beside)
+  await isBehind()
   await phone.page.keyboard.type('\nlake')
   expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '\nlake\n' })
+
+  const { mouse } = phone.page
+  await mouse.move(x + width, (await editor.getByText('lake').boundingBox())!.y + 5)
+  await mouse.down()
+  await mouse.move(...beside)
+  await mouse.up()
+  await isBehind()
+  await phone.page.keyboard.type('!')
+  expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '!\n' })
+  expect(await editor.locator('img').count()).toBe(1)
 })
 
 test('a tap on a file opens it; its name is no markup', async () => {

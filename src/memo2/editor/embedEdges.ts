@@ -23,14 +23,19 @@ export function deleteAtEmbedEdges(editor: Quill): void {
 }
 
 /**
- * Keeps a caret that seems to stand behind a picture or card from writing in front of it. After a tap there, browsers put it
- * at the start of the element's last guard, which Quill takes for the start of the element.
+ * Keeps a caret or selection that seems to end behind a picture or card from reaching in front of it. Browsers put it at the
+ * start of the element's last guard after a tap there, which Quill takes for the start of the element.
  */
 export function keepCaretBehindEmbeds({ scroll }: Quill): void {
+  const behindGuard = (node: Node | null, offset: number) => {
+    const blot = node && offset === 0 && scroll.find(node, true)
+    return blot instanceof Embed && node === blot.rightGuard ? 1 : offset
+  }
   document.addEventListener('selectionchange', () => {
-    const { isCollapsed, focusNode, focusOffset } = document.getSelection()!
-    const blot = isCollapsed && focusOffset === 0 && focusNode && scroll.find(focusNode, true)
-    if (blot instanceof Embed && focusNode === blot.rightGuard)
-      document.getSelection()!.collapse(focusNode, 1)
+    const selection = document.getSelection()!
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+    const [anchor, focus] = [behindGuard(anchorNode, anchorOffset), behindGuard(focusNode, focusOffset)]
+    if (anchor !== anchorOffset || focus !== focusOffset)
+      selection.setBaseAndExtent(anchorNode!, anchor, focusNode!, focus)
   })
 }
