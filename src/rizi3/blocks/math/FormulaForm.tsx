@@ -1,3 +1,4 @@
+import type { EditorEvents } from '@tiptap/core'
 import { type FormEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { mergeWords } from '../../../common/mergeText.ts'
 import { randomId } from '../../../common/randomId.ts'
@@ -5,6 +6,7 @@ import { insertBehindSelection } from '../../editing/commands/insertBehindSelect
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { editorAnchor } from '../../editing/view/editorAnchor.ts'
+import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
 import { type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Button } from '../../ui/controls/Button.tsx'
 import { Popover } from '../../ui/overlays/Popover.tsx'
@@ -69,7 +71,7 @@ export default function FormulaForm() {
       const merged = mergeWords(formula.text, text, found.node.attrs.text)
       transaction.setNodeAttribute(found.position, 'text', merged)
     }
-    placeCaretBehind(transaction, found.position)
+    if (transaction.selection.from === found.position) placeCaretBehind(transaction, found.position)
     editor.view.dispatch(transaction)
   }
 
@@ -81,6 +83,17 @@ export default function FormulaForm() {
   const latest = useRef(leave)
   latest.current = leave
   useEffect(() => beforeLeaving.subscribe(() => latest.current()), [])
+
+  // The app's toolbar is outside the page: no press tells of it, but what it inserts moves the caret.
+  useEffect(() => {
+    const { editor } = formula
+    const followCaret = ({ transaction }: EditorEvents['selectionUpdate']) => {
+      const isOpen = useFormulaEditor.getState().formula === formula
+      if (isOpen && !comesFromSharedDocument(transaction)) latest.current()
+    }
+    editor.on('selectionUpdate', followCaret)
+    return () => void editor.off('selectionUpdate', followCaret)
+  }, [formula])
 
   return (
     <Popover

@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core'
 import { createElement, Suspense } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -89,12 +90,22 @@ test('the form of a formula writes into that one, also when a colleague has put 
   expect(written(anna)).toEqual(['<new><x^2> and <y>'])
 })
 
-test('a date inserted while the form of a formula is open stands behind that', () => {
-  const memo = openMemo('<p>a <span data-type="katex" id="x" data-text="x"></span> b</p>')
-  memo.commands.setNodeSelection(3)
-  memo.commands.insertDate({ timestamp: '0' })
-  expect(memo.state.doc.firstChild!.children.map(({ type }) => type.name).join()).toBe('text,katex,date,text')
-})
+test.each([
+  ['date', (memo: Editor) => memo.commands.insertDate({ timestamp: '0' })],
+  ['katex', (memo: Editor) => memo.commands.createKatex({ text: 'y' })],
+])(
+  'a %s that the app inserts while the form of a formula is open stands behind that',
+  async (type, insert) => {
+    updateHostProps({ device: 'PC' })
+    const memo = openMemo('<p>a <span data-type="katex" id="x" data-text="x"></span> b</p>')
+    editFormula(memo, 3, memo.view.nodeDOM(3) as Element)
+    const form = await render(createElement(Suspense, null, createElement(FormulaEditor)))
+    await form.getByRole('textbox', { name: 'Formula' }).fill('x^2')
+    insert(memo)
+    const [, formula, inserted] = memo.state.doc.firstChild!.children
+    expect([formula.attrs.text, inserted.type.name]).toEqual(['x^2', type])
+  },
+)
 
 test.each([
   [
