@@ -19,7 +19,7 @@ export function writeOnBehind(transaction: Transaction, end = endOfInsertion(tra
   const $place = doc.resolve(place)
   if ($place.parent.inlineContent) return transaction.setSelection(Selection.near($place))
   // Behind a table, keyboards of phones would write into its last cell.
-  if (last?.isAtom && placeGapCursorIfValid(transaction, place)) return transaction
+  if ((!last || last.isAtom) && placeGapCursorIfValid(transaction, place)) return transaction
   const next = $place.nodeAfter
   if (next?.type.name !== 'paragraph' || next.content.size)
     transaction.insert(place, doc.type.schema.nodes.paragraph.create())

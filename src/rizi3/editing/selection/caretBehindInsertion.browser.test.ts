@@ -1,3 +1,4 @@
+import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { takeCaret } from '../../testing/testCaret.ts'
@@ -33,4 +34,28 @@ test.each([
   memo.chain().focus().setNodeSelection(image).run()
   await userEvent.keyboard('{Delete}x')
   expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',')).toBe('ax,b')
+})
+
+test.each([
+  ['{Delete}x', 'x|[b]|end'],
+  ['{ControlOrMeta>}x{/ControlOrMeta}x', 'x|[b]|end'],
+])('%s on the first of two pictures leaves the second alone', async (keys, expected) => {
+  const memo = openMemo('<img src="/a" data-id="a"><img src="/b" data-id="b"><p>end</p>')
+  memo.chain().focus().setNodeSelection(0).run()
+  await userEvent.keyboard(keys)
+  const drawn = memo.state.doc.children.map(({ textContent, attrs }) => textContent || `[${attrs.id}]`)
+  expect(drawn.join('|')).toBe(expected)
+})
+
+test('an item that is moved out of its list leaves nothing behind, and stays selected', () => {
+  const memo = openMemo('<ul><li><p>a</p></li><li><p>b</p></li></ul><p>end</p>')
+  memo.commands.setNodeSelection(1)
+  const { tr: transaction, schema, doc } = memo.state
+  const item = doc.nodeAt(1)!
+  transaction.delete(1, 1 + item.nodeSize)
+  const end = transaction.doc.content.size
+  transaction.insert(end, schema.nodes.bulletList.create(null, item))
+  memo.view.dispatch(transaction.setSelection(NodeSelection.create(transaction.doc, end)))
+  expect(memo.state.doc.children.map(({ textContent }) => textContent)).toEqual(['b', 'end', 'a'])
+  expect(memo.state.selection.from).toBe(end)
 })

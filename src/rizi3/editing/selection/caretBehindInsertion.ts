@@ -7,8 +7,7 @@ import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts
 
 /**
  * Puts the caret behind whatever has been pasted, and behind a new card that ProseMirror selects because no text is near:
- * the next letter would replace it. What was dropped stays selected. Where a card was deleted, one writes on in the same cell or
- * column.
+ * the next letter would replace it. What was dropped stays selected. Where a card was deleted, one writes on in its place.
  */
 export const CaretBehindInsertion = Extension.create({
   name: 'caretBehindInsertion',
@@ -61,19 +60,28 @@ function endOfNewCard(
   return isOld || changes.some(change => change.getMeta('uiEvent') === 'drop') ? null : selection.to
 }
 
-/** The end of a cell or column from which the selected card was deleted: ProseMirror takes the caret into the next one. */
+/**
+ * The place of the selected card that was deleted, if ProseMirror now selects another card, or takes the caret into the next
+ * cell or column.
+ */
 function placeOfDeletedCard(
   changes: readonly Transaction[],
   { selection: card }: EditorState,
   { doc, selection }: EditorState,
 ): number | null {
-  // A card that was moved is selected in its new place.
-  if (!(card instanceof NodeSelection && selection instanceof TextSelection)) return null
-  const { type } = card.$from.parent
+  if (!(card instanceof NodeSelection)) return null
   const mapping = new Mapping(changes.flatMap(change => change.mapping.maps))
   const { pos, deletedAfter } = mapping.mapResult(card.from)
+  if (!deletedAfter) return null
+  if (selection instanceof NodeSelection) {
+    const { isAtom, attrs } = selection.node
+    // A block that was moved is selected in its new place, an item with the list around it.
+    return isAtom && attrs.id !== card.node.attrs.id ? pos : null
+  }
+  const { type } = card.$from.parent
   const $place = doc.resolve(pos)
-  if (!deletedAfter || !type.spec.isolating || $place.parent.type !== type) return null
+  if (!(selection instanceof TextSelection) || !type.spec.isolating || $place.parent.type !== type)
+    return null
   const isLeft = selection.from < $place.start() || selection.to > $place.end()
   return isLeft ? pos : null
 }
