@@ -74,6 +74,7 @@ test('items of an indented list are sorted by their handles', async () => {
   for (const [item, target, part, expected] of [
     ['three', 'one', 0.2, 'plan(three one two) end'],
     ['three', 'two', 0.8, 'plan(one two three) end'],
+    ['two', 'plan', 0.8, 'plan(two one three) end'],
   ] as const) {
     await pointAt(page, memo, item)
     const grip = (await memo.locator('.bab-grip').boundingBox())!

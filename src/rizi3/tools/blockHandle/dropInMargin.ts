@@ -5,8 +5,8 @@ import { blockAtPoint } from './blockAtPoint.ts'
 
 /**
  * Lets blocks be dropped where the pointer is when a handle is dragged straight up or down: in the margin of the memo, at
- * the end of the column before their own, or beside the items of a list. The editor gets the same event at the nearest place in the text. Returns what
- * ends it.
+ * the end of the column before their own, or beside the items of a list. The editor gets the same event at the nearest
+ * place in the text. Returns what ends it.
  */
 export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => void {
   function forward(event: DragEvent) {
@@ -19,11 +19,17 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
     const block = blockAtPoint(view, column ? column.left + 1 : event.clientX, event.clientY)
     const element = block && view.nodeDOM(block.position)
     if (!(element instanceof HTMLElement)) return
-    // ProseMirror drops below a block when the place lies in its second half.
-    const { left, top, height } = element.getBoundingClientRect()
+    const { left, top, bottom } = element.getBoundingClientRect()
     const { right } = (columnAround(element) ?? view.dom).getBoundingClientRect()
-    const clientX = event.clientY > top + height / 2 ? right - 2 : left + 2
-    const { clientY, dataTransfer, ctrlKey, metaKey, altKey } = event
+    // Below the line of an item come its sub-items.
+    const subItem = element.matches('li') && element.querySelector('li')?.getBoundingClientRect()
+    const isLower = event.clientY > (top + (subItem ? subItem.top : bottom)) / 2
+    // ProseMirror drops below a block when the place lies in its second half.
+    const [clientX, clientY] =
+      isLower && subItem
+        ? [subItem.left + 2, subItem.top + 2]
+        : [isLower ? right - 2 : left + 2, event.clientY]
+    const { dataTransfer, ctrlKey, metaKey, altKey } = event
     view.dom.dispatchEvent(
       new DragEvent(event.type, {
         bubbles: true,
