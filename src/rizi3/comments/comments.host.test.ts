@@ -239,6 +239,35 @@ test('the focus returns to the text after a comment, and Escape keeps what was w
   await page.close()
 })
 
+test('a half-written reply goes on with the next "Reply", to words and to the memo', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  await page.setViewportSize({ width: 1900, height: 1000 })
+  const [anna] = frames
+  await writeInto(anna, 'one two three')
+  await beginComment(page, anna, 'two', 'Why two?')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await anna.locator('.memo-comment-invitation').click()
+  await anna.locator('.comment-editor-content:focus').waitFor()
+  await page.keyboard.type('Well done')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  for (const text of ['Why two?', 'Well done']) {
+    const comment = anna.locator('.memo-comment-card', { hasText: text })
+    for (const words of ['Because', ' I say so']) {
+      await select(anna, 'three', true)
+      await comment.hover()
+      await comment.getByRole('button', { name: 'Reply' }).click()
+      await anna.locator('.comment-editor-content:focus').waitFor()
+      await page.keyboard.type(words)
+    }
+    const reply = anna.locator('.comment-editor-content', { hasText: 'Because I say so' })
+    await reply.waitFor()
+    await page.keyboard.press('ControlOrMeta+Enter')
+    await reply.waitFor({ state: 'detached' })
+  }
+  expect(await textIn(anna)).toBe('one two three')
+  await page.close()
+})
+
 test('a half-written comment goes on at its words, outlasts another memo and a reload by mistake, and belongs to its writer', async () => {
   const { page, memo: name, frames } = await openMemoWindow(browser(), 'web', 'anna')
   await page.setViewportSize({ width: 1900, height: 1000 })

@@ -45,8 +45,8 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   const translate = useTranslate()
   const { comments, hasMore, listLoaded } = useComments()
   const [edited, setEdited] = useState<CommentItem | null>(null)
-  /** A draft of before comes back without taking the focus. */
-  const [writing, setWriting] = useState<'kept' | 'begun' | null>(() =>
+  /** Another object with each "Reply", which takes the focus. A draft of before comes back without it. */
+  const [writing, setWriting] = useState<'kept' | object | null>(() =>
     commentDrafts.has(memoId) ? 'kept' : null,
   )
   useEffect(followDocumentComments, [])
@@ -58,7 +58,7 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
   function write(to: CommentItem | null) {
     if (!isPC) return openCommentInput(to ? { type: 'reply', content: mentionOf(to) } : { type: 'create' })
     setReply(to)
-    setWriting('begun')
+    setWriting({})
   }
 
   function edit(comment: CommentItem) {
@@ -118,7 +118,7 @@ function CommentList({ memoId, isPC }: { memoId: string; isPC: boolean }) {
           initialAttachments={draft?.attachments}
           uploadKey={draft?.uploadKey}
           onDraft={draft => commentDrafts.keep(memoId, draft)}
-          autoFocus={writing === 'begun'}
+          autoFocus={writing !== 'kept' && writing}
           defaultExpanded
           onSend={addComment}
           onSent={endWriting}

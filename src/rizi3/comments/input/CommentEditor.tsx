@@ -10,7 +10,8 @@ export interface CommentEditorProps {
   /** Taken when the editor is created; later changes don't reach it. */
   content: JSONContent
   placeholder?: string
-  autoFocus?: boolean
+  /** Whether it gets the focus. Another object gives it back once more. */
+  autoFocus?: boolean | object
   editorRef?: RefObject<Editor | null>
   onChange?(): void
   onCreate?(editor: Editor): void
@@ -51,7 +52,6 @@ export function CommentEditor(props: CommentEditorProps) {
       }),
       EscapeKey.configure({ press: () => latest.current.onEscape?.() }),
     ],
-    autofocus: props.autoFocus ? 'end' : false,
     // After the first paint, so that a card opens at once.
     immediatelyRender: false,
     injectCSS: false,
@@ -69,7 +69,10 @@ export function CommentEditor(props: CommentEditorProps) {
     onBlur: ({ event }) => latest.current.onBlur?.(event),
   })
 
-  const { editorRef, onSubmitShortcut = null } = props
+  const { editorRef, autoFocus, onSubmitShortcut = null } = props
+  useEffect(() => {
+    if (autoFocus) editor?.commands.focus('end')
+  }, [editor, autoFocus])
   useEffect(() => {
     if (!editor) return
     if (editorRef) editorRef.current = editor

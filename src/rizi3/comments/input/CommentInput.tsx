@@ -30,7 +30,8 @@ interface CommentInputProps {
   initialContent?: JSONContent | null
   initialAttachments?: readonly CommentAttachment[]
   uploadKey?: string
-  autoFocus?: boolean
+  /** Whether it gets the focus. Another object gives it back once more. */
+  autoFocus?: boolean | object
   /** Always shows the buttons below the text. */
   defaultExpanded?: boolean
   /** Fills a page of its own, with the attachments above the text. */

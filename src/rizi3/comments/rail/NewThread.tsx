@@ -13,7 +13,7 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
   const slot = useRef<HTMLDivElement>(null)
   const draft = commentDrafts.get(id)
   // One that was left half written comes back with the rail, while people write in the memo.
-  const isWanted = useRailState(({ replyingId }) => replyingId === id)
+  const autoFocus = useRailState(({ replyTo }) => replyTo?.id === id && replyTo)
 
   async function send(payload: CommentSendPayload) {
     // The anchor may have moved while it was written.
@@ -21,23 +21,20 @@ export const NewThread = memo(function NewThread({ comment }: { comment: Pending
     return latest && !latest.isLost && createThread(payload, latest.anchor, latest.anchorText)
   }
 
-  /** Only an empty comment is given up when the focus goes elsewhere. Another one gets it back with the next "Comment". */
+  /** Only an empty comment is given up when the focus goes elsewhere. */
   function leave({ relatedTarget }: FocusEvent) {
     const isElsewhere = relatedTarget instanceof Element && !slot.current?.contains(relatedTarget)
-    if (!isElsewhere) return
-    if (!commentDrafts.has(id)) endPendingComment(id)
-    else if (useRailState.getState().replyingId === id) useRailState.setState({ replyingId: null })
+    if (isElsewhere && !commentDrafts.has(id)) endPendingComment(id)
   }
 
   return (
     <div ref={slot}>
       {anchorText && <blockquote className="memo-comment-quote">{anchorText}</blockquote>}
       <CommentInput
-        key={String(isWanted)}
         initialContent={draft?.content}
         initialAttachments={draft?.attachments}
         uploadKey={draft?.uploadKey}
-        autoFocus={isWanted}
+        autoFocus={autoFocus}
         defaultExpanded
         obstacle={isLost ? translate('memo.comment.text.gone') : undefined}
         onSend={send}

@@ -31,7 +31,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   const translate = useTranslate()
   const { live } = useLiveThreads()
   const { pending } = usePendingComments()
-  const { selectedId, replyingId } = useRailState()
+  const { selectedId, replyTo } = useRailState()
   const collapsed = useRailState(state => state.collapsed)
   const isNarrow = useIsNarrow(scroller)
   const isCollapsed = collapsed ?? isNarrow
@@ -57,7 +57,7 @@ export function SelectCommentRail({ editor, scroller }: Pick<FrameProps, 'editor
   useEffect(() => {
     // A click on commented text opens its card, too. That text stays under the mouse.
     const card = rail?.querySelector<HTMLElement>('.memo-comment-slot.is-active')
-    if (!isPlaced || !card || (activeId !== replyingId && editor.view.hasFocus())) return
+    if (!isPlaced || !card || (activeId !== replyTo?.id && editor.view.hasFocus())) return
     const { scroller, ...view } = getScrollerBounds(rail!)
     const top = rail!.getBoundingClientRect().top + Math.max(openTop, HEADER_HEIGHT)
     scroller.scrollBy(0, scrollToCard({ top, height: card.offsetHeight }, view))

@@ -24,7 +24,7 @@ export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread;
   const [edited, setEdited] = useState<CommentItem | null>(null)
   const comments = withEdited(thread.comments, edited)
   const translate = useTranslate()
-  const isReplying = useRailState(({ replyingId }) => replyingId === id)
+  const autoFocus = useRailState(({ replyTo }) => replyTo?.id === id && replyTo)
   const chosenId = useRailState(({ editingId }) => comments.find(comment => comment.id === editingId)?.id)
   const [sent, setSent] = useState(0)
   const isGone = (comment: CommentItem) => !thread.comments.includes(comment)
@@ -39,7 +39,7 @@ export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread;
 
   function endReply() {
     commentDrafts.delete(id)
-    useRailState.setState({ replyingId: null })
+    useRailState.setState({ replyTo: null })
     setSent(count => count + 1)
     dropFinished()
   }
@@ -67,18 +67,18 @@ export const Thread = memo(function Thread({ live, isOpen }: { live: LiveThread;
           onLike={toggleThreadLike}
           onReply={() => {
             selectThread(id)
-            useRailState.setState({ replyingId: id })
+            useRailState.setState({ replyTo: { id } })
           }}
           onResolve={() => void resolveThread(thread)}
         />
       ))}
       {(isOpen || lost) && !editingId && (
         <CommentInput
-          key={`${id} ${sent} ${isReplying}`}
+          key={`${id} ${sent}`}
           initialContent={draft?.content}
           initialAttachments={draft?.attachments}
           uploadKey={draft?.uploadKey}
-          autoFocus={isReplying}
+          autoFocus={autoFocus}
           obstacle={obstacle}
           onDraft={reply => commentDrafts.keep(id, reply)}
           onSend={payload => replyThread(id, payload)}

@@ -3,8 +3,8 @@ import { create } from 'zustand'
 interface RailState {
   /** The open thread. */
   selectedId: string | null
-  /** The thread, or the new comment, whose input gets the focus. */
-  replyingId: string | null
+  /** The thread, or the new comment, whose input gets the focus: another object with each "Reply" or "Comment". */
+  replyTo: { id: string } | null
   /** The comment that is being edited. */
   editingId: string | null
   /** What the user chose. Without a choice, the rail is open where there is room for it. */
@@ -14,12 +14,12 @@ interface RailState {
 /** What the user has open in the rail beside the text. */
 export const useRailState = create<RailState>()(() => ({
   selectedId: null,
-  replyingId: null,
+  replyTo: null,
   editingId: null,
   collapsed: null,
 }))
 
 export function selectThread(selectedId: string | null) {
   if (useRailState.getState().selectedId !== selectedId)
-    useRailState.setState({ selectedId, replyingId: null, editingId: null })
+    useRailState.setState({ selectedId, replyTo: null, editingId: null })
 }

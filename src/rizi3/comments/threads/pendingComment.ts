@@ -47,7 +47,7 @@ export function beginPendingComment(comment: Pick<PendingComment, 'anchor' | 'an
     pending.push(begun)
   }
   usePendingComments.setState({ pending })
-  if (begun) useRailState.setState({ selectedId: begun.id, replyingId: begun.id, editingId: null })
+  if (begun) useRailState.setState({ selectedId: begun.id, replyTo: { id: begun.id }, editingId: null })
 }
 
 export function changePendingComments(change: (pending: PendingComment) => PendingComment) {
@@ -71,5 +71,7 @@ export function openPendingComments(memo: string): () => void {
   return () => {
     left.set(memo, halfWritten())
     usePendingComments.setState({ pending: [] })
+    // It comes back without taking the focus.
+    useRailState.setState({ replyTo: null })
   }
 }
