@@ -5,6 +5,7 @@ import { areFocusEffectsSuppressed, onFocusEffectsResumed } from '../../editing/
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { mayEditNow } from '../../shell/editRight.ts'
+import { noteFocus } from '../hostCommands/undoInFocus.ts'
 import { followStore } from './followStore.ts'
 import { reportSelectionChange } from './selectionReport.ts'
 
@@ -21,7 +22,8 @@ export function reportSelection(editor: Editor): () => void {
   const report = ({ transaction }: { transaction: Transaction }) =>
     reportSelectionChange(editor, transaction, 'onSelectionUpdate')
   const reportWord = () => reportSelectionChange(editor, undefined, 'onSelectionUpdate')
-  const reportOnFocus = () => {
+  const reportOnFocus = ({ target }: FocusEvent) => {
+    noteFocus(editor, target as Element)
     if (!areFocusEffectsSuppressed()) reportSelectionChange(editor, undefined, 'onFocus')
   }
   // The selection stays when its text gets another format, or the next letter will have one.

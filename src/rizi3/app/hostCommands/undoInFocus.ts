@@ -2,11 +2,21 @@ import type { Editor } from '@tiptap/core'
 import { runAction } from '../../editing/actions.ts'
 import { isApple } from '../../ui/controls/shortcutLabels.ts'
 
-/** What has the focus in the memo and keeps a history of its own: a caption, the notes of a meeting, a database. */
-export function partWithHistory({ isEditable, view: { dom, root } }: Editor): HTMLElement | null {
-  const part = isEditable && root.activeElement
-  if (!(part instanceof HTMLElement) || part === dom || !dom.contains(part)) return null
-  return part.matches(':read-write, [data-grid-surface] *') ? part : null
+/** What had the focus last in the memo. The app's panels take it from a database, whose cell is still selected then. */
+const lastFocused = new WeakMap<Editor, Element>()
+
+export function noteFocus(editor: Editor, element: Element) {
+  lastFocused.set(editor, element)
+}
+
+/** What has the focus and keeps a history of its own: a caption, the notes of a meeting, a comment, a database. */
+export function partWithHistory(editor: Editor): HTMLElement | null {
+  const { dom, root } = editor.view
+  const focused = root.activeElement === document.body ? null : root.activeElement
+  const part = focused ?? lastFocused.get(editor)
+  if (!editor.isEditable || !(part instanceof HTMLElement) || part === dom) return null
+  const isInDatabase = dom.contains(part) && part.matches('[data-grid-surface] *')
+  return isInDatabase || focused?.matches(':read-write') ? part : null
 }
 
 /** Undo or redo of the host's toolbar. Does what the keys for it do where somebody is writing. */

@@ -60,6 +60,43 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await page.close()
 })
 
+test('undo in the app takes back what a finger has changed last in a database, and no words of the memo', async () => {
+  const memo = `sample${crypto.randomUUID()}`
+  const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
+  const [frame] = frames
+  await writeInto(frame, 'above')
+  await frame.evaluate(tableId => {
+    window.editor!.commands.insertContent({ type: 'gridTable', attrs: { tableId } })
+  }, memo)
+  const content = () =>
+    frame.evaluate(() => {
+      const { orvikGridSim } = window as unknown as { orvikGridSim?: { getContent(format: string): string } }
+      return orvikGridSim?.getContent('text').split('\n')[1]?.split('\t').slice(0, 2)
+    })
+  await expect.poll(content).toEqual(['Plan the new harbour page', '陈美玲'])
+  const tap = (x: number, row: number) =>
+    frame.locator('.grid-canvas').tap({ position: { x, y: 18 + 36 * row } })
+  const undo = page.getByRole('button', { name: 'Undo', exact: true })
+
+  // The first tap shows all of a text, the second one edits it.
+  await tap(60, 1)
+  await frame.locator('.grid-cell-text').tap()
+  await page.keyboard.type('!')
+  await tap(60, 3)
+  await expect.poll(content).toEqual(['Plan the new harbour page!', '陈美玲'])
+  await undo.tap()
+  await expect.poll(content).toEqual(['Plan the new harbour page', '陈美玲'])
+
+  await tap(240, 1)
+  await page.getByRole('dialog').getByRole('combobox').selectOption('Anna Lindqvist')
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).tap()
+  await expect.poll(content).toEqual(['Plan the new harbour page', 'Anna Lindqvist'])
+  await undo.tap()
+  await expect.poll(content).toEqual(['Plan the new harbour page', '陈美玲'])
+  expect(await textIn(frame)).toContain('above')
+  await page.close()
+})
+
 test('letters typed beside the cells, or before the table has loaded, leave the database and its memo alone', async () => {
   let load = () => {}
   const loaded = new Promise<void>(resolve => {

@@ -50,6 +50,8 @@ export function CellTextView({ text, onEdit, onOpenRow, onClose, ...place }: Cel
     <CellTextBox
       {...place}
       isEditable={onEdit !== undefined}
+      // Nor is its `mousedown`, which would take the focus from the table.
+      onMouseDown={event => isPressed.current || event.preventDefault()}
       onClick={event => {
         clearTimeout(opening.current)
         if (event.detail && !isPressed.current) return
@@ -124,12 +126,13 @@ interface CellTextBoxProps extends Omit<CellTextProps, 'text'> {
   isEditable: boolean
   /** What is typed stays in sight while the table scrolls. */
   isEdited?: boolean
+  onMouseDown?(event: React.MouseEvent): void
   onClick?(event: React.MouseEvent): void
   children: ReactNode
 }
 
 /** Lies over a cell and follows it. */
-function CellTextBox({ label, rectOf, layout, isEditable, isEdited, onClick, children }: CellTextBoxProps) {
+function CellTextBox({ label, rectOf, layout, isEditable, isEdited, children, ...mouse }: CellTextBoxProps) {
   useSyncExternalStore(layout.subscribe, layout.get)
   const box = useRef<HTMLElement>(null)
   // Beside the edge of the window, the text grows into the page.
@@ -166,7 +169,8 @@ function CellTextBox({ label, rectOf, layout, isEditable, isEdited, onClick, chi
         minWidth: `min(${width + 1}px, 100vw - 16px)`,
         minHeight: height + 1,
       }}
-      onClick={onClick}
+      onMouseDown={mouse.onMouseDown}
+      onClick={mouse.onClick}
     >
       {children}
     </section>

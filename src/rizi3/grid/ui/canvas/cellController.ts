@@ -246,6 +246,7 @@ export function createCellController(options: CellControllerOptions) {
     const cell = cellAt(store, place)
     if (!cell || isStatic) return
     if (hasValueInput(cell.field)) {
+      input.focus()
       return show(
         openValueInput(
           table,
