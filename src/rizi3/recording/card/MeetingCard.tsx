@@ -228,6 +228,11 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         data-card-content=""
         // Takes the focus when words of the transcript are selected: ProseMirror would select the card.
         tabIndex={-1}
+        // Whoever writes notes writes on after a click beside them.
+        onMouseDown={event => {
+          const isBeside = !(event.target as Element).closest('.ProseMirror .ProseMirror')
+          if (isWriting.current && isBeside) event.preventDefault()
+        }}
         onFocus={({ target }) => {
           isWriting.current = target.isContentEditable
         }}

@@ -215,13 +215,27 @@ test('words of the transcript can be selected, and no key replaces the card', as
   await page.close()
 })
 
+test('whoever writes notes writes on there after a click beside them', async () => {
+  const { page, people } = await openCard({ recordEndTime: 1, summaryContent: 'We move.' })
+  const [anna] = people
+  await anna.getByRole('tab', { name: 'Notes' }).click()
+  await textOf(anna).click()
+  await page.keyboard.type('Lamps')
+  const { x, y, height } = (await textOf(anna).boundingBox())!
+  await page.mouse.click(x + 60, y + height + 4)
+  await page.keyboard.type(' and a ladder')
+  expect(await linesOf(anna)).toEqual(['Lamps and a ladder'])
+  await page.close()
+})
+
 test('"Copy" takes each task of a summary once', async () => {
   const { page, people } = await openCard({ recordEndTime: 1, summaryContent: '- [ ] Mei brings lamps' })
   const [anna] = people
+  await expect.poll(() => linesOf(anna)).toEqual(['Mei brings lamps'])
   await anna.getByRole('button', { name: 'Copy' }).click()
   await anna.getByRole('tab', { name: 'Notes' }).click()
   await textOf(anna).click()
   await press(page, 'ControlOrMeta+v')
-  expect(await linesOf(anna)).toEqual(['Mei brings lamps'])
+  await expect.poll(() => linesOf(anna)).toEqual(['Mei brings lamps'])
   await page.close()
 })
