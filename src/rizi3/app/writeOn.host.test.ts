@@ -51,3 +51,27 @@ test('whoever writes in the text writes on there after a click on a card, a comm
   expect(await textIn(memo)).toMatch(/^this site 1 2 3[|]/)
   await page.close()
 })
+
+test('a tap where the caret stood before a diagram was edited puts it there again', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
+  const [memo] = frames
+  await memo.evaluate(() => {
+    const diagram = { type: 'codeDiagram', attrs: { src: 'flowchart LR', languageType: 'mermaid' } }
+    const line = { type: 'paragraph', content: [{ type: 'text', text: 'below' }] }
+    window.editor!.commands.setContent([diagram, line])
+  })
+  const tapWord = () => memo.getByText('below').tap({ position: { x: 20, y: 8 } })
+  await tapWord()
+  await memo.getByRole('button', { name: 'More' }).tap()
+  await page.getByRole('button', { name: 'edit', exact: true }).tap()
+  const sheet = page.locator('.comment-sheet')
+  await sheet.locator('iframe').contentFrame().locator('textarea').tap()
+  await sheet.getByRole('button', { name: 'Done' }).tap()
+  await sheet.waitFor({ state: 'detached' })
+  await tapWord()
+  // As a phone's keyboard writes: without a key.
+  await page.keyboard.insertText('!')
+  await expect.poll(() => textIn(memo)).toMatch(/^\w+!\w+$/)
+  expect(await memo.locator('.node-codeDiagram').count()).toBe(1)
+  await page.close()
+})
