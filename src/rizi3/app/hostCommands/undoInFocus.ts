@@ -28,10 +28,11 @@ export function undoInFocus(editor: Editor, direction: 'undo' | 'redo') {
     part.blur()
     part.focus({ preventScroll: true })
   }
+  // Without Shift, which ProseMirror would take for held when somebody pastes next.
+  const [key, keyCode] = direction === 'undo' ? ['z', 90] : ['y', 89]
   const keys = new KeyboardEvent('keydown', {
-    key: 'z',
-    keyCode: 90,
-    shiftKey: direction === 'redo',
+    key,
+    keyCode,
     [isApple() ? 'metaKey' : 'ctrlKey']: true,
     bubbles: true,
     cancelable: true,
