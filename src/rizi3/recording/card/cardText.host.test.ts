@@ -228,11 +228,17 @@ test('whoever writes notes writes on there after a click beside them', async () 
   await page.close()
 })
 
-test('"Copy" takes each task of a summary once', async () => {
-  const { page, people } = await openCard({ recordEndTime: 1, summaryContent: '- [ ] Mei brings lamps' })
-  const [anna] = people
-  await expect.poll(() => linesOf(anna)).toEqual(['Mei brings lamps'])
+test('"Copy" takes the whole summary, each task once, and leaves the focus where somebody writes', async () => {
+  const { page, frames, memo } = await openMemoWindow(browser(), 'shadow', 'anna')
+  const [anna] = frames
+  const attrs = { cardId: 'card', recordEndTime: 1, summaryContent: '- [ ] Mei brings lamps' }
+  await steerServer(page, memo, 'seed', { content: [{ type: 'aiMeetingNote', attrs }] })
+  await textOf(anna)
+    .locator('p')
+    .dblclick({ position: { x: 5, y: 10 } })
   await anna.getByRole('button', { name: 'Copy' }).click()
+  await page.keyboard.type('Anna')
+  await expect.poll(() => linesOf(anna)).toEqual(['Anna brings lamps'])
   await anna.getByRole('tab', { name: 'Notes' }).click()
   await textOf(anna).click()
   await press(page, 'ControlOrMeta+v')

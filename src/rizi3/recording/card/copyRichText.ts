@@ -1,5 +1,8 @@
+import { focusedElement } from '../../ui/controls/focusedElement.ts'
+
 /** Copies HTML, or plain text, without the clipboard rights that embedded pages lack. Answers whether it was done. */
 export function copyRichText(document: Document, { html, text }: { html?: string; text?: string }): boolean {
+  const focused = focusedElement()
   const selection = document.getSelection()
   const ranges = Array.from({ length: selection?.rangeCount ?? 0 }, (_, index) =>
     selection!.getRangeAt(index),
@@ -10,6 +13,8 @@ export function copyRichText(document: Document, { html, text }: { html?: string
   if (html) element.innerHTML = html
   else element.textContent = text ?? ''
   document.body.append(element)
+  // First, because editors clear the page's selection when they lose the focus.
+  element.focus()
   selection?.selectAllChildren(element)
   let isCopied = false
   try {
@@ -20,5 +25,7 @@ export function copyRichText(document: Document, { html, text }: { html?: string
   selection?.removeAllRanges()
   for (const range of ranges) selection?.addRange(range)
   element.remove()
+  // Ranges bring it back only outside of shadow roots.
+  focused?.focus({ preventScroll: true })
   return isCopied
 }

@@ -1,5 +1,6 @@
 import { FloatingFocusManager, FloatingNode, FloatingPortal, useMergeRefs } from '@floating-ui/react'
 import { type ComponentProps, useLayoutEffect, useRef } from 'react'
+import { focusedElement } from '../controls/focusedElement.ts'
 import { addStyles } from '../styleRoot.ts'
 import { overlayLayer } from './overlayLayer.ts'
 import panelStyles from './Panel.css?inline'
@@ -66,10 +67,4 @@ function OpenPanel({
       {isSheet ? <Sheet onClose={() => context.onOpenChange(false)}>{box}</Sheet> : box}
     </FloatingPortal>
   )
-}
-
-function focusedElement(): HTMLElement | null {
-  let element = document.activeElement
-  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
-  return element === document.body ? null : (element as HTMLElement | null)
 }
