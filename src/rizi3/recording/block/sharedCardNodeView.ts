@@ -136,7 +136,12 @@ function createSharedCardRenderer(owner: SharedCardNodeView, component: CardComp
       deleteNode: () => record.owner?.deleteNode(),
     } satisfies CardViewProps,
   })
-  record.className = record.renderer.element.className
+  const { element } = record.renderer
+  record.className = element.className
+  // While a button of a selected card has the focus, browsers would replace the card by what is typed.
+  element.addEventListener('beforeinput', event => {
+    if ((event.target as Element).closest('button')) event.preventDefault()
+  })
   return record
 }
 

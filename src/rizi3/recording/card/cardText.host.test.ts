@@ -211,6 +211,8 @@ test('words of the transcript can be selected, and no key replaces the card', as
   const before = await memo()
   await press(page, 'x', 'Backspace')
   expect(await selected()).toMatch(/^Good m/)
+  await anna.getByText('Meeting notes').click()
+  await press(page, 'Tab', 'x', 'Backspace')
   expect(await memo()).toBe(before)
   await page.close()
 })
