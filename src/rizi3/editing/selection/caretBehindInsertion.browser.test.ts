@@ -1,5 +1,5 @@
 import { NodeSelection } from '@tiptap/pm/state'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo } from '../../testing/testMemo.ts'
@@ -17,6 +17,17 @@ test.each([
     block.isTextblock ? block.textContent : `[${block.type.name}]`,
   )
   expect(drawn.join('|')).toBe(after)
+})
+
+test('a selected card that gets its id late stays selected', () => {
+  vi.useFakeTimers()
+  const memo = openMemo('<p>a</p><img src="/a.svg"><p>b</p>')
+  memo.commands.setNodeSelection(3)
+  vi.runOnlyPendingTimers()
+  vi.useRealTimers()
+  expect(memo.state.doc.child(1).attrs.id).toBeTruthy()
+  expect(memo.state.doc.childCount).toBe(3)
+  expect(memo.state.selection.from).toBe(3)
 })
 
 test.each([

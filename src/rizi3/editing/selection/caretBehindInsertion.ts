@@ -20,6 +20,8 @@ export const CaretBehindInsertion = Extension.create({
         appendTransaction(transactions, before, state) {
           const changes = transactions.filter(({ docChanged }) => docChanged)
           if (!changes.length || changes.some(comesFromSharedDocument)) return null
+          // A selected card that gets its id only now isn't new.
+          if (changes[0].getMeta('repairs')) return null
           const end =
             endOfPaste(changes) ??
             endOfNewCard(changes, before, state) ??
