@@ -35,7 +35,7 @@ export function columnsAutoClean(): Plugin {
       )
       if (!changes.length || !isOwn) return null
       if (rangesOnce(before, changes).every(({ oldRange }) => oldRange.from === oldRange.to)) return null
-      const transaction = state.tr
+      const { selection, tr: transaction } = state
       for (const { node, position } of allColumns(before).reverse()) {
         if (node.children.every(isBlank)) continue
         let now = position
@@ -47,8 +47,12 @@ export function columnsAutoClean(): Plugin {
         }
         const column = isDeleted ? null : state.doc.nodeAt(now)
         if (column?.type.name !== 'column' || !isEmptyColumn(column)) continue
+        const $column = state.doc.resolve(now)
         const caret = removeColumnAt(transaction, transaction.mapping.map(now))
-        if (caret) transaction.setSelection(Selection.near(transaction.doc.resolve(caret.caret), caret.bias))
+        // What was dragged out of the columns has taken the caret along.
+        const isOutside = selection.to < $column.start() || selection.from > $column.end()
+        if (!caret || isOutside) continue
+        transaction.setSelection(Selection.near(transaction.doc.resolve(caret.caret), caret.bias))
         // The next letter would replace the card.
         if (transaction.selection instanceof NodeSelection)
           writeOnBehind(transaction, transaction.selection.to)

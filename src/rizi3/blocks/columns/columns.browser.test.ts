@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import * as Y from 'yjs'
@@ -156,6 +157,17 @@ test('what colleagues leave with one column, or without a divider, is put right 
   remove(anna, 'b')
   synchronise()
   expect(drawn(mei)).toBe('a|x')
+})
+
+test('the caret stays with the line that is moved out of two columns', () => {
+  const memo = takeCaret(openMemo(`<p>x</p>${row(column('<p>a</p>'), column('<p>|b</p>'))}`))
+  const { tr: transaction, selection } = memo.state
+  const line = selection.$from.parent
+  const place = selection.$from.before()
+  transaction.delete(place, place + line.nodeSize).insert(0, line)
+  memo.view.dispatch(transaction.setSelection(TextSelection.create(transaction.doc, 1)))
+  expect(drawn(memo)).toBe('b|x|a')
+  expect(memo.state.selection.$from.parent.textContent).toBe('b')
 })
 
 test('typing in columns that a drop has just made leaves their lines to whoever else writes there', () => {
