@@ -60,6 +60,37 @@ test.each(['web', 'shadow'])('keys in a database stay there (%s)', async view =>
   await page.close()
 })
 
+test('undo takes no words from the memo while a database is grouped, and goes on in it afterwards', async () => {
+  const memo = `sample${crypto.randomUUID()}`
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  const [frame] = frames
+  await writeInto(frame, 'above')
+  await frame.evaluate(tableId => {
+    window.editor!.commands.insertContent({ type: 'gridTable', attrs: { tableId } })
+  }, memo)
+  const words = await textIn(frame)
+  const firstName = () =>
+    frame.evaluate(() => {
+      const { orvikGridSim } = window as unknown as { orvikGridSim?: { getContent(format: string): string } }
+      return orvikGridSim?.getContent('text').split('\n')[1]?.split('\t')[0]
+    })
+  await expect.poll(firstName).toBe('Plan the new harbour page')
+  await frame.locator('.grid-canvas').click({ position: { x: 60, y: 54 } })
+  await page.keyboard.type('one\n')
+  await expect.poll(firstName).toBe('one')
+
+  await frame.getByRole('button', { name: 'Group' }).click()
+  await frame.getByRole('dialog').getByRole('button', { name: 'Status' }).click()
+  await frame.locator('.grid-group').first().waitFor()
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.keyboard.press('Escape')
+  await frame.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect.poll(firstName).toBe('Plan the new harbour page')
+  expect(await textIn(frame)).toBe(words)
+  await page.close()
+})
+
 test('undo in the app takes back what a finger has changed last in a database, and no words of the memo', async () => {
   const memo = `sample${crypto.randomUUID()}`
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
