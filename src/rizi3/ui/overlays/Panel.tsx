@@ -40,6 +40,14 @@ function OpenPanel({
   const focusedBefore = useRef<HTMLElement | null>(null)
   useLayoutEffect(() => {
     focusedBefore.current = focusedElement() ?? (context.refs.domReference.current as HTMLElement | null)
+    return () => {
+      if (focusedBefore.current?.isConnected) return
+      // What was done in the panel has replaced it. The panel's button is still there.
+      const anchor = context.refs.reference.current
+      focusedBefore.current = (
+        anchor instanceof Element ? anchor : anchor?.contextElement
+      ) as HTMLElement | null
+    }
   }, [context.refs])
 
   const box = (

@@ -43,8 +43,6 @@ export function openQueryPanel(
       ),
     )
   } else {
-    // Grouping replaces the table. The focus can't return to the cell that had it.
-    button.focus()
     panels?.group?.(
       requestFor(
         query => query.groups ?? NONE,
