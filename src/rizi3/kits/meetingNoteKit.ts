@@ -7,6 +7,7 @@ import { DocumentLink } from '../editing/links/documentLink.ts'
 import { DrawnSelection } from '../editing/selection/drawnSelection.ts'
 import { Placeholder } from '../editing/view/placeholder.ts'
 import { useEditorStore } from '../shell/editorStore.ts'
+import { TablesAsLines } from './tablesAsLines.ts'
 import { TEXT_LOOKS, textBlocks } from './textParts.ts'
 
 declare module '../editing/features.ts' {
@@ -35,6 +36,7 @@ export function MeetingNoteExtensionKit(options: MeetingNoteKitOptions = {}): Ex
     }),
     DocumentLink.configure({ context: 'AI_MEETING' }),
     DrawnSelection,
+    TablesAsLines,
     ...featureExtensions('meetingNote', options),
     EditorKeys,
     ...(isEditGranted ? [editGrant(isEditGranted)] : []),

@@ -8,7 +8,6 @@ import { TableUiLayer } from './controls/TableUiLayer.tsx'
 import { listenToHostTableMenu } from './hostMenu/hostTableMenu.ts'
 import { TableNodeHighlight } from './selection/tableNodeHighlight.ts'
 import { TableExtensionKit } from './tableExtensionKit.ts'
-import { TablesAsLines } from './tablesAsLines.ts'
 
 declare module '../editing/features.ts' {
   interface FeatureActions {
@@ -41,7 +40,6 @@ export const tables: Feature = {
     comment: ({ previewTableScroll }) => [
       TableExtensionKit.configure({ table: { ...displayed, renderWrapper: previewTableScroll } }),
     ],
-    meetingNote: () => [TablesAsLines],
   },
   blocks: {
     table: { hasId: true, kind: 'component', insertedBy: 'table' },

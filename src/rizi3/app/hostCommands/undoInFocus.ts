@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { runAction } from '../../editing/actions.ts'
-import { isApple } from '../../ui/controls/shortcutLabels.ts'
+import { isApple } from '../../ui/isApple.ts'
 
 /** What had the focus last in the memo. The app's panels take it from a database, whose cell is still selected then. */
 const lastFocused = new WeakMap<Editor, Element>()
@@ -28,11 +28,9 @@ export function undoInFocus(editor: Editor, direction: 'undo' | 'redo') {
     part.blur()
     part.focus({ preventScroll: true })
   }
-  // Without Shift, which ProseMirror would take for held when somebody pastes next.
-  const [key, keyCode] = direction === 'undo' ? ['z', 90] : ['y', 89]
   const keys = new KeyboardEvent('keydown', {
-    key,
-    keyCode,
+    // Without Shift, which ProseMirror would take for held when somebody pastes next.
+    key: direction === 'undo' ? 'z' : 'y',
     [isApple() ? 'metaKey' : 'ctrlKey']: true,
     bubbles: true,
     cancelable: true,

@@ -6,7 +6,7 @@ import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState }
 import { beforeLeaving } from '../../editing/focus/beforeLeaving.ts'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
-import { isApple } from '../../ui/controls/shortcutLabels.ts'
+import { isApple } from '../../ui/isApple.ts'
 import { readableDocument } from './summaryDocument.ts'
 import { createTextHistory, type TextHistory, TextSync } from './textSync.ts'
 

@@ -71,6 +71,9 @@ interface Target {
   colIndex?: number
 }
 
+/** A merged cell that reaches across the new line grows. */
+const ACROSS_MERGED_CELLS = { snapOutOfMergedSpan: false }
+
 /** The target shows that the command can run here, so its own index is there. */
 function run(
   editor: Editor,
@@ -88,17 +91,14 @@ function run(
     case 'moveColumnLeft':
     case 'moveColumnRight':
       return moveToNeighbour(editor, tablePos, 'column', column, command === 'moveColumnLeft' ? -1 : 1)
-    // A merged cell that reaches across the new line grows.
     case 'addRowAbove':
+      return insertRowAt(editor, tablePos, row, ACROSS_MERGED_CELLS)
     case 'addRowBelow':
-      return insertRowAt(editor, tablePos, command === 'addRowAbove' ? row : row + 1, {
-        snapOutOfMergedSpan: false,
-      })
+      return insertRowAt(editor, tablePos, row + 1, ACROSS_MERGED_CELLS)
     case 'addColumnLeft':
+      return insertColumnAt(editor, tablePos, column, ACROSS_MERGED_CELLS)
     case 'addColumnRight':
-      return insertColumnAt(editor, tablePos, command === 'addColumnLeft' ? column : column + 1, {
-        snapOutOfMergedSpan: false,
-      })
+      return insertColumnAt(editor, tablePos, column + 1, ACROSS_MERGED_CELLS)
     case 'deleteRow':
       return deleteLineRange(editor, tablePos, 'row', row)
     case 'deleteColumn':

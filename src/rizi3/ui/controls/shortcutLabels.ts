@@ -1,5 +1,4 @@
-/** Whether shortcuts have the Command key in place of Ctrl. */
-export const isApple = (platform: string = navigator.platform) => /Mac|iPhone|iPad/.test(platform)
+import { isApple } from '../isApple.ts'
 
 const APPLE_KEYS: Record<string, string> = { mod: '⌘', meta: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' }
 const OTHER_KEYS: Record<string, string> = { mod: 'Ctrl', meta: 'Win' }

@@ -1,4 +1,4 @@
-import { isApple } from '../../../ui/controls/shortcutLabels.ts'
+import { isApple } from '../../../ui/isApple.ts'
 import {
   type CellValue,
   type GridField,
