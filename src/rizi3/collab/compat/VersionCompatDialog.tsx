@@ -1,6 +1,7 @@
 import { Info } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { dismissEditorFocus } from '../../editing/focus/focusGuards.ts'
+import { getDesktopShell } from '../../shell/desktopShell.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { i18n, type TextKey, useTranslate } from '../../shell/i18n.ts'
 import { Platform } from '../../shell/platform.ts'
@@ -161,8 +162,7 @@ function textsFor(
   timedOut: boolean,
 ): Record<'title' | 'description', TextKey> {
   if (timedOut) {
-    const isDesktop = navigator.userAgent.includes('Electron')
-    const host = Platform.isApp() ? 'app' : isDesktop ? 'desktop' : 'web'
+    const host = Platform.isApp() ? 'app' : getDesktopShell() ? 'desktop' : 'web'
     return { title: 'memo.compat.timeout.title', description: `memo.compat.timeout.desc.${host}` }
   }
   if (state === 'no-update')
