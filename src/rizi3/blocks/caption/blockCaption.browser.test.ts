@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { MemoContent } from '../../app/layout/MemoContent.tsx'
+import { blurEditor } from '../../editing/focus/editorFocus.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { dispatchCardToolbarAction } from '../cards/cardElement.ts'
 
@@ -37,6 +38,14 @@ test('what was written when the memo stopped being editable is kept as soon as i
   expect(memo.state.doc.firstChild!.attrs.desc).toBe('old')
   memo.setEditable(true)
   expect(memo.state.doc.firstChild!.attrs.desc).toBe('new')
+})
+
+test('the app ends the writing in a caption, too', () => {
+  const memo = openMemo()
+  memo.commands.setContent({ type: 'image', attrs: { src: 'data:,', desc: 'old' } })
+  memo.view.dom.querySelector<HTMLTextAreaElement>('.block-caption')!.focus()
+  blurEditor(memo)
+  expect(document.activeElement).toBe(document.body)
 })
 
 test.each([

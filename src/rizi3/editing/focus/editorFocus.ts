@@ -1,6 +1,7 @@
 import type { Editor, FocusPosition } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
 import { collapseSelection } from './clearEditorSelection.ts'
-import { beginFocusGuard } from './focusGuards.ts'
+import { beginFocusGuard, dismissEditorFocus } from './focusGuards.ts'
 
 declare module '@tiptap/core' {
   interface EditorEvents {
@@ -14,11 +15,15 @@ export function focusEditor(editor: Editor, position: FocusPosition = 'end') {
   const isAll = position === 'all'
   if (isAll) beginFocusGuard(1000)
   editor.commands.focus(position, { scrollIntoView: !isAll })
+  // A card stands there, and the next letter would replace it.
+  if (editor.state.selection instanceof NodeSelection) collapseSelection(editor.view)
 }
 
 export function blurEditor(editor: Editor) {
   beginFocusGuard(1000)
-  collapseSelection(editor)
+  collapseSelection(editor.view)
+  // A caption or formula has a field of its own.
+  dismissEditorFocus(editor.view.dom)
   editor.commands.blur()
   editor.emit('contentBlur')
 }

@@ -1,9 +1,13 @@
+import type { Editor } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { openMemo } from '../../testing/testMemo.ts'
+import { clearEditorSelection } from '../focus/clearEditorSelection.ts'
+import { focusEditor } from '../focus/editorFocus.ts'
 import { findNodePosition } from './findNodePosition.ts'
 import { isSelectionOfTypes } from './isSelectionOfTypes.ts'
 import { moveCaretAfterSelection } from './moveCaretAfterSelection.ts'
@@ -97,6 +101,25 @@ test('writing goes on below a card, on a new line when it is the last one', () =
     expect(memo.state.selection.$from.parentOffset).toBe(0)
   }
   expect(memo.state.doc.childCount).toBe(4)
+})
+
+test.each<[string, (memo: Editor) => unknown, string[]]>([
+  ['a word', memo => memo.commands.setTextSelection({ from: 2, to: 3 }), ['abx', '']],
+  ['a card', memo => memo.commands.setNodeSelection(4), ['ab', '', 'x']],
+  ['everything', memo => memo.commands.selectAll(), ['ab', '', 'x']],
+])('once %s is deselected, writing goes on behind it', async (_what, select, written) => {
+  const memo = openMemo('<p>ab</p><hr>')
+  memo.view.focus()
+  select(memo)
+  clearEditorSelection(memo)
+  await userEvent.keyboard('x')
+  expect(memo.state.doc.children.map(block => block.textContent)).toEqual(written)
+})
+
+test('the focus that the app puts at the end of a memo selects no card there', () => {
+  const memo = openMemo('<p>a</p><hr>')
+  focusEditor(memo)
+  expect(memo.state.selection).toBeInstanceOf(GapCursor)
 })
 
 test('a node is found as itself, not by how it reads, or else by its position', () => {

@@ -25,5 +25,5 @@ async function copy(editor: Editor, format: ContentFormat, done: TextKey) {
   if (!isCopied) return
   if (format === 'markdown') rememberCopiedMarkdown(text)
   showToast(translate(done), 'success')
-  if (!editor.isDestroyed) collapseSelection(editor)
+  if (!editor.isDestroyed) collapseSelection(editor.view)
 }
