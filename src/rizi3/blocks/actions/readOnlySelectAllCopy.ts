@@ -15,6 +15,11 @@ export const ReadOnlySelectAllCopy = Extension.create({
     const { editor } = this
     return [
       new Plugin({
+        props: {
+          // ProseMirror would read it as the text from the first line to the last, without the cards above and below.
+          createSelectionBetween: ({ editable, state: { doc } }, $anchor, $head) =>
+            !editable && $anchor.pos === 0 && $head.pos === doc.content.size ? new AllSelection(doc) : null,
+        },
         view(view) {
           const selectAll = (event: KeyboardEvent) => {
             const isKey = event.key.toLowerCase() === 'a' || event.code === 'KeyA'
