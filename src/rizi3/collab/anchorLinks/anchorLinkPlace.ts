@@ -1,4 +1,5 @@
 import type { Node } from '@tiptap/pm/model'
+import { getCardId } from '../../editing/blockTypes.ts'
 import { leafText } from '../../editing/content/leafText.ts'
 import type { ResolvedRange } from '../anchors/commentAnchor.ts'
 import { type AnchorLinkAnchor, HASH_MULTIPLIERS, hashAnchorText, type TextHash } from './anchorLinkFormat.ts'
@@ -42,16 +43,14 @@ export function buildAnchorFromRange(doc: Node, { from, to }: ResolvedRange): An
 /** The block at the position, or the innermost one around it, that has an id; else the top-level block there. */
 function findBlockWithId(doc: Node, position: number): { pos: number; id: string | null } | null {
   const at = doc.nodeAt(position)
-  if (at?.isBlock && idOf(at)) return { pos: position, id: idOf(at) }
+  if (at?.isBlock && getCardId(at)) return { pos: position, id: getCardId(at) }
   const $position = doc.resolve(position)
   for (let depth = $position.depth; depth > 0; depth--) {
-    const id = idOf($position.node(depth))
+    const id = getCardId($position.node(depth))
     if (id) return { pos: $position.before(depth), id }
   }
   return $position.depth ? { pos: $position.before(1), id: null } : null
 }
-
-const idOf = ({ attrs }: Node): string | null => (typeof attrs.id === 'string' && attrs.id) || null
 
 function anchorTextSignature(text: string): Pick<AnchorLinkAnchor, 'textLength' | 'textHash'> {
   // A code point has at most two code units.
@@ -93,7 +92,7 @@ export function resolveAnchorLink(doc: Node, anchor: AnchorLinkAnchor): AnchorLi
 function findNodeById(doc: Node, id: string): { pos: number; node: Node } | null {
   let found: { pos: number; node: Node } | null = null
   doc.descendants((node, pos) => {
-    if (!found && node.attrs.id === id) found = { pos, node }
+    if (!found && getCardId(node) === id) found = { pos, node }
     return !found
   })
   return found

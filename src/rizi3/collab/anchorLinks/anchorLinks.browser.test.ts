@@ -103,18 +103,21 @@ test('a link to text behind a date works in another language', async () => {
   expect(found).toBe('exact: the day')
 })
 
-test('a link to a picture finds it wherever it has moved, and nothing once it is gone', () => {
-  const editor = openMemo(`${MEMO}<img data-id="i" src="/x.png">`)
-  const image = () => {
+test.each([
+  ['picture', 'image', '<img data-id="i" src="/x.png">'],
+  ['meeting card', 'aiMeetingNote', `<div data-type="aiMeetingNote" data-meeting='{"cardId":"m"}'></div>`],
+])('a link to a %s finds it wherever it has moved, and nothing once it is gone', (_what, type, html) => {
+  const editor = openMemo(`${MEMO}${html}`)
+  const block = () => {
     let found = { from: -1, to: -1 }
     editor.state.doc.descendants((node, from) => {
-      if (node.type.name === 'image') found = { from, to: from + node.nodeSize }
+      if (node.type.name === type) found = { from, to: from + node.nodeSize }
     })
     return found
   }
-  const copied = decodeAnchorLink(link(editor, image()))!
+  const copied = decodeAnchorLink(link(editor, block()))!
   editor.commands.insertContentAt(0, '<p>new</p>')
-  expect(resolveAnchorLink(editor.state.doc, copied)).toEqual({ ...image(), level: 'exact' })
-  editor.commands.deleteRange(image())
+  expect(resolveAnchorLink(editor.state.doc, copied)).toEqual({ ...block(), level: 'exact' })
+  editor.commands.deleteRange(block())
   expect(resolveAnchorLink(editor.state.doc, copied)).toBeNull()
 })
