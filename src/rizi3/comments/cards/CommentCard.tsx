@@ -11,7 +11,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CommentAttachmentList } from '../input/CommentAttachmentList.tsx'
 import { CommentInput, type CommentSendPayload } from '../input/CommentInput.tsx'
-import { textOf } from '../input/commentSchema.ts'
+import { CommentRichText } from '../input/CommentRichText.tsx'
 import { type CommentAttachment, readAttachment } from '../threads/commentAttachments.ts'
 import { parseCommentContent } from '../threads/commentContent.ts'
 import { commentDrafts, type UnsentComment } from '../threads/commentDrafts.ts'
@@ -100,9 +100,9 @@ function Card({ comment, ...props }: CommentCardProps) {
       ) : (
         <>
           <Clamped maxHeight={props.collapsedMaxHeight} content={comment.content}>
-            <ErrorBoundary fallback={<p>{textOf(content)}</p>} reportType="CommentEditorCrash">
+            <CommentRichText content={content}>
               <CommentPreview content={content} />
-            </ErrorBoundary>
+            </CommentRichText>
           </Clamped>
           <CommentAttachmentList attachments={attachments} />
           {likeCount > 0 && (

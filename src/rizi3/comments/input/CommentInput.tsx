@@ -15,6 +15,7 @@ import type { UnsentComment } from '../threads/commentDrafts.ts'
 import { CommentAttachmentList } from './CommentAttachmentList.tsx'
 import { CommentEditor } from './CommentEditor.tsx'
 import styles from './CommentInput.css?inline'
+import { CommentRichText } from './CommentRichText.tsx'
 import { useCommentAttachments } from './useCommentAttachments.ts'
 
 addStyles(styles)
@@ -142,25 +143,27 @@ export function CommentInput(props: CommentInputProps) {
       // On a button. The text field has prevented its own.
       onKeyDown={event => event.key === 'Escape' && !event.defaultPrevented && leave()}
     >
-      <CommentEditor
-        content={initialContent ?? EMPTY_COMMENT}
-        placeholder={props.placeholder}
-        autoFocus={props.autoFocus}
-        editorRef={editorRef}
-        onCreate={props.onEditorReady}
-        onBlur={event => {
-          setFocused(false)
-          props.onBlur?.(event)
-        }}
-        onChange={() => {
-          setHasContent(hasCommentContent(written()))
-          props.onContentChange?.()
-          keepDraft()
-        }}
-        onAttachmentDrop={files.dropFiles}
-        onSubmitShortcut={send}
-        onEscape={leave}
-      />
+      <CommentRichText content={initialContent ?? EMPTY_COMMENT}>
+        <CommentEditor
+          content={initialContent ?? EMPTY_COMMENT}
+          placeholder={props.placeholder}
+          autoFocus={props.autoFocus}
+          editorRef={editorRef}
+          onCreate={props.onEditorReady}
+          onBlur={event => {
+            setFocused(false)
+            props.onBlur?.(event)
+          }}
+          onChange={() => {
+            setHasContent(hasCommentContent(written()))
+            props.onContentChange?.()
+            keepDraft()
+          }}
+          onAttachmentDrop={files.dropFiles}
+          onSubmitShortcut={send}
+          onEscape={leave}
+        />
+      </CommentRichText>
       <CommentAttachmentList
         attachments={files.attachments}
         onRemove={files.removeAttachment}
