@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
+import { getCardId } from '../../editing/blockTypes.ts'
 import { LEAF, leavesIn } from './leavesIn.ts'
 
 /** How many characters on each side tell equal words apart. */
@@ -54,9 +55,12 @@ export function createCopyFinder(
   }
 }
 
-/** A pasted block gets an id of its own, and may get a status. */
+/** A pasted block gets an id of its own, and may get a status. A meeting card keeps its id and loses its status. */
 function isSameLeaf(one: Node, other: Node): boolean {
-  const isKept = ([name, value]: [string, unknown]) =>
-    name === 'id' || value === null || isEqualJson(value, other.attrs[name])
-  return one.type === other.type && Object.entries(one.attrs).every(isKept)
+  if (one.type !== other.type) return false
+  const id = getCardId(one)
+  if (id && id === getCardId(other)) return true
+  return Object.entries(one.attrs).every(
+    ([name, value]) => name === 'id' || value === null || isEqualJson(value, other.attrs[name]),
+  )
 }

@@ -417,6 +417,11 @@ test('a comment never comes to the same word in other text that is pasted or res
 test.each([
   ['code block', '<pre data-id="block"><code>one</code></pre>', 5],
   ['picture', '<img data-id="block" src="https://a.orvik.com/one.png">', 1],
+  [
+    'meeting card',
+    `<div data-type="aiMeetingNote" data-meeting='{"cardId":"m","recordingStatus":"STOPPED"}'></div>`,
+    1,
+  ],
 ])(
   'a comment on a %s goes along when the block is dragged, or cut and pasted',
   async (_what, block, size) => {
