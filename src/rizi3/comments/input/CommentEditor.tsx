@@ -4,6 +4,7 @@ import { type RefObject, useEffect, useRef } from 'react'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { setSubmitShortcutHandler } from '../../kits/submitShortcut.ts'
 import { translate } from '../../shell/i18n.ts'
+import { holdsWords } from '../../tools/paste/holdsWords.ts'
 import { sanitizeCommentContent } from './commentSchema.ts'
 
 export interface CommentEditorProps {
@@ -100,6 +101,7 @@ export function commentFileDropHandlers(take: (files: File[]) => void) {
   }
   return {
     handleDrop: (_view: unknown, event: DragEvent) => handle(event, event.dataTransfer),
-    handlePaste: (_view: unknown, event: ClipboardEvent) => handle(event, event.clipboardData),
+    handlePaste: (_view: unknown, event: ClipboardEvent) =>
+      !holdsWords(event) && handle(event, event.clipboardData),
   }
 }

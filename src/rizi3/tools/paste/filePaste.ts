@@ -10,6 +10,7 @@ import { MAX_UPLOAD_SIZE } from '../../blocks/uploads/maxUploadSize.ts'
 import { leaveSelection } from '../../editing/commands/leaveSelection.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
+import { holdsWords } from './holdsWords.ts'
 import { mayTakePaste } from './pasteSlice.ts'
 import { uploadPastedImages } from './uploadPastedImages.ts'
 
@@ -40,14 +41,13 @@ export const FilePaste = Extension.create({
   },
 })
 
-function pasteFiles(editor: Editor, view: EditorView, { clipboardData }: ClipboardEvent): boolean {
+function pasteFiles(editor: Editor, view: EditorView, event: ClipboardEvent): boolean {
+  const { clipboardData } = event
   const files = [...(clipboardData?.files ?? [])]
   if (!files.length || clipboardData!.getData('text/json').trim()) return false
   // Code takes the text that comes with them, if there is any.
   if (!mayTakePaste(view) && clipboardData!.getData('text/plain')) return false
-  // Office programs add a picture of the text that was copied.
-  const html = clipboardData!.getData('text/html')
-  if (new DOMParser().parseFromString(html, 'text/html').body.textContent.trim()) {
+  if (holdsWords(event)) {
     console.log('[FilePaste] 检测到 text HTML，跳过图片粘贴')
     return false
   }
