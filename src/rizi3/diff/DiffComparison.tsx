@@ -39,7 +39,7 @@ export function DiffComparison(props: DiffComparisonProps) {
   const liveDocument = useEditorStore(({ connectionState, yDoc }) =>
     connectionState.isConnected && connectionState.isSynced ? yDoc : null,
   )
-  const isThere = currentStateBase64 !== undefined || (snapshot !== undefined && liveDocument !== null)
+  const isThere = Boolean(currentStateBase64 || (snapshot && liveDocument))
   /** Null when nothing can be shown. A connection that is lost later takes nothing away. */
   const [versions, setVersions] = useState<Versions | null>()
 
