@@ -39,19 +39,19 @@ const memo: BlockType = {
   kind: 'component',
   label: messageTypeLabel(13),
   insertedBy: 'memo',
+  minCellWidth: 360,
   hasOwnTools: true,
 }
 
 export const objectCards: Feature = {
   extensions: { document: () => nodes, display: () => nodes },
   blocks: {
-    memoBlot: { ...memo, minCellWidth: 360 },
+    memoBlot: memo,
     memoLinkBlot: memo,
     mailBlot: {
       ...reference,
       label: () => translate('memo.card.mail.placeholder'),
       icon: Mail,
-      minCellWidth: 360,
       hasOwnTools: true,
     },
     flowBlot: {
