@@ -71,15 +71,18 @@ const isAtTextEnd = ({ state }: Editor) =>
 const isInList = ({ state }: Editor) => listItemAround(state.selection.$from) !== undefined
 
 export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => boolean>> = {
-  /** The whole column first, then the whole memo. */
+  /** All text of the column first, then the whole memo. */
   'Mod-a': ({ editor }) => {
     const place = currentColumn(editor)
     if (!place) return false
     const { $from, depth } = place
-    const { state } = editor
-    const from = Selection.near(state.doc.resolve($from.start(depth)), 1).from
-    const to = Selection.near(state.doc.resolve($from.end(depth)), -1).to
-    if (state.selection.from === from && state.selection.to === to) return editor.commands.selectAll()
+    const { doc, selection } = editor.state
+    // A text selection can't begin or end with a picture or card. A column of those alone has no text.
+    const first = Selection.findFrom(doc.resolve($from.start(depth)), 1, true)
+    const last = Selection.findFrom(doc.resolve($from.end(depth)), -1, true)
+    if (!first || !last || first.from > last.to) return false
+    const [from, to] = [first.from, last.to]
+    if (selection.from === from && selection.to === to) return editor.commands.selectAll()
     return editor.commands.setTextSelection({ from, to })
   },
 

@@ -108,6 +108,12 @@ test('keys lead through the columns and out of them', async () => {
   expect(drawn(memo)).toBe('x5|{a4/31b}|2')
 })
 
+test('what replaces all text of a column leaves the picture above it', async () => {
+  const memo = takeCaret(openMemo(row(column('<img src="/a.svg"><p>a|</p><p>b</p>'), column('<p>c</p>'))))
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}d')
+  expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',', '*')).toBe('*,d,c')
+})
+
 test('in a list at the edge of a column, keys change the level of the item', async () => {
   const memo = takeCaret(openMemo(row(column('<ul><li>a</li><li>b|</li></ul>'), column('<p>c</p>'))))
   await userEvent.keyboard('{Tab}')
