@@ -17,7 +17,7 @@ export interface Feature {
   extensions?: { [Kit in keyof KitOptions]?: (options: KitOptions[Kit]) => Extensions }
   /** What its blocks are, by node type. */
   blocks?: Readonly<Record<string, BlockType>>
-  /** Elements and attributes that the parse rules read, beyond plain HTML: the cleaning of outside HTML keeps them. */
+  /** What the parse rules read beyond plain HTML and `data-` attributes: the cleaning of outside HTML keeps it. */
   readHtml?: { elements?: readonly string[]; attributes?: readonly string[] }
   /** Reads a block as its node's `renderMarkdown` writes it. Nothing for all other Markdown; the first answer counts. */
   readMarkdown?(block: MarkdownBlock): ReadBlock | null

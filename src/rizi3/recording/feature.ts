@@ -32,7 +32,6 @@ export const recording: Feature = {
         isUnderWay(recordingStatus) && !isCardInterrupted(useEditorStore.getState().yDoc, String(cardId)),
     },
   },
-  readHtml: { attributes: ['data-meeting', 'data-card-id'] },
   actions: {
     meeting: {
       text: 'memo.meeting.note',

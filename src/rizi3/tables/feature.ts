@@ -47,7 +47,7 @@ export const tables: Feature = {
     tableCell: { hasId: true, kind: 'part' },
     tableHeader: { hasId: true, kind: 'part' },
   },
-  readHtml: { attributes: ['colwidth', 'data-colwidth'] },
+  readHtml: { attributes: ['colwidth'] },
   actions: {
     table: {
       text: 'editor.table.label',

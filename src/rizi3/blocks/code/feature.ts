@@ -10,5 +10,4 @@ export const code: Feature = {
     document: ({ isPreview = false }) => [CodeTools.configure({ isWritten: !isPreview })],
     display: () => [CodeTools.configure({ isWritten: false })],
   },
-  readHtml: { attributes: ['data-collapsed'] },
 }

@@ -24,7 +24,6 @@ export const columns: Feature = {
     column: { hasId: true, kind: 'part' },
     columnTool: { hasId: false, kind: 'part' },
   },
-  readHtml: { attributes: ['data-width'] },
   actions: {
     column: {
       text: 'memo.columns.label',

@@ -31,9 +31,6 @@ export const diagrams: Feature = {
       minCellWidth: 360,
     },
   },
-  readHtml: {
-    attributes: ['data-diagram-src', 'data-diagram-lang', 'data-diagram-last-edit', 'data-desc'],
-  },
   readMarkdown: readDiagram,
   actions: {
     codeDiagram: {

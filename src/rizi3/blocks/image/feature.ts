@@ -26,7 +26,4 @@ export const images: Feature = {
       hasOwnTools: true,
     },
   },
-  readHtml: {
-    attributes: ['data-width', 'data-align', 'data-desc', 'data-reupload-status', 'data-file-id'],
-  },
 }

@@ -47,7 +47,7 @@ export const formulas: Feature = {
   readHtml: {
     // The TeX in what KaTeX has drawn. Pasting makes a formula of it.
     elements: ['math', 'semantics', 'annotation'],
-    attributes: ['text', 'data-text', 'openpopover'],
+    attributes: ['text', 'openpopover'],
   },
   readMarkdown: readBlockFormula,
   actions: {

@@ -20,15 +20,5 @@ export const messageLinks: Feature = {
       hasOwnTools: true,
     },
   },
-  readHtml: {
-    elements: ['messagelinkblot'],
-    attributes: [
-      'data-href',
-      'data-link-id',
-      'data-display-mode',
-      'data-status',
-      'data-source',
-      'data-preview',
-    ],
-  },
+  readHtml: { elements: ['messagelinkblot'] },
 }

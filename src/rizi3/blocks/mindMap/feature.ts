@@ -28,15 +28,6 @@ export const mindMaps: Feature = {
       minCellWidth: 360,
     },
   },
-  readHtml: {
-    attributes: [
-      'data-mindmap-data',
-      'data-mindmap-preview',
-      'data-mindmap-node-count',
-      'data-mindmap-last-edit',
-      'data-desc',
-    ],
-  },
   actions: {
     mindMap: {
       text: 'memo.mindmap.label',

@@ -29,10 +29,7 @@ export const subpageIndex: Feature = {
       cardActions: ['comment', 'trash'],
     },
   },
-  readHtml: {
-    elements: ['subpageindex'],
-    attributes: ['data-max-depth', 'maxdepth', 'data-subpage-memo-id'],
-  },
+  readHtml: { elements: ['subpageindex'], attributes: ['maxdepth'] },
   actions: {
     subpageIndex: {
       text: 'memo.subpage.index.label',

@@ -46,9 +46,6 @@ export const uploads: Feature = {
     display: () => [ImageUpload],
   },
   blocks: { imageUpload: { hasId: true, kind: 'upload', icon: File, hasOwnTools: true } },
-  readHtml: {
-    attributes: ['data-accept', 'data-limit', 'data-max-size', 'data-file-id', 'data-node-id', 'data-url'],
-  },
   actions: {
     file: {
       text: 'common.file.label',

@@ -20,7 +20,6 @@ addStyles(dateStyles, 'blocks')
 
 export const dates: Feature = {
   extensions: { document: () => [DateChip], display: () => [DateChip] },
-  readHtml: { attributes: ['data-date-id', 'data-timestamp'] },
   actions: {
     date: {
       text: 'common.date.label',

@@ -22,7 +22,6 @@ export const mentions: Feature = {
     display: () => [Mention],
     comment: () => [Mention.configure({ context: 'COMMENT' }), CrossOrgInsertGuard],
   },
-  readHtml: { attributes: ['data-mention-id', 'data-mention-label', 'data-mention-avatar'] },
   actions: {
     mention: {
       text: 'editor.mention.label',

@@ -34,15 +34,6 @@ export const databases: Feature = {
       cardActions: ['comment', 'trash'],
     },
   },
-  readHtml: {
-    attributes: [
-      'data-grid-table-id',
-      'data-grid-local-id',
-      'data-grid-table-name',
-      'data-grid-row-count',
-      'data-grid-field-count',
-    ],
-  },
   readMarkdown: convertDatabaseMarker,
   actions: {
     gridTable: {
