@@ -112,6 +112,7 @@ function ColorMenu({ editor }: { editor: Editor }) {
         <Swatch
           kind={textColor ? 'text' : 'background'}
           color={lastColor}
+          ground={highlightColor}
           selected={false}
           label={translate('memo.editor.color.again')}
           onClick={() => applyPendingColors(editor)}

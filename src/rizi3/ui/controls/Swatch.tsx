@@ -10,6 +10,8 @@ type SwatchProps = Omit<ComponentProps<'button'>, 'color'> & {
   kind: 'text' | 'background'
   /** A CSS colour, as it is stored; null for the button that removes the colour. */
   color: string | null
+  /** What a text colour stands on, where the button sets both. */
+  ground?: string | null
   /** The colour of its border, in place of the usual line. */
   border?: string
   selected: boolean
@@ -18,16 +20,27 @@ type SwatchProps = Omit<ComponentProps<'button'>, 'color'> & {
 }
 
 /** A button for one colour of text or ground, shown as the document shows it in the current theme. */
-export function Swatch({ kind, color, border, selected, label, className = '', ...props }: SwatchProps) {
+export function Swatch({
+  kind,
+  color,
+  ground = kind === 'background' ? color : null,
+  border,
+  selected,
+  label,
+  className = '',
+  ...props
+}: SwatchProps) {
+  const colors = { '--swatch': color, '--swatch-ground': ground, '--swatch-border': border }
   return (
     <button
       type="button"
       className={`richkit-swatch ${className}`}
       data-kind={color ? kind : undefined}
+      data-ground={ground ? '' : undefined}
       aria-label={label}
       title={label}
       aria-pressed={selected}
-      style={color ? ({ '--swatch': color, '--swatch-border': border } as CSSProperties) : undefined}
+      style={color ? (colors as CSSProperties) : undefined}
       {...props}
     >
       {kind === 'text' ? 'A' : !color && <Icon icon={Ban} size={14} />}
