@@ -30,7 +30,11 @@ export function SizeGrid({ rows: allRows, columns: allColumns, leastColumns = 1,
           <button
             key={`${row}-${column}`}
             type="button"
-            aria-label={translate('memo.table.size.label', { rows: row, columns: column })}
+            aria-label={
+              allRows === 1
+                ? `Insert ${column} columns`
+                : translate('memo.table.size.label', { rows: row, columns: column })
+            }
             disabled={column < leastColumns}
             data-active={row <= rows && column <= columns}
             onMouseEnter={point}
