@@ -1,4 +1,5 @@
 import type { Editor, Range } from '@tiptap/core'
+import { collapseSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { translate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
 
@@ -8,6 +9,7 @@ export async function copyLink(editor: Editor, range?: Range) {
     .then(({ copyAnchorLink }) => copyAnchorLink(editor, range))
     .catch(() => 'failed')
   if (editor.isDestroyed) return
-  if (outcome === 'ok') showHostToast(translate('memo.anchor.link.copied.label'), 'success')
-  else showHostToast(translate('memo.anchor.link.unsupported.label'), 'error')
+  if (outcome !== 'ok') return showHostToast(translate('memo.anchor.link.unsupported.label'), 'error')
+  showHostToast(translate('memo.anchor.link.copied.label'), 'success')
+  if (!range) collapseSelection(editor.view)
 }
