@@ -9,8 +9,9 @@ export const CrossOrgInsertGuard = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        transformPasted: slice =>
-          isCrossOrgDocument()
+        // What is moved within the memo stays what it is.
+        transformPasted: (slice, { dragging }) =>
+          isCrossOrgDocument() && !dragging?.move
             ? new Slice(withoutReferences(slice.content), slice.openStart, slice.openEnd)
             : slice,
       },

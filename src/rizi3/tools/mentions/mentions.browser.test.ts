@@ -1,6 +1,8 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { runAction } from '../../editing/actions.ts'
+import { dragBlock } from '../../editing/drag/blockDrag.ts'
+import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { getContacts, setContacts } from '../../shell/services/contacts.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -73,6 +75,17 @@ test('where another organisation reads along, a pasted mention is plain text', (
     '<p>a <span data-type="mention" data-mention-id="x" data-mention-label="Cleo"></span></p>',
   )
   expect(withoutReferences(memo.state.doc.content).firstChild!.textContent).toBe('a @Cleo')
+})
+
+test('there, a mention stays one when its line is dragged elsewhere', () => {
+  updateHostProps({ orgId: 'ours', torgId: 'theirs' })
+  const memo = openMemo('<p><span data-type="mention" data-mention-id="x"></span></p><p>end</p>')
+  dragBlock(memo.view, 0)
+  const { right, bottom } = memo.view.dom.lastElementChild!.getBoundingClientRect()
+  const place = { clientX: right - 5, clientY: bottom - 2, bubbles: true, cancelable: true }
+  memo.view.dom.dispatchEvent(new DragEvent('drop', { dataTransfer: new DataTransfer(), ...place }))
+  updateHostProps({ torgId: 'ours' })
+  expect(memo.state.doc.toString()).toBe('doc(paragraph("end"), paragraph(mention))')
 })
 
 test.each(['bold', 'strike', 'highlight', 'textColor'] as const)(
