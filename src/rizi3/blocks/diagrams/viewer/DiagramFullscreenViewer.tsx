@@ -61,7 +61,7 @@ export default function DiagramFullscreenViewer({ svg, cardWidth, onClose }: Dia
         event.preventDefault()
         const { left, top, width, height } = element.getBoundingClientRect()
         const point = { x: event.clientX - left - width / 2, y: event.clientY - top - height / 2 }
-        latest.current.zoom(event.deltaY < 0 ? 1 : -1, point)
+        latest.current.zoom(-Math.sign(event.deltaY), point)
       },
       { passive: false, signal },
     )
