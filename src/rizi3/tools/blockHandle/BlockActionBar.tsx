@@ -8,10 +8,10 @@ import { toolOnDemand } from '../../ui/onDemand.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import barStyles from './BlockActionBar.css?inline'
 import type { FoundBlock } from './blockAtPoint.ts'
-import { installBlockDragDiagnostics } from './blockDragDiagnostics.ts'
 import { blockIcon } from './blockIcon.ts'
 import { dropInMargin } from './dropInMargin.ts'
 import { firstLineRect } from './firstLineRect.ts'
+import { isBlockDragLogged } from './logBlockDrag.ts'
 import { offeredActions } from './offeredActions.ts'
 import { endBlockDrag, startBlockDrag } from './startBlockDrag.ts'
 import { useHoveredBlock } from './useHoveredBlock.ts'
@@ -32,7 +32,12 @@ export function BlockActionBar({ editor, scroller }: FrameProps) {
   const handle = useRef<HTMLDivElement>(null)
   const kind = useRef<HTMLButtonElement>(null)
 
-  useEffect(() => installBlockDragDiagnostics(editor), [editor])
+  useEffect(() => {
+    if (isBlockDragLogged())
+      void import('./blockDragDiagnostics.ts').then(diagnostics =>
+        diagnostics.installBlockDragDiagnostics(editor),
+      )
+  }, [editor])
   useEffect(() => (scroller.current ? dropInMargin(editor, scroller.current) : undefined), [editor, scroller])
   // Also when the text around it has moved.
   useLayoutEffect(() => {

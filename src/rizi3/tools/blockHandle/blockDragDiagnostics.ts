@@ -1,26 +1,11 @@
 import type { Editor } from '@tiptap/core'
+import { logBlockDrag } from './logBlockDrag.ts'
 
 const followed = new WeakSet<Editor>()
 
-/** On in a development build, and where a developer sets the entry "BAB_DRAG_DEBUG" of the local storage to "1". */
-function isOn(): boolean {
-  if (import.meta.env.DEV) return true
-  try {
-    return localStorage.getItem('BAB_DRAG_DEBUG') === '1'
-  } catch {
-    // Browsers can forbid storage.
-    return false
-  }
-}
-
-/** Writes a step of a block drag to the console while the diagnostics are on. */
-export function logBlockDrag(step: string, ...details: unknown[]) {
-  if (isOn()) console.log('[block-drag]', step, ...details)
-}
-
-/** While the diagnostics are on, tells which events of a drag reach the editor, for as long as the editor lives. */
+/** Tells which events of a drag reach the editor, for as long as the editor lives. */
 export function installBlockDragDiagnostics(editor: Editor) {
-  if (!isOn() || followed.has(editor)) return
+  if (editor.isDestroyed || followed.has(editor)) return
   followed.add(editor)
   const { view } = editor
   const { dom } = view

@@ -4,7 +4,7 @@ import { serializeSlice } from '../../editing/content/serializeSlice.ts'
 import { dragBlock } from '../../editing/drag/blockDrag.ts'
 import { placeCaretBehind } from '../../editing/keyboard/gapCursor.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
-import { logBlockDrag } from './blockDragDiagnostics.ts'
+import { logBlockDrag } from './logBlockDrag.ts'
 
 /**
  * Picks a block up at the `dragstart` of its handle, a folded heading together with its section. Answers false where
