@@ -70,7 +70,9 @@ export function getInsertItems(
   editor: Editor,
   selectionAt: (place: PlaceInBlock) => Selection | null,
 ): InsertItem[] {
-  return [...insertedNames(), ...WITHOUT_SLASH].flatMap(name => {
+  const names = insertedNames()
+  names.splice(names.indexOf('memo'), 0, ...WITHOUT_SLASH)
+  return names.flatMap(name => {
     const place = WITHIN_BLOCK[name] ?? 'below'
     const selection = selectionAt(place)
     return selection ? itemsOf([name], editor, selection).map(item => ({ ...item, place })) : []
