@@ -50,12 +50,15 @@ export function useHoveredMention(editor: Editor | null, ownId: string | undefin
     }
     dom.addEventListener('mouseover', enter)
     dom.addEventListener('mouseout', leave)
+    // The host shows the person there.
+    dom.addEventListener('click', leave)
     editor.on('selectionUpdate', close)
     return () => {
       clearTimeout(timer.current)
       setMention(null)
       dom.removeEventListener('mouseover', enter)
       dom.removeEventListener('mouseout', leave)
+      dom.removeEventListener('click', leave)
       editor.off('selectionUpdate', close)
     }
   }, [editor, ownId, later])
