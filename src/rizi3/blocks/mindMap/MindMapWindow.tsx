@@ -26,6 +26,7 @@ export default function MindMapWindow({ map }: { map: OpenMindMap }) {
   const before = useRef<MindMapData>({})
   /** Changes that can't be saved now are given up only when the window is closed a second time. */
   const isWarned = useRef(false)
+  const isSaving = useRef(false)
   const selected = useSelection(widget)
   const { editor, isReadOnly } = map
 
@@ -49,11 +50,14 @@ export default function MindMapWindow({ map }: { map: OpenMindMap }) {
   const isChanged = () => widget !== null && !isReadOnly && !isEqualJson(withoutTheme(widget), before.current)
 
   async function close() {
+    // A double click would make a second undo step.
+    if (isSaving.current) return
     if (isChanged() && !editor.isDestroyed && !editor.isEditable && !isWarned.current) {
       isWarned.current = true
       return showHostToast(translate('memo.readonly.now'), ToastType.ERROR)
     }
     if (isChanged()) {
+      isSaving.current = true
       const changed = { before: before.current, now: widget!.getData() }
       // The picture is drawn from what the widget shows.
       widget!.refresh(withOthersChanges(map, changed) as ReturnType<MindMapWidget['getData']>)
