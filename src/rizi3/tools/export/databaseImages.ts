@@ -62,7 +62,7 @@ export async function renderGridSnapshotsIntoExport(
 }
 
 /** Beside other columns, a table has only the width of its own. */
-function widthFor(block: Element, availableWidth: number): number {
+export function widthFor(block: Element, availableWidth: number): number {
   const column = block.closest('[data-type="column"]')
   if (!column) return availableWidth
   const { paddingLeft, paddingRight } = getComputedStyle(column)

@@ -1,4 +1,5 @@
 import { translate } from '../../shell/i18n.ts'
+import { widthFor } from './databaseImages.ts'
 
 interface PlacedCell {
   cell: HTMLTableCellElement
@@ -136,11 +137,12 @@ export function createSegmentLabels(
   })
 }
 
-/** Cuts each table that is wider than the page into parts below each other. */
-export function segmentWideTables(clone: Element, availableWidth: number): void {
+/** Cuts each table that is wider than the page, or than its column, into parts below each other. */
+export function segmentWideTables(clone: Element, pageWidth: number): void {
   for (const [at, table] of [...clone.querySelectorAll('table')].entries()) {
     if (!columnsOf(table).length) continue
     const widths = resolveTableColumnWidths(table)
+    const availableWidth = widthFor(table, pageWidth)
     // Browsers add up the widths of columns with tiny errors.
     if (sum(widths) <= availableWidth + 0.5) continue
     const segments = buildTableSegments(table, widths, availableWidth)
