@@ -114,6 +114,16 @@ test('a row that is dropped on a pinned header goes below it, before the first r
   expect([texts[0], texts[inSight], texts[inSight + 1]]).toEqual(['head', `${inSight + 1}`, `${inSight - 1}`])
 })
 
+test('a row whose drag is given up does not stay selected', async () => {
+  const { editor, frame } = openTable('<tr><td>a</td></tr>')
+  await render(<TableControls editor={editor} frame={frame} hasPointer />)
+  const handle = page.getByRole('button', { name: 'Row 1', exact: true })
+  await expect.element(handle).toBeInTheDocument()
+  for (const name of ['dragstart', 'dragend'])
+    handle.element().dispatchEvent(new DragEvent(name, { dataTransfer: new DataTransfer(), bubbles: true }))
+  expect(selectedLines(editor.state)).toBeNull()
+})
+
 test('rows under a pinned header have no place for controls', async () => {
   const { editor, frame, scroller } = await openLongTable()
   expect(measureTable(editor, frame)!.isHeaderPinned).toBe(false)

@@ -5,7 +5,7 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { captureLineIdentity, resolveLineIdentity } from '../operations/lineIdentity.ts'
 import { expandLines, moveLinesTo, moveLineTo } from '../operations/moveLines.ts'
 import type { LineOrientation } from '../operations/resolveTable.ts'
-import { selectedLines, selectLines, showLinesAs } from '../selection/lineSelection.ts'
+import { selectedLines, selectLines, showLinesAs, unselectLines } from '../selection/lineSelection.ts'
 import { createDragCountGhost } from './dragCountGhost.ts'
 import { lineAt, measureTable, tableOfFrame } from './tableLayout.ts'
 
@@ -46,6 +46,7 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
     const source = event.target as HTMLElement
     const listening = new AbortController()
     const capture = { capture: true, signal: listening.signal }
+    let hasMoved = false
 
     function targetAt({ clientX, clientY }: DragEvent): DropLine | null {
       const layout = measureTable(editor, frame)
@@ -84,7 +85,7 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       const now = tableOfFrame(editor, frame)
       const from = resolveLineIdentity(now?.node, grabbed!)?.[0]
       if (!target || !lines || !now || from === undefined) return
-      asOneUndoStep(editor, () =>
+      hasMoved = asOneUndoStep(editor, () =>
         lines.indices.length > 1
           ? moveLinesTo(editor, now.pos, orientation, lines.indices, from, target.index)
           : moveLineTo(editor, now.pos, orientation, from, target.index),
@@ -94,6 +95,9 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       listening.abort()
       endDrag.current = undefined
       setDropLine(null)
+      if (editor.isDestroyed) return
+      // Backspace would empty lines that stay selected after a drag was given up.
+      if (!hasMoved) return unselectLines(editor)
       showLinesAs(editor, 'selected')
       dismissEditorFocus()
     }
