@@ -63,8 +63,8 @@ export default function LinkCreateMenu({ editor }: { editor: Editor }) {
       open
       onOpenChange={close}
       anchor={anchor}
-      placement="bottom-start"
-      gutter={8}
+      placement="top-start"
+      gutter={15}
       label={translate('common.link.label')}
     >
       <form className="memo-link-form" onSubmit={submit}>
