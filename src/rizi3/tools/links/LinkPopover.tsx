@@ -25,7 +25,9 @@ export default function LinkPopover({ editor }: { editor: Editor }) {
   const address = useEditorState({
     editor,
     selector: () =>
-      editor.isEditable ? (editor.getAttributes('link').href as string | undefined) : undefined,
+      editor.isEditable && !editor.state.selection.empty
+        ? (editor.getAttributes('link').href as string | undefined)
+        : undefined,
   })
   const anchor = useMemo(() => editorAnchor(editor, () => selectionRect(editor)), [editor])
   const subscribe = useMemo(() => followEditor(editor), [editor])
