@@ -30,6 +30,7 @@ test.each([
   ['oyxw', ['欧阳修文']],
   ['lv', ['吕思远']],
   ['ANNA', ['Anna Lindqvist']],
+  ['annalindqv', ['Anna Lindqvist']],
   ['lsiyaun', ['吕思远']],
 ])('"%s" finds %j', (query, names) => {
   expect(rankMentionCandidates(query, people).map(({ label }) => label)).toEqual(names)

@@ -121,8 +121,8 @@ function beginsAtSyllable(spelling: string, word: string, locations?: string): b
 
 /** Finds names that share most of the query's characters, for queries with a slip in them. */
 function createFuzzyMatcher(query: string) {
-  const wanted = query.toLowerCase()
-  const characters = [...withoutBlanks(wanted)]
+  const wanted = withoutBlanks(query.toLowerCase())
+  const characters = [...wanted]
   const counts = new Map<string, number>()
   for (const character of characters) counts.set(character, (counts.get(character) ?? 0) + 1)
   if (
@@ -140,7 +140,7 @@ function createFuzzyMatcher(query: string) {
       ? [info.alias, info.aliasCompleteSpelling, info.name, info.nameCompleteSpelling]
       : [label]
     for (const field of fields) {
-      const text = field?.toLowerCase()
+      const text = withoutBlanks(field?.toLowerCase() ?? '')
       if (!text || Math.abs(text.length - total) > FUZZY_MAX_DISTANCE) continue
       if (overlap(counts, text) < required) continue
       const distance = levenshteinDistance(wanted, text)
