@@ -49,7 +49,7 @@ test('all indexes of a memo share one request, and show as many levels as each w
   expect(copied.querySelector('a')?.getAttribute('href')).toBe('memo://a%2Fb')
   expect(copied.querySelector('[data-subpage-memo-id="memo-1"]')).not.toBeNull()
 
-  getSubpageIndexController(memo).refresh()
+  host.send('editor.subpageIndex.refresh', {})
   await vi.waitFor(() => expect(asked.length).toBe(2))
   asked[1].answer({ code: 40300 })
   await expect.poll(() => memo.view.dom.textContent).toContain("You can't see these subpages")

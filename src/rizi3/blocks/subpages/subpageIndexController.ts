@@ -100,10 +100,11 @@ export function createSubpageIndexController(editor: Editor) {
     return memoId
   }
 
+  /** A host that names no memo means the one that is shown. */
   function refresh(payload?: { memoId?: unknown }) {
     if (editor.isDestroyed) return
     const memoId = syncIdentity()
-    if ((!payload || payload.memoId === memoId) && hasIndex()) store.refresh()
+    if ((payload?.memoId ?? memoId) === memoId && hasIndex()) store.refresh()
   }
 
   function setLevels(payload: unknown) {
