@@ -37,8 +37,9 @@ export function parseTableAction(message: unknown): TableAction | null {
 
 /** The table and the lines that an action names, or null when its menu entry would no longer be shown. */
 export function resolveTableActionTarget(editor: Editor, { command, rowAnchor, colAnchor }: TableAction) {
-  const row = rowAnchor && resolveTableAnchor(editor, rowAnchor)
-  const column = colAnchor && resolveTableAnchor(editor, colAnchor)
+  // Some hosts send null for what they leave out.
+  const row = rowAnchor ? resolveTableAnchor(editor, rowAnchor) : undefined
+  const column = colAnchor ? resolveTableAnchor(editor, colAnchor) : undefined
   if (row === null || column === null) return null
   if (row && column && row.tablePos !== column.tablePos) return null
   const target = {
