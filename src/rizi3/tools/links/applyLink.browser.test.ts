@@ -43,6 +43,13 @@ test.each([
     `<p>${link('a')}|</p>`,
   ],
   [
+    'leaves an address as it was written',
+    '<p>|a|</p>',
+    'https://a.example/日本?q=中文',
+    undefined,
+    `<p>${link('a', 'https://a.example/日本?q=中文')}|</p>`,
+  ],
+  [
     'links the text of several columns, and leaves them apart',
     columns('a|a', 'b|b'),
     'example.com',

@@ -11,7 +11,9 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
  * leads nowhere.
  */
 export function applyLink(editor: Editor, address: string, text?: string): boolean {
-  const href = linkTarget(address)
+  const target = linkTarget(address)
+  // A whole address stays as it was written: encoded, nobody could read a Chinese one.
+  const href = target && /^https?:\/\//i.test(address.trim()) ? address.trim() : target
   const { state, view } = editor
   if (!href || !editor.isEditable) return false
   const link = state.schema.marks.link.create({ href, linkType: linkTypeOf(href) })
