@@ -124,5 +124,7 @@ const onFieldRemoved: NonNullable<GridRuntime['onFieldRemoved']> = ({ name, drop
 async function loadContacts() {
   if (isGridMockMode()) return MOCK_CONTACTS
   if (!getContacts().length) await requestContacts()
+  // Kept, an empty list would leave everybody unknown until the page is loaded again.
+  if (!getContacts().length) throw new Error('The host gave no contacts')
   return getContacts().map(({ id, label, avatar }) => ({ id, name: label, avatarUrl: avatar || undefined }))
 }
