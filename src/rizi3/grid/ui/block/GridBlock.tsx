@@ -57,7 +57,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
   registerGridRuntime()
   const translate = useTranslate()
   const props = useHostProps()
-  const { tableId, localId, rowCount, fieldCount } = node.attrs as GridTableNodeAttrs
+  const { tableId, localId, tableName, rowCount, fieldCount } = node.attrs as GridTableNodeAttrs
   const isStatic = extension.options.staticView === true
   const [ownKey] = useState(newGridLocalId)
   const tableKey = localId || tableId || ownKey
@@ -153,6 +153,7 @@ export default function GridBlock({ editor, node, getPos, extension }: NodeViewP
         <DatabaseSurface
           tableId={tableKey}
           wireTableId={() => latest.current.tableId || lookupTableId(localId) || undefined}
+          initialName={tableName}
           adoptFrom={localId && tableId ? tableId : undefined}
           readonly={readonly}
           presence={hasPresence ? 'on-selection' : undefined}

@@ -19,6 +19,8 @@ export interface OpenTableOptions {
   viewId?: string
   /** The server's id of the table; nothing while it has none. */
   wireTableId?(): string | undefined
+  /** Its name until the server tells the present one: this device keeps none. */
+  initialName?: string
   adoptFrom?: string
   readonly: boolean
   presence?: 'on-selection'
@@ -59,6 +61,7 @@ export function useOpenTable(options: OpenTableOptions): OpenTable | null {
             tableId,
             clientId,
             wireTableId: latest.current.wireTableId && (() => latest.current.wireTableId?.()),
+            initialName: latest.current.initialName,
             presenceOnSelection: presence === 'on-selection',
           },
     )
