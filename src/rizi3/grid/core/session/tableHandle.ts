@@ -8,7 +8,7 @@ import type { GridSession } from './gridSession.ts'
 interface TableHandleOptions {
   isReadonly?(): boolean
   /** Told of a new column that wasn't asked for beside another one. */
-  onAddField?(): void
+  onFieldAdded?(fieldId: string): void
   wireTableId?(): string | undefined
 }
 
@@ -16,7 +16,7 @@ const HISTORY_PAGE = 20
 
 /** What the host can do to an open table. */
 export function createTableHandle(tableId: string, session: GridSession, options: TableHandleOptions = {}) {
-  const { isReadonly, onAddField, wireTableId } = options
+  const { isReadonly, onFieldAdded, wireTableId } = options
   const { store, actions } = session
   return {
     tableId,
@@ -28,8 +28,8 @@ export function createTableHandle(tableId: string, session: GridSession, options
     /** Also finds a field by the id that it had before the server named it. */
     findField: (fieldId: string): GridField | undefined => store.getField(store.currentId(fieldId)),
     async addField(input: NewField): Promise<GridField | null> {
-      if (!input.anchorFieldId) onAddField?.()
       const { fieldId } = await actions.addField(input)
+      if (fieldId && !input.anchorFieldId) onFieldAdded?.(fieldId)
       return store.getField(fieldId) ?? null
     },
     updateField: (field: GridField, changes: FieldChanges) => actions.updateField(field, changes),

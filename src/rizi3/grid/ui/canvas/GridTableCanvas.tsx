@@ -30,8 +30,8 @@ export interface GridTableCanvasProps {
   /** More rows than this scroll inside the table; without it, more than can be seen at once. */
   maxRows?: number
   staticView?: boolean
-  /** Gets what adds a row and selects it. */
-  newRow?: RefObject<(() => void) | null>
+  /** Gets what can be done to the cells from outside. */
+  controller?: RefObject<CellController | null>
 }
 
 /** One view of a table, drawn on a canvas and edited in place. */
@@ -42,7 +42,7 @@ export function GridTableCanvas({
   presence,
   maxRows,
   staticView = false,
-  newRow,
+  controller,
 }: GridTableCanvasProps) {
   const translate = useTranslate()
   const { store } = view
@@ -96,13 +96,12 @@ export function GridTableCanvas({
   }, [cells, fields])
 
   useEffect(() => {
-    if (!newRow || !cells) return
-    const add = () => cells.addRow()
-    newRow.current = add
+    if (!controller || !cells) return
+    controller.current = cells
     return () => {
-      if (newRow.current === add) newRow.current = null
+      if (controller.current === cells) controller.current = null
     }
-  }, [newRow, cells])
+  }, [controller, cells])
 
   return (
     <div className="grid-table">

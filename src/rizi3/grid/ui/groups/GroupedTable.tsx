@@ -20,14 +20,14 @@ interface GroupedTableProps extends GridTableCanvasProps {
 }
 
 /** A view's rows in groups: each open one is a table with its own header and its own "New row". */
-export function GroupedTable({ field, view, newRow, ...props }: GroupedTableProps) {
+export function GroupedTable({ field, view, controller, ...props }: GroupedTableProps) {
   const groups = useMemo(() => createRowGroups(view), [view])
   const shown = useSyncExternalStore(view.store.subscribe, groups.read)
   const { collapsedValues = [] } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
   const closed = new Set(collapsedValues)
   const firstOpen = shown.find(group => !closed.has(group.key))
 
-  if (!shown.length) return <GridTableCanvas {...props} view={view} newRow={newRow} />
+  if (!shown.length) return <GridTableCanvas {...props} view={view} controller={controller} />
   return shown.map(group => {
     const isOpen = !closed.has(group.key)
     const others = collapsedValues.filter(key => key !== group.key)
@@ -46,7 +46,7 @@ export function GroupedTable({ field, view, newRow, ...props }: GroupedTableProp
             <GridTableCanvas
               {...props}
               view={groups.viewOf(group)}
-              newRow={group === firstOpen ? newRow : undefined}
+              controller={group === firstOpen ? controller : undefined}
             />
           </Nearby>
         )}

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useMemo, useRef, useSyncExternalStore } from
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
 import { createTableHandle, DEFAULT_ROW_COUNT, getRuntime, type ViewQuery } from '../../core/index.ts'
+import type { CellController } from '../canvas/cellController.ts'
 import { GridSkeleton } from '../canvas/GridSkeleton.tsx'
 import { GridTableCanvas } from '../canvas/GridTableCanvas.tsx'
 import { exportCsv } from '../content/exportCsv.ts'
@@ -84,7 +85,7 @@ interface OpenSurfaceProps extends DatabaseSurfaceProps, OpenTable {
 function OpenSurface({ session, view, retry, readonly, surface, ...props }: OpenSurfaceProps) {
   const { onStatsChange, onEdit, onConfigApi } = props
   const translate = useTranslate()
-  const newRow = useRef<() => void>(null)
+  const cells = useRef<CellController>(null)
   const isReadonly = useRef(readonly)
   isReadonly.current = readonly
   const {
@@ -127,9 +128,13 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     const handle = createTableHandle(
       tableId,
       { ...session, actions: view.actions },
-      { wireTableId, isReadonly: () => isReadonly.current },
+      {
+        wireTableId,
+        isReadonly: () => isReadonly.current,
+        onFieldAdded: fieldId => requestAnimationFrame(() => cells.current?.grid.showColumn(fieldId)),
+      },
     )
-    return getRuntime().bindTable?.({ ...handle, newRow: () => newRow.current?.() })
+    return getRuntime().bindTable?.({ ...handle, newRow: () => cells.current?.addRow() })
   }, [session, view])
 
   useEffect(() => session.history.subscribe(() => session.history.canUndo() && onEdit?.()), [session, onEdit])
@@ -147,10 +152,10 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   const { presence, maxRows, staticView } = props
   const shownRows = records.length || DEFAULT_ROW_COUNT
   const height = (staticView ? 0 : TOOLBAR_HEIGHT) + heightOfTable(shownRows, readonly, maxRows)
-  const table = { session, view, readonly, presence, maxRows, staticView, newRow }
+  const table = { session, view, readonly, presence, maxRows, staticView, controller: cells }
   /** Where every group is closed, no table is there to select the row in. */
   const addRow = () =>
-    newRow.current ? newRow.current() : void view.actions.addRow(view.newRow()).catch(() => {})
+    cells.current ? cells.current.addRow() : void view.actions.addRow(view.newRow()).catch(() => {})
 
   if (retry && !fieldCount) {
     return (
