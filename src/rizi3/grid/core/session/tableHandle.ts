@@ -1,5 +1,6 @@
 import type { NewField } from '../actions/fieldActions.ts'
 import { getGridRowTimeline, type RowTimeline } from '../flush/gridApi.ts'
+import { compileFormulas } from '../formula/computeFormulas.ts'
 import type { GridField } from '../model/field.ts'
 import type { FieldChanges } from '../model/request.ts'
 import type { Cells } from '../model/row.ts'
@@ -35,11 +36,12 @@ export function createTableHandle(tableId: string, session: GridSession, options
     updateField: (field: GridField, changes: FieldChanges) => actions.updateField(field, changes),
     deleteField: (field: GridField, index: number) => actions.deleteField(field, index),
 
-    /** A row's cells by field, also of a row that the view hides. */
+    /** A row's cells by field, with what formulas give, also of a row that the view hides. */
     rowValues(id: string): Cells | null {
       const { allRecords, fields } = store.snapshot()
       const rowId = store.currentId(id)
-      const record = allRecords.find(each => each.rowId === rowId)
+      const stored = allRecords.find(each => each.rowId === rowId)
+      const record = stored && (compileFormulas(fields)?.(stored) ?? stored)
       return record ? Object.fromEntries(fields.map(({ fieldId }) => [fieldId, record[fieldId]])) : null
     },
 

@@ -234,6 +234,25 @@ test('what the host saves of a row joins what colleagues have written since the 
   expect(await save('Bug, fixed')).toBe('Bug, fixed')
 })
 
+test('a host that asks for the open row again gets what formulas give, too', async () => {
+  const world = createWorld()
+  const { session } = await openTable(world)
+  const view = createTableView(session, { canWrite: () => true })
+  endings.push(view.dispose, bindTable(createTableHandle(session.tableId, session)))
+  configureGrid({ panels: hostPanels })
+  const [{ fieldId }] = session.store.snapshot().fields
+  const formula = `{${fieldId}} & "!"`
+  await session.actions.addField({ name: 'Loud', uidt: 'FORMULA', colConfig: { formula } })
+  const { rowId } = await session.actions.addRow({ [fieldId]: 'Bug' })
+  const anchor = staticAnchor({ x: 0, y: 0, width: 0, height: 0 })
+  const table = { session, view, canEdit: () => true, subscribeCanEdit: () => () => {} }
+  openRowDetail(table, anchor, rowId, () => {})
+  const { values } = heard(GRID_OUT_EVENTS.rowPanel)
+  expect(Object.values(values as object)).toEqual(['Bug', 'Bug!'])
+  await send(GRID_IN_EVENTS.row, { tableId: session.tableId, rowId, include: ['values'] })
+  expect(heard(GRID_OUT_EVENTS.row).values).toEqual(values)
+})
+
 test.each([
   ['what a colleague has set', Promise.resolve(), 'theirs'],
   ['what is known, if the server does not answer', new Promise<void>(() => {}), 'ours'],
