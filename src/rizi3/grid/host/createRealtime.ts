@@ -72,18 +72,23 @@ function tellPermission(tableId: string, change: { canEdit: boolean }) {
   }
 }
 
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 10_000
+
 function openSocket({ url, path, auth }: ConnectOptions, isRevoked: () => boolean): RealtimeSocket {
   const socket = io(url, {
     path,
     auth: callback => callback(auth()),
     transports: ['websocket'],
-    reconnectionDelay: 1000,
-    reconnectionDelayMax: 10_000,
+    reconnectionDelay: FIRST_PAUSE_MS,
+    reconnectionDelayMax: LONGEST_PAUSE_MS,
     // Sockets to the same server would share a connection, and with it the first table's handshake.
     forceNew: true,
   })
   let isTokenRenewed = false
   let isClosed = false
+  /** Grows each time that the server ends a connection: it may go on doing so. */
+  let pause = FIRST_PAUSE_MS
 
   /** After a refusal the client doesn't try again by itself. */
   async function renewToken(reason: string) {
@@ -103,7 +108,9 @@ function openSocket({ url, path, auth }: ConnectOptions, isRevoked: () => boolea
   socket.on('disconnect', reason => {
     gridTrace('socket:status', { status: 'DISCONNECTED', reason })
     // The client reconnects by itself after everything but this.
-    if (reason === 'io server disconnect' && !isRevoked() && !isClosed) socket.connect()
+    if (reason !== 'io server disconnect' || isRevoked()) return
+    setTimeout(() => isClosed || socket.connect(), pause)
+    pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
   })
   socket.on('connect_error', error => {
     gridTrace('socket:status', { status: 'ERROR', message: error.message })
