@@ -40,7 +40,7 @@ function Meeting({ props }: { props: HostProps }) {
   const host = useRecordingHost()
   const recordingState = host.read<HostState>('recordingState', 'idle')
   const language = host.read('transcriptLanguage', '')
-  const session = useSession(props, cardId, isDraft, memo)
+  const session = useSession(props, cardId, isDraft, memo, language)
   const view = useSyncExternalStore(session.subscribe, () => session.view)
   const notes = useRef<{ json: JSONContent; text: string }>(undefined)
   const deliverNotes = useRef(() => {})
@@ -171,15 +171,22 @@ function useRecordingHost() {
   }
 }
 
-function useSession(props: HostProps, cardId: string, isDraft: boolean, memo: MeetingMemo | null) {
+function useSession(
+  props: HostProps,
+  cardId: string,
+  isDraft: boolean,
+  memo: MeetingMemo | null,
+  lang: string,
+) {
   const { docLocalId } = props
   const title = isDraft && typeof props.recordingTitle === 'string' ? props.recordingTitle : undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is told to the session that runs
   const session = useMemo(
     () =>
       new TranscriptSession({
         cardId,
         docLocalId,
-        lang: '',
+        lang,
         target: isDraft
           ? { recordingDraft: true, targetId: docLocalId }
           : { standalone: true, targetType: 'ONLINE_MEETING', targetId: docLocalId },
