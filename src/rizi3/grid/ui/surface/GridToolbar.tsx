@@ -72,6 +72,7 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
                   active: shown!.target,
                   canWrite: () => !readonly,
                   select: view.select,
+                  onClosed: view.refresh,
                 })
               }
             >
