@@ -69,6 +69,12 @@ test.each<[keys: string, what: string, before: string, after: string]>([
     '<table><tr><td><p>a|</p></td></tr></table><p>b</p>',
   ],
   [
+    'Delete',
+    'stays in an empty cell',
+    '<table><tr><td><p>|</p></td><td><p>b</p></td></tr></table>',
+    '<table><tr><td><p>|</p></td><td><p>b</p></td></tr></table>',
+  ],
+  [
     'Enter',
     'keeps the indent and nothing else',
     centred('<strong>a|</strong>'),
