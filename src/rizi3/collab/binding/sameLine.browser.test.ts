@@ -143,3 +143,14 @@ test.each([
   synchronise()
   expect(editors.map(draw)).toEqual([expected, expected])
 })
+
+test('Enter parts a line where undo has put the caret', async () => {
+  const [memo] = openSharedMemo(1, '<p>call Mei</p>').editors
+  memo.view.focus()
+  clickBehind(memo, 'call')
+  type(' one')(memo)
+  clickBehind(memo, 'Mei')
+  memo.commands.undo()
+  await userEvent.keyboard('{Enter}')
+  expect(draw(memo)).toBe('call| Mei')
+})
