@@ -99,7 +99,16 @@ export function insertionsToUndo(
   /** Whether others have written on behind the item, in a line that was there before the step. */
   function isWrittenOn({ content, parent, right }: Y.Item): boolean {
     if (!(content instanceof Y.ContentString) || own.has((parent as Y.XmlElement)._item!)) return false
-    return Boolean(right?.origin && !own.has(right) && Y.isDeleted(step.insertions, right.origin))
+    // What this user had written on there is undone by now.
+    while (right?.deleted) right = right.right
+    return right !== null && !own.has(right) && isBehindOwn(right)
+  }
+
+  function isBehindOwn({ origin }: Y.Item): boolean {
+    if (!origin) return false
+    return (
+      Y.isDeleted(step.insertions, origin) || isBehindOwn(Y.getItem(transaction.doc.store, origin) as Y.Item)
+    )
   }
 
   function isOfOthers({ id }: Y.Item): boolean {

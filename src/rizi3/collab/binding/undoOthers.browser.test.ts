@@ -157,8 +157,11 @@ test('undo leaves lines joined when a colleague has written on there, so that he
   const [anna, mei] = editors
   putCaretBefore(anna, 'two')
   act(0, () => anna.commands.joinBackward())
-  putCaretBehind(mei, 'onetwo')
+  putCaretBehind(anna, 'onetwo')
+  act(0, () => anna.commands.insertContent('ANNA'))
+  putCaretBehind(mei, 'ANNA')
   act(1, () => mei.commands.insertContent('MEI'))
+  act(0, () => anna.commands.undo())
   act(0, () => anna.commands.undo())
   expect(editors.map(({ state }) => state.doc.toString())).toEqual(
     Array(2).fill('doc(paragraph("onetwoMEI"))'),

@@ -3,6 +3,7 @@ import { TextSelection } from '@tiptap/pm/state'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
+import { LINE_END, typed } from '../../../common/testing/caretKeys.ts'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
@@ -67,6 +68,21 @@ test.each([
   history.stopCapturing()
   await userEvent.keyboard(keys)
   expect(withCaret(memo)).not.toBe(before)
+  memo.commands.undo()
+  expect(withCaret(memo)).toBe(before)
+})
+
+test.each([
+  ['joined lines', '<p>one|</p><p>two</p>', '{Delete}'],
+  ['a mention that was replaced', '<p>ask |<span data-type="mention" data-id="a"></span>| now</p>', 'Anna'],
+])('undo brings back %s, also when one has written on behind the place', async (_what, content, keys) => {
+  const { memo, history } = openWithoutClock(content)
+  const before = withCaret(takeCaret(memo))
+  for (const written of [keys, `${typed(LINE_END)}x`]) {
+    history.stopCapturing()
+    await userEvent.keyboard(written)
+  }
+  memo.commands.undo()
   memo.commands.undo()
   expect(withCaret(memo)).toBe(before)
 })
