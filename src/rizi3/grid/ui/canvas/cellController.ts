@@ -216,7 +216,7 @@ export function createCellController(options: CellControllerOptions) {
     if (!cell || !isSame(state.unfolded, cell)) update({ unfolded: null })
     update({ linked: null })
     // Whoever comes back to a cell selects it first: what they type then replaces its text.
-    if (cell && !isSame(lastPressed, cell)) lastPressed = null
+    if (!cell || !isSame(lastPressed, cell)) lastPressed = null
     const isFree = input.moveTo(cell)
     // Nobody leaves a cell whose text can't be stored: what is typed next would still go there.
     if (!isFree && cell) return grid.select(input.edited()!)
@@ -361,7 +361,11 @@ export function createCellController(options: CellControllerOptions) {
   // Whatever else gives the table the focus, such as a panel that closes, selects nothing: the next letter would replace it.
   input.element.addEventListener('focus', () => isTabbing && grid.selectStart())
   // A press gives the focus to the widget's element, where keys do nothing. Only a click would take it from there, no drag.
-  grid.widget.getElement().addEventListener('focus', input.focus)
+  grid.widget.getElement().addEventListener('focus', ({ relatedTarget }) => {
+    // Whoever comes back from elsewhere selects first, also the cell that they had pressed last.
+    if (relatedTarget !== input.element) lastPressed = null
+    input.focus()
+  })
 
   const endings = [
     listenToPage('keydown', noteTab, true),
