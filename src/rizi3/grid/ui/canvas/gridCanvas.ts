@@ -452,7 +452,8 @@ export function createGridCanvas(
     /** Brings a column into sight. */
     showColumn(fieldId: string) {
       const col = colOf(fieldId)
-      if (col >= 0) widget.scrollToCol(col)
+      // `scrollToCol` would put it at the left edge, and hide the names of the rows.
+      if (col >= 0) widget._makeVisibleCell(col, 0)
     },
     /** The header of a column, or without one that of the column in which fields are added. */
     headerAnchor(fieldId?: string): PopoverAnchor {
