@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslate } from '../../../shell/i18n.ts'
+import { keepFocus } from '../../../ui/controls/keepFocus.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import nameRests from '../../../ui/nameRests.css?inline'
 import { addStyles } from '../../../ui/styleRoot.ts'
@@ -140,7 +141,13 @@ export function GridTableCanvas({
       )}
       {cells && <ChosenValue cells={cells} view={view} />}
       {isEditable && !isWaiting && !isSearching && (
-        <button type="button" className="grid-new-row" onClick={() => cells?.addRow()}>
+        <button
+          type="button"
+          className="grid-new-row"
+          // What is typed is stored with the click: stored before, it may take its row out of the view, and move the button.
+          onMouseDown={keepFocus}
+          onClick={() => cells?.addRow()}
+        >
           <Icon icon={Plus} size={16} />
           {translate('memo.database.add.row')}
         </button>

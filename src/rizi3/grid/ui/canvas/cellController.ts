@@ -314,6 +314,8 @@ export function createCellController(options: CellControllerOptions) {
 
   /** Adds a row and selects it at once: what is typed next belongs to it. */
   function addRow(below?: string) {
+    // Undo takes back the row before what was typed elsewhere.
+    input.finish()
     const { records: shown, allRecords, fields: columns } = store.snapshot()
     const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
     const adding = actions.batch('addRow', async together => {
