@@ -254,6 +254,22 @@ test('what is typed in the menu of a column is its new name, and the menu of row
   await expect.element(page.getByRole('menuitem', { name: /delete.row$/ })).toBeVisible()
 })
 
+test('a press means the row under it, also when it stores a text that sorts the rows anew', async () => {
+  const rows = ['a', 'b', 'c'].map(name => ({ name }))
+  const { canvas, click, position, values, view } = await showTable(
+    [column('name'), column('done', 'CHECKBOX')],
+    rows,
+  )
+  await view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })
+  await click(0, 1)
+  await userEvent.keyboard('z')
+  await canvas.click({ position: { x: SIZE.colWidth + SIZE.paddingL + 8, y: position(1, 2).y } })
+  expect([values('name'), values('done')]).toEqual([
+    ['z', 'b', 'c'],
+    [null, true, null],
+  ])
+})
+
 test('cells that are selected by dragging can be cleared with the keyboard', async () => {
   const { canvas, position, values } = await people()
   await canvas.dropTo(canvas, { sourcePosition: position(0, 1), targetPosition: position(0, 2), steps: 5 })

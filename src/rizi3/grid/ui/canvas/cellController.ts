@@ -372,7 +372,7 @@ export function createCellController(options: CellControllerOptions) {
   const endings = [
     listenToPage('keydown', noteTab, true),
     watchRowMenu(container, point => {
-      const place = grid.cellUnder(point)
+      const place = grid.pressed()
       if (!place || !table.canEdit() || !getRuntime().panels?.rowMenu) return undefined
       const range = grid.range()
       const { records: shown } = store.snapshot()

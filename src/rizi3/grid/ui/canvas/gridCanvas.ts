@@ -292,6 +292,20 @@ export function createGridCanvas(
     return edge > 0 && widget._canResizeRow(0, edge) ? recordAt(edge) : undefined
   }
 
+  /** The cell at a point of the page. */
+  function cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {
+    const box = container.getBoundingClientRect()
+    const { col, row } = widget.getCellAtRelativePosition(clientX - box.left, clientY - box.top)
+    return placeAt(col, row)
+  }
+
+  /** The cell that was pressed last. The press stores what was typed in another one, which may sort other rows under it. */
+  let pressed: CellPlace | null = null
+  const notePressed = (event: PointerEvent) => {
+    pressed = cellUnder(event)
+  }
+  container.addEventListener('pointerdown', notePressed, true)
+
   const press = (kind: CellPress['kind']) => (cell: CellEvent) => {
     const { col, row, event } = cell
     if (event && endsHold(event)) return
@@ -300,7 +314,7 @@ export function createGridCanvas(
       if (field) events.onHeaderPress(field.fieldId)
       else events.onAddField()
     }
-    const place = placeAt(col, row)
+    const place = placeAt(col, row) && pressed
     if (!place || !event) return
     const box = container.getBoundingClientRect()
     const { left, top, width, height } = widget.getCellRelativeRect(col, row)
@@ -422,12 +436,8 @@ export function createGridCanvas(
       widget.clearSelected()
       noteSelection()
     },
-    /** The cell at a point of the page. */
-    cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {
-      const box = container.getBoundingClientRect()
-      const { col, row } = widget.getCellAtRelativePosition(clientX - box.left, clientY - box.top)
-      return placeAt(col, row)
-    },
+    cellUnder,
+    pressed: () => pressed,
     /** Clears the selection without telling. The keys begin where it was. */
     unselect() {
       if (selected) start = selected.from
