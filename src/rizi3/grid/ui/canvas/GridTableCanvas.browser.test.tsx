@@ -395,6 +395,16 @@ test('an IME searches the options of a cell with what is chosen in it', async ()
   expect(values('state')).toEqual(['再见'])
 })
 
+test('an option that is typed joins the one that was clicked before', async () => {
+  const topics = column('topics', 'MULTI_SELECT', ['risk', 'build'])
+  const { click, values } = await showTable([column('name'), topics], [{}])
+  await click(1, 1)
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'risk' }).click()
+  await userEvent.keyboard('build{Enter}{Escape}')
+  expect(values('topics')).toEqual([['risk', 'build']])
+})
+
 test('one undo brings an option back that was deleted in a cell that has it', async () => {
   const { click, values, session } = await showTable(
     [column('name'), column('state', 'SINGLE_SELECT', ['open', 'done'])],

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
+import { isCoarsePointer } from '../tokens.ts'
 
 /** The key with which somebody chooses. Tab and Shift+Tab go on to the next cell. */
 export type ChoiceKey = 'Enter' | 'Tab' | 'Shift+Tab'
@@ -23,10 +24,16 @@ export function findByName<Named extends { name: string }>(list: readonly Named[
 /** What is searched in a picker, and the row that Enter chooses: none until somebody searches, or goes there with the arrows. */
 export function usePickerSearch(typed = '') {
   const [{ text, row }, set] = useState(() => searching(typed))
+  const input = useRef<HTMLInputElement>(null)
   return {
     text,
     row,
-    searchFor: (next: string) => set(searching(next)),
+    input,
+    /** Also after a choice: the next letters look for another one, and Enter would press what the mouse has just chosen. */
+    searchFor(next: string) {
+      set(searching(next))
+      if (!isCoarsePointer()) input.current?.focus()
+    },
     goTo: (next: number) => set(before => ({ ...before, row: next })),
   }
 }
@@ -66,6 +73,7 @@ export function PickerSearch(props: PickerSearchProps) {
 
   return (
     <input
+      ref={search.input}
       // biome-ignore lint/a11y/noAutofocus: it opens because somebody edits the cell
       autoFocus
       value={search.text}
