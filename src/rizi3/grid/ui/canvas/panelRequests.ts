@@ -8,6 +8,7 @@ import {
   type GridField,
   type GridRecord,
   type GridSession,
+  generateObjectId,
   getRuntime,
   isReadonlyField,
   reportError,
@@ -65,18 +66,20 @@ export function openFieldMenu(
         },
     onInsertField(position, uidt) {
       const anchorFieldId = store.currentId(fieldId)
-      void addField(view, { name: '', uidt, anchorFieldId, position }, onAdded)
+      addField(view, { name: '', uidt, anchorFieldId, position }, onAdded)
     },
   })
 }
 
-async function addField(
-  { actions }: TableView,
+function addField(
+  { store, actions }: TableView,
   field: Parameters<TableView['actions']['addField']>[0],
   onAdded: (fieldId: string) => void,
 ) {
-  const { fieldId } = await actions.addField(field).catch(() => ({ fieldId: undefined }))
-  if (fieldId) onAdded(fieldId)
+  const fieldId = generateObjectId()
+  actions.addField({ ...field, fieldId }).catch(ignore)
+  // Nobody waits for the storage before they type the first value.
+  if (store.getField(fieldId)) onAdded(fieldId)
 }
 
 /** Asks for the type of a new column. `onAdded` gets its id. */
@@ -88,7 +91,7 @@ export function openAddField(
   return getRuntime().panels?.addField?.({
     tableId: session.tableId,
     anchor,
-    onSubmit: field => void addField(view, field, onAdded),
+    onSubmit: field => addField(view, field, onAdded),
   })
 }
 
