@@ -440,6 +440,14 @@ test('a number that is refused stays open in its own cell', async () => {
   expect(table.values('size')).toEqual([12, 2, null])
 })
 
+test('undo gives a text back that letters have replaced', async () => {
+  const { click, values } = await people()
+  await click(0, 2)
+  await userEvent.keyboard('x{ControlOrMeta>}z{/ControlOrMeta}')
+  await click(0, 3)
+  expect(values('name')).toEqual(['a', 'b', 'c'])
+})
+
 test('what is typed while the host has stopped the table is written once it goes on', async () => {
   const table = await people()
   const canWrite = vi.spyOn(table.session, 'canWrite').mockReturnValue(false)

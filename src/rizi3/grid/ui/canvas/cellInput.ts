@@ -36,7 +36,7 @@ export function createCellInput(options: CellInputOptions) {
   layer.append(input)
   let selected: CellPlace | null = null
   /** The cell that is edited, with its text before the edit. It may not be the selected one any more. */
-  let edited: { place: CellPlace; seed: string } | null = null
+  let edited: { place: CellPlace; seed: string; isReplaced: boolean } | null = null
 
   function show() {
     input.style.opacity = edited ? '' : '0'
@@ -70,8 +70,9 @@ export function createCellInput(options: CellInputOptions) {
     Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, height: `${height + 1}px` })
   }
 
-  function open(place: CellPlace, seed: string) {
-    edited = { place, seed }
+  /** Letters on a selected cell replace its text. */
+  function open(place: CellPlace, seed: string, isReplaced = false) {
+    edited = { place, seed, isReplaced }
     keepCaretAtDoubleClick(input)
     show()
     onEditingChange(true)
@@ -131,11 +132,14 @@ export function createCellInput(options: CellInputOptions) {
   input.addEventListener('compositionend', takeLetters)
   input.addEventListener('input', event => {
     input.removeAttribute('aria-invalid')
+    const { inputType, isComposing } = event as InputEvent
+    // Whoever takes back all letters wants the text that they replaced.
+    if (edited?.isReplaced && inputType === 'historyUndo' && !input.value) return close()
     if (edited) return position()
     // The first letter: what the cell held is replaced.
     const text = selected && textOf(selected)
-    if (selected && text !== null) open(selected, text)
-    else if ((event as InputEvent).isComposing) input.style.opacity = ''
+    if (selected && text !== null) open(selected, text, true)
+    else if (isComposing) input.style.opacity = ''
     else takeLetters()
   })
   input.addEventListener('blur', () => {
