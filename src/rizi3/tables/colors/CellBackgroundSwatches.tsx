@@ -17,12 +17,13 @@ interface CellBackgroundSwatchesProps {
 export function CellBackgroundSwatches({ currentColor, onPick }: CellBackgroundSwatchesProps) {
   const translate = useTranslate()
   const menu = useMenu()
+  const isKnown = CELL_BACKGROUND_COLORS.some(({ value }) => sameColor(value, currentColor ?? null))
   return (
     <ColorSection
       label={translate('memo.table.color.picker.title')}
       kind="background"
       colors={CELL_BACKGROUND_COLORS}
-      current={currentColor}
+      current={isKnown ? currentColor : null}
       onPick={value => {
         onPick(value)
         menu.closeAll()
@@ -43,8 +44,6 @@ interface ColorSectionProps {
 /** A heading and its colours. */
 export function ColorSection({ label, kind, colors, current, onPick }: ColorSectionProps) {
   const translate = useTranslate()
-  const known = colors.find(({ value }) => current !== undefined && sameColor(value, current))
-  const selected = known ?? (current === undefined ? undefined : colors[0])
   return (
     <section className="memo-colors">
       <h3>{label}</h3>
@@ -55,7 +54,7 @@ export function ColorSection({ label, kind, colors, current, onPick }: ColorSect
             kind={kind}
             color={color.value}
             border={color.border}
-            selected={color === selected}
+            selected={current !== undefined && sameColor(color.value, current)}
             label={translate(color.label)}
             onClick={() => onPick(color.value)}
           />

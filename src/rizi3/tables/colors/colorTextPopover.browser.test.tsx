@@ -27,3 +27,12 @@ test('the latest three colours come first, also the next time', async () => {
   await open()
   await expect.poll(recent).toEqual(['Blue', 'Red', 'Green'])
 })
+
+test('copied text shows the colour that it has, in the words of the browser', async () => {
+  const pressed = () =>
+    [...document.querySelectorAll('[aria-pressed=true]')].map(({ ariaLabel }) => ariaLabel)
+  const editor = openMemo('<p><span style="color: rgb(216, 57, 49)">one</span></p>')
+  await render(<ColorTextPopover editor={editor} />)
+  await open()
+  await expect.poll(pressed).toEqual(['Red', 'None'])
+})

@@ -48,7 +48,13 @@ export const PANEL_TEXT_COLORS: readonly PaletteColor[] = [
 
 export const PANEL_HIGHLIGHT_COLORS = CELL_BACKGROUND_COLORS
 
-/** Colours that differ in the case of their letters are the same. */
+/** Colours that differ only in how they are written are the same: browsers rewrite "#D83931" in a style. */
 export function sameColor(one: string | null, other: string | null): boolean {
-  return one?.toLowerCase() === other?.toLowerCase()
+  return hexOf(one) === hexOf(other)
+}
+
+function hexOf(color: string | null): string | undefined {
+  const parts = color?.match(/^rgb\((\d+), (\d+), (\d+)\)$/)?.slice(1)
+  if (!parts) return color?.toLowerCase()
+  return `#${parts.map(part => Number(part).toString(16).padStart(2, '0')).join('')}`
 }
