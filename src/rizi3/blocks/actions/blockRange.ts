@@ -26,13 +26,9 @@ export function deleteBlocks(transaction: Transaction, { from, to }: Range): Tra
 }
 
 /** Deletes the block at a position, as a step of its own in the history. Answers whether it did. */
-export function deleteBlockAt(
-  editor: Editor,
-  position: number,
-  isAllowed: () => boolean = () => true,
-): boolean {
+export function deleteBlockAt(editor: Editor, position: number): boolean {
   const range = getBlockRange(editor, position, false)
-  if (!range || !editor.isEditable || !isAllowed()) return false
+  if (!range || !editor.isEditable) return false
   const transaction = deleteBlocks(editor.state.tr, range)
     .scrollIntoView()
     .setMeta(GRID_BLOCK_DELETE_META, true)

@@ -24,6 +24,7 @@ import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { type TextKey, translate, useTranslate } from '../../shell/i18n.ts'
 import { showHostToast } from '../../shell/services/hostToast.ts'
 import { TextColorHighlightPanel } from '../../tables/colors/TextColorHighlightPanel.tsx'
+import { deleteTable } from '../../tables/commands/deleteTable.ts'
 import { TableEntries } from '../../tables/controls/TableEntries.tsx'
 import { Separator } from '../../ui/controls/Separator.tsx'
 import { Icon } from '../../ui/Icon.tsx'
@@ -192,7 +193,8 @@ export default function BlockMenu({ editor, block, anchor, onClose }: BlockMenuP
     ],
     [
       entry('delete', Trash2, 'common.delete.label', () => {
-        if (!deleteBlockAt(editor, position, () => mayWrite(editor)))
+        const deleteIt = node.type.name === 'table' ? deleteTable : deleteBlockAt
+        if (!mayWrite(editor) || !deleteIt(editor, position))
           showHostToast(translate('common.operation.failed.label'), 'error')
       }),
     ],

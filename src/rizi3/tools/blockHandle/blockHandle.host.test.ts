@@ -132,3 +132,16 @@ test('the handle of a table stands beside the line above, and becomes that of th
   await expect.poll(() => memo.evaluate(() => window.editor!.getText())).toContain('three')
   await page.close()
 })
+
+test('in the place of a deleted table one writes on in a line of its own', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  const table = '<table><tr><td>two</td></tr></table>'
+  await memo.evaluate(html => window.editor!.commands.setContent(`<p>one</p>${html}<p>three</p>`), table)
+  await pointAt(page, memo, 'two')
+  await memo.locator('.bab-root button').click()
+  await memo.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.keyboard.type('x')
+  await expect.poll(() => textIn(memo)).toBe('one|x|three')
+  await page.close()
+})
