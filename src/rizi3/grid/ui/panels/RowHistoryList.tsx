@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { isRecord } from '../../../../common/isRecord.ts'
 import { i18n, useTranslate } from '../../../shell/i18n.ts'
 import { Avatar } from '../../../ui/controls/Avatar.tsx'
 import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
@@ -11,6 +12,8 @@ const ACTIONS: Readonly<Record<string, string>> = {
   ROW_CREATE: 'memo.database.add.row',
   ROW_DELETE: 'memo.database.delete.row',
 }
+
+type FieldChange = Partial<RowTimelineEntry['changes'][string]>
 
 interface RowHistoryListProps {
   fields: readonly GridField[]
@@ -80,7 +83,8 @@ function HistoryEntry({ entry, fields }: { entry: RowTimelineEntry; fields: read
         {action && <p>{t(action)}</p>}
         {historyChanges(entry).map(([fieldId, change]) => {
           const known = fields.find(field => field.fieldId === fieldId)
-          const field = known ?? { fieldId, tableId: '', name: change.name, uidt: change.uidt }
+          const { name = fieldId, uidt = '' } = change
+          const field = known ?? { fieldId, tableId: '', name, uidt }
           return (
             <div key={fieldId} className="grid-history-change">
               <span className="grid-history-field">{field.name}</span>
@@ -101,8 +105,9 @@ function HistoryEntry({ entry, fields }: { entry: RowTimelineEntry; fields: read
   )
 }
 
-/** The changed fields of an entry. Keys that begin with "__" are the server's own. */
-function historyChanges({ changes }: RowTimelineEntry) {
-  if (typeof changes !== 'object' || changes === null || Array.isArray(changes)) return []
-  return Object.entries(changes).filter(([key]) => !key.startsWith('__'))
+/** The changed fields of an entry. Keys that begin with "__" are the server's own; some servers tell only the new value. */
+function historyChanges({ changes }: RowTimelineEntry): [string, FieldChange][] {
+  return Object.entries(isRecord(changes) ? changes : {})
+    .filter(([fieldId]) => !fieldId.startsWith('__'))
+    .map(([fieldId, change]) => [fieldId, isRecord(change) ? change : { newValue: change }])
 }
