@@ -146,6 +146,7 @@ export function LineToolbar({ editor, frame, layout, lines }: LineToolbarProps) 
           label={translate('memo.editor.text.color.title')}
           className="memo-colors-menu"
           placement="top-start"
+          closesOnLeave
         >
           <TextColorHighlightPanel
             editor={editor}
