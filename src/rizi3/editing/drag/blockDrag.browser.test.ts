@@ -70,11 +70,14 @@ test('two neighbours that two people drag at the same time stand in the memo onc
   expect(editors.map(lines)).toEqual(Array(2).fill('one six ten two'))
 })
 
-test('a block dragged by its handle moves, whatever keys are held', () => {
+test.each([
+  ['moves', false, { ctrlKey: true, altKey: true }, 'one three four two'],
+  ['is copied', true, {}, 'one two three four two'],
+])('a block dragged by its handle %s, whatever keys are held', (_what, copies, keys, expected) => {
   const { anna } = open()
-  dragBlock(anna.view, 5)
-  dropAtEndOf(anna, 'four', { ctrlKey: true, altKey: true })
-  expect(lines(anna)).toBe('one three four two')
+  dragBlock(anna.view, 5, copies)
+  dropAtEndOf(anna, 'four', keys)
+  expect(lines(anna)).toBe(expected)
 })
 
 test('an item of a list that is dropped outside of lists becomes a list there, and tears no text apart', () => {

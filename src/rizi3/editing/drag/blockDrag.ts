@@ -7,25 +7,25 @@ import { draggedRange, heldBlocks, holdBlocks, sliceOf } from './heldBlocks.ts'
 
 /**
  * Call it at the `dragstart` of a handle outside the text. It sets `view.dragging` to the block at a position, with its
- * hidden section when that is a folded heading, and returns the slice for the drag data. The drop moves what the block
- * holds by then, whatever keys are held. Null without a block there.
+ * hidden section when that is a folded heading, and returns the slice for the drag data. The drop moves or copies what the
+ * block holds by then, whatever keys are held. Null without a block there.
  */
-export function dragBlock(view: EditorView, position: number): Slice | null {
+export function dragBlock(view: EditorView, position: number, copies = false): Slice | null {
   if (!view.state.doc.nodeAt(position)) return null
-  holdBlock(view, position, true)
+  holdBlock(view, position, copies)
   const slice = sliceOf(view.state.doc, draggedRange(view)!)
   const selection = NodeSelection.create(view.state.doc, position)
-  view.dragging = Object.assign({ slice, move: true }, { node: selection })
+  view.dragging = Object.assign({ slice, move: !copies }, { node: selection })
   return slice
 }
 
-function holdBlock(view: EditorView, position: number, alwaysMoves: boolean) {
-  if (holdSection(view, position, alwaysMoves)) return
+function holdBlock(view: EditorView, position: number, copies?: boolean) {
+  if (holdSection(view, position, copies)) return
   const dragged = view.state.doc.nodeAt(position)!
   const idOf = ({ attrs }: Node): unknown => attrs.id || attrs.cardId
   const id = idOf(dragged)
   holdBlocks(view, {
-    alwaysMoves,
+    copies,
     range({ doc }) {
       let from = -1
       // A block without an id is found for as long as nobody changes it.
@@ -48,7 +48,7 @@ export const BlockDrag = Extension.create({
       new Plugin({
         props: {
           // ProseMirror ignores `dragging.move` at the drop and asks here. Undefined leaves it to the keys.
-          dragCopies: () => (heldBlocks(editor.view)?.alwaysMoves ? false : undefined) as boolean,
+          dragCopies: () => heldBlocks(editor.view)?.copies as boolean,
           handleDOMEvents: {
             dragstart(view) {
               // After ProseMirror's own handler, which decides what is dragged.
@@ -66,6 +66,6 @@ function holdSelectedBlock(view: EditorView) {
   if (view.isDestroyed || !view.dragging) return
   const { node = view.state.selection } = view.dragging as { node?: unknown }
   const { dragging } = view
-  if (node instanceof NodeSelection) holdBlock(view, node.from, false)
+  if (node instanceof NodeSelection) holdBlock(view, node.from)
   view.dragging = dragging
 }

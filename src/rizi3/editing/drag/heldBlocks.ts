@@ -12,8 +12,8 @@ interface BlockRange {
 export interface HeldBlocks {
   /** Where the dragged blocks are in this state; null when somebody has deleted them. */
   range(state: EditorState): BlockRange | null
-  /** Whether the drop moves them in any case. Without it, the keys held at the drop may ask for a copy. */
-  alwaysMoves: boolean
+  /** Whether the drop copies them. Without it, the keys held at the drop decide. */
+  copies?: boolean
   /** Called once, when the drag is over in whatever way. */
   onEnd?(): void
 }

@@ -30,11 +30,11 @@ export function finishSectionDrag(editor: Editor | null | undefined) {
 }
 
 /** The same for `holdBlocks`. */
-export function holdSection(view: EditorView, position: number, alwaysMoves = false) {
+export function holdSection(view: EditorView, position: number, copies?: boolean) {
   const section = foldedSectionAt(view.state, position)
   if (!section) return null
   const act = (action: FoldAction) => view.dispatch(view.state.tr.setMeta(foldPluginKey, action))
-  holdBlocks(view, { alwaysMoves, range: draggedSection, onEnd: () => act({ type: 'endSectionDrag' }) })
+  holdBlocks(view, { copies, range: draggedSection, onEnd: () => act({ type: 'endSectionDrag' }) })
   act({ type: 'beginSectionDrag', id: section.heading.id })
   return { from: section.from, to: section.to }
 }

@@ -7,10 +7,14 @@ import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
 import { logBlockDrag } from './logBlockDrag.ts'
 
 /**
- * Picks a block up at the `dragstart` of its handle, a folded heading together with its section. Answers false where
- * nothing can be dragged.
+ * Picks a block up at the `dragstart` of its handle, a folded heading together with its section. With Ctrl or Cmd, a table is
+ * copied. Answers false where nothing can be dragged.
  */
-export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, position: number): boolean {
+export function startBlockDrag(
+  { dataTransfer, ctrlKey, metaKey }: DragEvent,
+  editor: Editor,
+  position: number,
+): boolean {
   const { view } = editor
   logBlockDrag('dragstart →', { blockPos: position })
   if (!dataTransfer) {
@@ -30,7 +34,8 @@ export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, posi
   })
   const selection = NodeSelection.create(view.state.doc, position)
   view.dispatch(view.state.tr.setSelection(selection).setMeta('addToHistory', false))
-  const slice = dragBlock(view, position)
+  const copies = node.type.name === 'table' && (ctrlKey || metaKey)
+  const slice = dragBlock(view, position, copies)
   if (!slice) return false
 
   const { html, text } = serializeSlice(view, slice)
@@ -41,7 +46,7 @@ export function startBlockDrag({ dataTransfer }: DragEvent, editor: Editor, posi
   const element = view.nodeDOM(position)
   const hasDragImage = element instanceof HTMLElement
   if (hasDragImage) showDragImage(dataTransfer, element, view.dom.className)
-  logBlockDrag('✓ view.dragging 已设置', { sliceSize: slice.size, move: true, hasDragImage })
+  logBlockDrag('✓ view.dragging 已设置', { sliceSize: slice.size, move: !copies, hasDragImage })
   return true
 }
 
