@@ -76,10 +76,12 @@ function showDragImage(dataTransfer: DataTransfer, element: HTMLElement, editorC
       overflow: 'hidden',
       borderRadius: '8px',
     })
+  // A wide table would hide where it is going.
+  const scale = element.matches('.richkit-table') ? 0.5 : 1
   // The style sheets reach what lies in an editor, inside the shadow root.
   const stage = document.createElement('div')
   stage.className = `${editorClasses} memo-drag-image`
-  stage.style.width = preview ? 'auto' : `${width}px`
+  Object.assign(stage.style, { width: preview ? 'auto' : `${width}px`, zoom: scale })
   stage.append(clone)
   overlayLayer().append(stage)
   dataTransfer.setDragImage(stage, 12, 12)
