@@ -42,8 +42,7 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       showLinesAs(editor, 'dragging')
     })
 
-    const handle = event.currentTarget.ownerDocument
-    const source = event.target as HTMLElement
+    const handle = event.target as HTMLElement
     const listening = new AbortController()
     const capture = { capture: true, signal: listening.signal }
     let hasMoved = false
@@ -106,8 +105,8 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
     window.addEventListener('dragover', over, capture)
     window.addEventListener('drop', drop, capture)
     // A handle that leaves the page gets it, and nobody else.
-    source.addEventListener('dragend', end, { signal: listening.signal })
-    handle.addEventListener('dragend', end, capture)
+    handle.addEventListener('dragend', end, { signal: listening.signal })
+    handle.ownerDocument.addEventListener('dragend', end, capture)
     endDrag.current = end
   }
 

@@ -11,9 +11,6 @@ import {
   type TableInfo,
 } from './resolveTable.ts'
 
-/** Marks the transaction that moves lines: what keeps lines selected follows them by itself. */
-export const linesMovedMeta = 'tableLinesMoved'
-
 /** Grows a set of lines until no merged cell reaches out of it. */
 export function expandLinesOverMergedSpans(
   editor: Editor,
@@ -128,7 +125,7 @@ function reorderLines(
     const { width, height } = map
     restoreHeaderCellsInRect(tr, pos, { top: 0, left: 0, bottom: height, right: width }, headers)
   }
-  editor.view.dispatch(tr.setMeta(linesMovedMeta, true))
+  editor.view.dispatch(tr)
   callback?.(moving.map(index => order.indexOf(index)))
   return true
 }
