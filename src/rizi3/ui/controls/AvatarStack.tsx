@@ -9,6 +9,7 @@ export interface StackedUser {
   userId?: string
   name?: string
   avatar?: string
+  color?: string
 }
 
 interface AvatarStackProps {
@@ -55,6 +56,7 @@ export function AvatarStack(props: AvatarStackProps) {
           key={user.userId || index}
           name={user.name}
           src={user.avatar}
+          color={user.color}
           size={size}
           style={{ zIndex: shown.length - index }}
         />

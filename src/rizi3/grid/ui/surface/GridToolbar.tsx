@@ -50,10 +50,10 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
     changed => subscribeViewers(session.tableId, changed),
     () => getPresence(session.tableId),
   )
-  const viewers = resolveViewers(session.tableId, currentUserId).map(({ userId, name, avatarUrl }) => ({
-    userId,
-    name: getPerson(userId)?.name ?? name,
-    avatar: getPerson(userId)?.avatarUrl ?? avatarUrl,
+  const viewers = resolveViewers(session.tableId, currentUserId).map(({ avatarUrl, ...viewer }) => ({
+    ...viewer,
+    name: getPerson(viewer.userId)?.name ?? viewer.name,
+    avatar: getPerson(viewer.userId)?.avatarUrl ?? avatarUrl,
   }))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus where it is
