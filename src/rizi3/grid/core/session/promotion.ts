@@ -41,13 +41,14 @@ export function createPromotion(parts: SessionParts, actions: Actions) {
       options.onTrace?.('promote:schema-failed', { 表: serverId })
       return false
     }
+    const { fields, views, defaultViewId } = schema
     await coordinator.promote(serverId, {
-      schema,
+      schema: { fields, views, defaultViewId },
       localPrimary: localFieldId,
       primary: primary.fieldId,
     })
-    options.onTrace?.('promote:done', { 表: serverId, 列: schema.fields.length })
-    if (schema.defaultViewId) await keepColumnOrder(schema.defaultViewId)
+    options.onTrace?.('promote:done', { 表: serverId, 列: fields.length })
+    if (defaultViewId) await keepColumnOrder(defaultViewId)
     return true
   }
 
