@@ -233,15 +233,16 @@ test('fails when another page keeps the database blocked, and works once it is f
 
 test('a hand-over moves everything of a table, once', async () => {
   const source = createIdbPersistence({ cacheKey: newAccount() })
-  await setRows(source, row('a'), row('b'))
+  await setRows(source, row('b'), row('a'))
   await setQueue(source, entry('x', 3), entry('y', 4))
   await source.meta.put(meta())
   await source.viewConfig.put({ tableId: 't', viewId: 'v', config: {} })
   await source.viewPreferences.select('t', 'v')
   const snapshot = await source.readRecovery!('t')
 
-  const target = createIdbPersistence({ cacheKey: newAccount() })
-  await target.restoreRecovery!('t', snapshot)
+  const account = newAccount()
+  await createIdbPersistence({ cacheKey: account }).restoreRecovery!('t', snapshot)
+  const target = createIdbPersistence({ cacheKey: account })
   await target.restoreRecovery!('t', snapshot)
   expect(await target.readRecovery!('t')).toEqual(snapshot)
   await expect(target.restoreRecovery!('t', { ...snapshot, rows: [] })).rejects.toThrow(

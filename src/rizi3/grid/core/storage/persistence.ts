@@ -345,14 +345,19 @@ function removeViewConfig(records: TableRecords, viewId: string | undefined) {
 
 function snapshotOf(tableId: string, records: TableRecords): RecoverySnapshot {
   return {
-    rows: [...records.all('rows').values()],
+    rows: inKeyOrder(records.all('rows')).map(([, row]) => row),
     wal: records.ops(),
     meta: records.get('meta', SINGLE),
-    commands: [...records.all('commands')].map(([key, value]) => ({ tableId, key, value })),
+    commands: inKeyOrder(records.all('commands')).map(([key, value]) => ({ tableId, key, value })),
     legacyView: records.get('legacyView', SINGLE),
-    views: [...records.all('views').values()],
+    views: inKeyOrder(records.all('views')).map(([, view]) => view),
     preferences: records.get('preferences', SINGLE),
   }
+}
+
+/** As the database orders them, so that a table reads the same on every page. */
+function inKeyOrder<Kept>(records: ReadonlyMap<string, Kept>): [string, Kept][] {
+  return [...records].sort(([a], [b]) => (a < b ? -1 : 1))
 }
 
 function restore(tableId: string, records: TableRecords, snapshot: RecoverySnapshot) {
