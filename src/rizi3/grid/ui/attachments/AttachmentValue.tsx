@@ -38,6 +38,7 @@ export function AttachmentValue({ field, cell }: { field: GridField; cell: Watch
       {files.map(file => (
         <span key={file.fileId} title={file.fileName}>
           <FilePicture file={file} url={previewUrl(file, cell, services)} />
+          {file.type === 'File' && <span className="grid-file-name">{file.fileName}</span>}
         </span>
       ))}
       {canEdit ? (
