@@ -31,7 +31,7 @@ export function createRoom(tableId: string) {
 
   return {
     enter(visitor: Visitor): void {
-      const { socket, person, clientId } = visitor
+      const { socket, person } = visitor
       visitors.add(visitor)
       socket.on('disconnect', () => {
         visitors.delete(visitor)
@@ -46,10 +46,10 @@ export function createRoom(tableId: string) {
       socket.emit(EVENTS.presenceSnapshot, [...cursors.values()])
       if (isNew) tellMembers(EVENTS.presenceJoin, { userId }, visitor)
       socket.on(EVENTS.cursor, cursor => {
-        const { focusCell, color: chosen } = Object(cursor) as Record<string, unknown>
+        const { focusCell, selection, color: chosen } = Object(cursor) as Record<string, unknown>
         // Whose cursor it is follows from the socket, whatever the page says.
         const known = { userId, userName: name, color: typeof chosen === 'string' ? chosen : color }
-        const next = { ...known, focusCell: cellOf(focusCell), selection: { clientId }, ts: Date.now() }
+        const next = { ...known, focusCell: cellOf(focusCell), selection, ts: Date.now() }
         cursors.set(userId, next)
         tellMembers(EVENTS.presenceCursor, next, visitor)
       })

@@ -138,13 +138,9 @@ test('people see each other come, move and go, under their own names', async () 
   const second = await member(ben, 'c2')
   expect(await joined).toEqual({ userId: ben.userId })
   const moved = first.next(EVENTS.presenceCursor)
-  second.socket.emit(EVENTS.cursor, { userId: 'somebody', focusCell: { rowId: 'r', fieldId: 'f' } })
-  expect(await moved).toMatchObject({
-    userId: ben.userId,
-    userName: ben.name,
-    focusCell: { rowId: 'r', fieldId: 'f' },
-    selection: { clientId: 'c2' },
-  })
+  const cursor = { focusCell: { rowId: 'r', fieldId: 'f' }, selection: { clientId: 'c2' } }
+  second.socket.emit(EVENTS.cursor, { userId: 'somebody', ...cursor })
+  expect(await moved).toMatchObject({ userId: ben.userId, userName: ben.name, ...cursor })
   const left = first.next(EVENTS.presenceLeave)
   second.socket.close()
   expect(await left).toEqual({ userId: ben.userId })

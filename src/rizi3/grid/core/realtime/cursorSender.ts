@@ -1,10 +1,10 @@
 import { CURSOR_THROTTLE_MS } from '../model/contract.ts'
-import type { FocusCell } from './presence.ts'
+import type { FocusCell, PresenceCursor } from './presence.ts'
 
 /** The cell that the local person is at, as it is told to others. */
 export interface LocalCursor {
   focusCell: FocusCell | null
-  selection?: unknown
+  selection?: PresenceCursor['selection']
   color?: string
 }
 

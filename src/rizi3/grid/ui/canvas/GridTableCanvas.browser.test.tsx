@@ -552,12 +552,14 @@ test('a finger on the table leaves what is selected on the page', async () => {
 test('whoever selects a cell in another table takes their mark along, also by way of a text', async () => {
   const [first, second] = [await people({ presence: 'on-selection' }), await people()]
   const sendCursor = vi.spyOn(first.session, 'sendCursor')
+  // By this, the same person's other windows know that the mark isn't their own.
+  const selection = { clientId: first.session.clientId }
   await first.click(0, 2)
-  expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: { rowId: 'r2', fieldId: 'name' } })
+  expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: { rowId: 'r2', fieldId: 'name' }, selection })
   ;(document.activeElement as HTMLElement).blur()
   expect(sendCursor).toHaveBeenCalledOnce()
   await second.click(0, 1)
-  expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: null })
+  expect(sendCursor).toHaveBeenLastCalledWith({ focusCell: null, selection })
 })
 
 test('Tab leads from a text with links to the next cell', async () => {

@@ -1,5 +1,6 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
 import { listenToPage } from '../../../../common/listenToPage.ts'
+import { personColor } from '../../../ui/controls/personColor.ts'
 import {
   type CellValue,
   findRow,
@@ -226,14 +227,26 @@ export function createCellController(options: CellControllerOptions) {
       store.leaveAdded(cell.rowId)
     }
     // Others see where people write, not where they read.
-    if (sharesSelection) session.sendCursor({ focusCell: isEditable ? cell : null })
+    share(isEditable ? cell : null)
+  }
+
+  /** Tells others which cell is selected, and this person's other windows whose selection it is. */
+  function share(focusCell: CellPlace | null) {
+    if (!sharesSelection) return
+    const { currentUserId } = getRuntime()
+    const color = currentUserId && personColor(currentUserId)
+    session.sendCursor({
+      focusCell,
+      selection: { clientId: session.clientId },
+      ...(color && { color }),
+    })
   }
 
   function leave() {
     lastPressed = null
     input.moveTo(null)
     grid.unselect()
-    if (sharesSelection) session.sendCursor({ focusCell: null })
+    share(null)
   }
 
   /** Writes what was typed while the host had stopped the table. */
