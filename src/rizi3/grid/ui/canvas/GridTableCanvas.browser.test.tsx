@@ -64,6 +64,18 @@ test('new and pasted rows get what the filter asks for, or stay in sight until s
   await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3'])
 })
 
+test('the native app shows a filter in its own panel, also from its chip', async () => {
+  const filter = vi.fn(() => () => {})
+  configureGrid({ panels: { valueInputKinds: [], filter } })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const { view, session } = await people()
+  await view.change({ query: { filter: { fieldId: 'size', operator: 'eq', value: 2 } } })
+  await render(<GridToolbar session={session} view={view} readonly={false} onNewRow={() => {}} />)
+  await page.getByRole('button', { name: /^size / }).click()
+  expect(filter).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
 test('an open row leads to its neighbours, also when it has just left the view', async () => {
   await page.viewport(1200, 700)
   configureGrid({ panels: webPanels })

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
-import { type Filter, isActiveCondition, isFilterGroup } from '../../core/index.ts'
+import { type Filter, getRuntime, isActiveCondition, isFilterGroup } from '../../core/index.ts'
 import { FieldIcon } from '../panels/FieldIcon.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import { elementAnchor, type PopoverAnchor } from '../popovers/popoverAnchor.ts'
@@ -39,6 +39,8 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
     void view.change({ query: { filter: withConditions(group, next) } }).catch(() => {})
   const close = () => setOpen(null)
   function openAt(place: number | 'new', button: HTMLElement) {
+    // The native app has its own panel for them.
+    if (!getRuntime().panels?.chipStyleFilter) return openQueryPanel(view, tableId, 'filter', button)
     setOpen({ place, anchor: elementAnchor(button) })
     void view.refresh()
   }
