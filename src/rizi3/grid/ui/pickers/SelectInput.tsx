@@ -43,6 +43,8 @@ export function SelectInput(props: SelectInputProps) {
   const search = usePickerSearch(typed)
   const [menu, setMenu] = useState<{ optionId: string; button: HTMLElement } | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
+  /** Where it would be dropped. */
+  const [dropTarget, setDropTarget] = useState<string | null>(null)
   const chosen = useRef(value)
   chosen.current = value
 
@@ -92,9 +94,14 @@ export function SelectInput(props: SelectInputProps) {
     if (!option || !multiple || leavesCell(key)) onDone(key)
   }
 
+  function endDrag() {
+    setDragged(null)
+    setDropTarget(null)
+  }
+
   function drop(target: string) {
     const moved = options.find(option => option.optionId === dragged)
-    setDragged(null)
+    endDrag()
     if (!moved || target === dragged) return
     const place = options.findIndex(option => option.optionId === target)
     const others = options.filter(option => option !== moved)
@@ -137,10 +144,15 @@ export function SelectInput(props: SelectInputProps) {
               className="grid-picker-row"
               data-active={row === current}
               data-dragging={option.optionId === dragged}
+              data-drop-target={option.optionId === dropTarget}
               draggable={onOptionsChange !== undefined}
               onDragStart={() => setDragged(option.optionId)}
-              onDragEnd={() => setDragged(null)}
-              onDragOver={event => dragged && event.preventDefault()}
+              onDragEnd={endDrag}
+              onDragOver={event => {
+                if (!dragged) return
+                event.preventDefault()
+                setDropTarget(option.optionId)
+              }}
               onDrop={() => drop(option.optionId)}
             >
               {onOptionsChange && <Icon icon={GripVertical} size={14} className="grid-picker-grip" />}
@@ -167,7 +179,7 @@ export function SelectInput(props: SelectInputProps) {
             </div>
           ),
         )}
-        {!rows.length && <p>{translate('common.empty.label')}</p>}
+        {!rows.length && !onCreateOption && <p>{translate('common.empty.label')}</p>}
       </div>
       {menu && opened && (
         <OptionMenu
