@@ -111,6 +111,21 @@ test('copied cells come back through every form, and keep their day between days
   expect(planOwnClipboardPaste(stale, 't', target(cell(1, 0)))).toEqual({ refuse: 'nothingToWrite' })
 })
 
+test('pasting options into a copy of their table, where one has another name and one is missing', () => {
+  const [, , tags] = fields
+  const options = [
+    { optionId: 'id-red', name: 'crimson', color: 'red' },
+    { optionId: 'id-pink', name: 'pink', color: 'red' },
+  ]
+  const source = { ...tags, colConfig: { options } }
+  const row = { rowId: 'a', rev: 1, tags: ['id-red', 'id-pink'] }
+  const copied = parseOwnClipboard(buildClipboardPayload('other', [source], [row]).json)!
+  expect(planOwnClipboardPaste(copied, 't', target(cell(2, 0)))).toMatchObject({
+    updates: [{ rowId: 'a', values: { tags: ['id-red', 'new1'] } }],
+    newOptions: [{ fieldId: 'tags', options: [{ optionId: 'new1', name: 'pink', color: 'red' }] }],
+  })
+})
+
 test('a table from another page', () => {
   const html = '<table><tr><td>a\n  b<br>c</td><td><p>d</p><p>e</p></td></tr></table>'
   expect(parseHtmlTable(html)).toEqual([['a b\nc', 'd\ne']])

@@ -25,7 +25,8 @@ export function createOptionMinter(newId: () => string) {
       const options = [...fieldOptions(field), ...own]
       const known = options.findLast(option => option.name.trim() === name)
       if (known) return known.optionId
-      const option = { optionId: newId(), name, ...(look ?? { color: nextOptionColor(options.length) }) }
+      const { color = nextOptionColor(options.length), fontColor } = look ?? {}
+      const option = { optionId: newId(), name, color, ...(fontColor && { fontColor }) }
       minted.set(field.fieldId, [...own, option])
       return option.optionId
     },

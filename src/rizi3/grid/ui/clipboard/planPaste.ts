@@ -2,6 +2,7 @@ import {
   type Cells,
   type CellValue,
   type FieldConfig,
+  fieldOptions,
   type GridField,
   type GridOption,
   type GridRecord,
@@ -221,6 +222,8 @@ function translateOptions(
     return parsePastedValue(field, valueToText(value, { ...source, tableId: '' }), minter)
   }
   const ids = (Array.isArray(value) ? value : [value]).map(id => {
+    // A copied table has the same options, which may have other names since.
+    if (fieldOptions(field).some(option => option.optionId === id)) return id
     const option = source?.options?.find(each => each.optionId === id)
     return option && minter.resolve(field, option.name.trim(), option)
   })
