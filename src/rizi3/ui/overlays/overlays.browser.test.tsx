@@ -99,3 +99,18 @@ test('a form follows its place in the text when a line is added above', async ()
   top += 30
   await expect.poll(place).toBeCloseTo(154, 0)
 })
+
+test('a panel above its place stays there while its content gets shorter', async () => {
+  const anchor = { getBoundingClientRect: () => new DOMRect(0, innerHeight - 150, 100, 30) }
+  const popover = (height: number) => (
+    <Popover open anchor={anchor} label="Found">
+      <div style={{ height }} />
+    </Popover>
+  )
+  const { rerender } = await render(popover(200))
+  const bottom = () => page.getByLabelText('Found').element().getBoundingClientRect().bottom
+  await expect.poll(bottom).toBe(innerHeight - 154)
+  await rerender(popover(20))
+  await new Promise(requestAnimationFrame)
+  expect(bottom()).toBe(innerHeight - 154)
+})

@@ -50,6 +50,8 @@ export function useFloatingPanel({
   const open = openFromOutside ?? openByItself
   const nodeId = useFloatingNodeId()
   const isSheet = useIsPhone()
+  /** Where it has been shown: it stays there while a search makes its content shorter. */
+  const [side, setSide] = useState<Placement>()
 
   const floating = useFloating({
     nodeId,
@@ -58,7 +60,7 @@ export function useFloatingPanel({
       setOpenByItself(next)
       onOpenChange?.(next)
     },
-    placement,
+    placement: side ?? placement,
     strategy: 'fixed',
     // A place in the text moves without a scroll or resize when a colleague adds a line above.
     whileElementsMounted: (reference, floating, update) =>
@@ -74,6 +76,9 @@ export function useFloatingPanel({
       }),
     ],
   })
+
+  const shownSide = floating.isPositioned ? floating.placement : undefined
+  useLayoutEffect(() => setSide(shownSide), [shownSide])
 
   const { setPositionReference } = floating.refs
   useLayoutEffect(() => {
