@@ -6,11 +6,15 @@ import type { Widget } from './createWidget.ts'
 const EDGE = 48
 /** In px per second. */
 const FASTEST = 900
+/** Whoever takes the row farther than this from the table's sides, in px, doesn't want it to scroll. */
+const BESIDE = 64
 
 /** Drags a row from a handle beside the table. Near an edge the table scrolls, and where it ends, the page. */
 export function dragRow(widget: Widget, element: HTMLElement, row: number, start: PointerEvent): void {
   let pointer = start
   let last = performance.now()
+  const ending = new AbortController()
+  const { signal } = ending
   const { x, y } = widget._getMouseAbstractPoint(start)
   widget.stateManager.startMoveCol(0, row, x, y, start, 'row')
   widget.stateManager.updateInteractionState('grabing' as never)
@@ -33,7 +37,8 @@ export function dragRow(widget: Widget, element: HTMLElement, row: number, start
     const { page, box, top, bottom } = look()
     const edge = Math.min(EDGE, (bottom - top) / 2)
     const beyond = Math.min(0, pointer.clientY - top - edge) + Math.max(0, pointer.clientY - bottom + edge)
-    if (!beyond) return
+    const aside = Math.max(box.left - pointer.clientX, pointer.clientX - box.right)
+    if (!beyond || aside > BESIDE) return
     const speed = Math.min(1, Math.abs(beyond) / edge) * FASTEST
     const step = Math.sign(beyond) * Math.max(1, (speed * elapsed) / 1000)
     const before = widget.scrollTop
@@ -43,7 +48,7 @@ export function dragRow(widget: Widget, element: HTMLElement, row: number, start
   }
 
   function draw(time: number) {
-    if (!widget.stateManager.isMoveCol() || !element.isConnected) return end()
+    if (signal.aborted || !widget.stateManager.isMoveCol() || !element.isConnected) return end()
     // A page that was stuck for a while doesn't jump.
     scroll(Math.min(32, time - last))
     last = time
@@ -59,11 +64,10 @@ export function dragRow(widget: Widget, element: HTMLElement, row: number, start
     aim()
     end()
   }
-  function end() {
-    window.removeEventListener('pointermove', follow, true)
-    window.removeEventListener('pointerup', drop, true)
-  }
-  window.addEventListener('pointermove', follow, true)
-  window.addEventListener('pointerup', drop, true)
+  const end = () => ending.abort()
+  window.addEventListener('pointermove', follow, { capture: true, signal })
+  window.addEventListener('pointerup', drop, { capture: true, signal })
+  // Nobody holds the row any more, or nobody sees the table run.
+  for (const type of ['pointercancel', 'blur']) window.addEventListener(type, end, { signal })
   requestAnimationFrame(draw)
 }
