@@ -17,6 +17,9 @@ interface RecordingDiagnostic {
   [field: string]: unknown
 }
 
+/** Which of a card's recordings a report is about. */
+export type Segment = Pick<RecordingDiagnostic, 'segmentIndex' | 'segmentCount'>
+
 type Diagnostic = RecordingDiagnostic | { stage: string; [field: string]: unknown }
 
 declare module '../shell/bus/hostEvents.ts' {

@@ -167,7 +167,9 @@ export class PageRecording {
     }
     this.record('start_requested', { resumeSegment: true })
     const result = await this.open('resume-connect-failed')
-    if (!result.ok && !this.isOver) dropMeetingSocket()
+    const { ok, hasSystemAudio } = result
+    if (ok) this.record('start_succeeded', { resumeSegment: true, hasSystemAudio })
+    else if (!this.isOver) dropMeetingSocket()
     return result
   }
 

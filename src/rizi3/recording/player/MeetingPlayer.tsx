@@ -50,7 +50,8 @@ export function MeetingPlayer({ cardId, files, isHidden }: MeetingPlayerProps) {
   useEffect(() => {
     // The native app has a player of its own.
     if (isHidden || Platform.isApp()) return
-    for (const { url, local } of files) if (!local) void probeRecording(cardId, url)
+    for (const [index, { url, local }] of files.entries())
+      if (!local) void probeRecording(cardId, url, { segmentIndex: index + 1, segmentCount: files.length })
   }, [cardId, files, isHidden])
   const latest = useRef(files)
   useEffect(() => {

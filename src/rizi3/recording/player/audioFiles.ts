@@ -4,7 +4,7 @@ import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { Platform } from '../../shell/platform.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
-import { emitRecordingDiagnostic } from '../diagnostics.ts'
+import { emitRecordingDiagnostic, type Segment } from '../diagnostics.ts'
 import { observeCardAudioEntries, parseAudioEntries, storedAudioEntries } from '../storage/audioEntries.ts'
 import { listLocalRecordings, onOwnerChange, readRecordingFile } from '../storage/localRecordings.ts'
 import { cardIdOfRecordingDir, type StoredRecording } from '../storage/recordingFiles.ts'
@@ -44,18 +44,20 @@ export function isSafeAudioUrl(url: string): boolean {
 export async function readSound(
   { url, local }: MeetingAudioFile,
   purpose: 'play' | 'download',
+  segment: Segment,
 ): Promise<Blob> {
-  if (local) return readLocalSound(local, purpose)
+  if (local) return readLocalSound(local, purpose, segment)
   const response = await fetch(url)
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return response.blob()
 }
 
-async function readLocalSound({ dir, name }: LocalAudio, purpose: string): Promise<Blob> {
+async function readLocalSound({ dir, name }: LocalAudio, purpose: string, segment: Segment): Promise<Blob> {
   const startedAt = performance.now()
   const report = (result: string, totalBytes?: number) =>
     emitRecordingDiagnostic('local_audio_read', cardIdOfRecordingDir(dir), {
       audioSource: 'local_opfs',
+      ...segment,
       purpose,
       source: 'opfs',
       result,

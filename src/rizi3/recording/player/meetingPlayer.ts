@@ -132,7 +132,7 @@ export async function playMeetingAudio(
   }
   if (loaded.url !== url || element.error) {
     try {
-      const objectUrl = local ? URL.createObjectURL(await readSound(file, 'play')) : ''
+      const objectUrl = local ? URL.createObjectURL(await readSound(file, 'play', segment)) : ''
       if (current !== generation) return URL.revokeObjectURL(objectUrl)
       URL.revokeObjectURL(loaded.objectUrl)
       loaded = { url, objectUrl }

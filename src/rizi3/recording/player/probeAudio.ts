@@ -1,5 +1,5 @@
 import { createEmitter } from '../../../common/createEmitter.ts'
-import { emitRecordingDiagnostic } from '../diagnostics.ts'
+import { emitRecordingDiagnostic, type Segment } from '../diagnostics.ts'
 import { MIME_TYPES, sniffAudioFormat } from './audioFormat.ts'
 
 /** Whether this browser can play a remote file, by its first bytes. */
@@ -25,7 +25,7 @@ export function markUnsupported(url: string): void {
 }
 
 /** Looks at each file once. The first finding that a card's recording can't be played is reported. */
-export async function probeRecording(cardId: string, url: string): Promise<void> {
+export async function probeRecording(cardId: string, url: string, segment: Segment): Promise<void> {
   if (probed.has(url)) return
   probed.add(url)
   const { playability, ...found } = await probeAudioPlayability(url)
@@ -33,6 +33,7 @@ export async function probeRecording(cardId: string, url: string): Promise<void>
   markUnsupported(url)
   emitRecordingDiagnostic('playback_failed', cardId, {
     audioSource: 'remote',
+    ...segment,
     phase: 'probe',
     ...found,
     reason: 'unsupported_format',

@@ -25,7 +25,8 @@ export async function saveRecordings(cardId: string, files: readonly MeetingAudi
   const failures: unknown[] = []
   for (const [index, file] of files.entries()) {
     try {
-      const sound = await readSound(file, 'download')
+      const segment = { segmentIndex: index + 1, segmentCount: files.length }
+      const sound = await readSound(file, 'download', segment)
       const name = `meeting-${cardId.slice(0, 8)}-${index + 1}.${await detectDownloadExtension(sound, file.url)}`
       saveFile(sound, name, mark)
     } catch (error) {
