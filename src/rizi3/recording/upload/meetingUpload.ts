@@ -48,6 +48,7 @@ const MAX_AUDIO_UPLOAD_BYTES = 500 * 1024 * 1024
 /** Longer texts than this can't be made: browsers give an empty one without an error. */
 const MAX_BASE64_BYTES = 380 * 1024 * 1024
 
+/** How large a file may be that somebody chooses. Long meetings are larger. */
 export function mostUploadBytes(): number {
   return Platform.isEmbedded() ? MAX_AUDIO_UPLOAD_BYTES : MAX_BASE64_BYTES
 }
@@ -94,9 +95,9 @@ export async function uploadMeetingSound(upload: Upload): Promise<MeetingGenerat
 }
 
 async function send({ sound, isRecording, ...fields }: Upload): Promise<MeetingGenerateResult> {
-  if (sound.reduce((sum, { size }) => sum + size, 0) > mostUploadBytes())
-    throw new Error('The sound is too large to be uploaded')
   const isEmbedded = Platform.isEmbedded()
+  if (!isEmbedded && sound.reduce((sum, { size }) => sum + size, 0) > MAX_BASE64_BYTES)
+    throw new Error('The sound is too large to be uploaded')
   const uploadRequestId = isEmbedded ? randomId() : undefined
   const payload: MeetingUploadPayload = {
     ...fields,
