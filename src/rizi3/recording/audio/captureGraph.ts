@@ -54,7 +54,8 @@ export function buildCaptureGraph(
   analyser.smoothingTimeConstant = 0.7
   recorded.connect(analyser)
 
-  const frames = new AudioWorkletNode(context, 'frames', { numberOfOutputs: 1, channelCount: 1 })
+  // Both sides in one: otherwise whoever is heard on the right only would not be written down.
+  const frames = new AudioWorkletNode(context, 'frames', { channelCount: 1, channelCountMode: 'explicit' })
   frames.port.onmessage = ({ data }) => onFrame(data as Float32Array)
   const spoken = mix?.pcmSource ?? microphoneNode
   spoken.connect(frames)

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { buildCaptureGraph, createAudioContext } from './captureGraph.ts'
 import { AudioRecorder } from './recorder.ts'
 
 let recorder: AudioRecorder
@@ -88,4 +89,19 @@ test('the sound of the computer alone does not go on for a microphone that was u
   recorder.pause()
   microphones[0].stop()
   expect(recorder.resume()).toBe(false)
+})
+
+test('a voice that is heard on the right side only is written down', async () => {
+  const context = await createAudioContext()
+  const destination = context.createMediaStreamDestination()
+  const sides = new ChannelMergerNode(context, { numberOfInputs: 2 })
+  const voice = new OscillatorNode(context)
+  voice.connect(sides, 0, 1).connect(destination)
+  voice.start()
+  let loudest = 0
+  const graph = buildCaptureGraph(context, destination.stream, null, samples => {
+    loudest = Math.max(loudest, ...samples)
+  })
+  await expect.poll(() => loudest).toBeGreaterThan(0.1)
+  graph.close()
 })
