@@ -3,7 +3,12 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { MeetingPlayer } from './MeetingPlayer.tsx'
-import { getMeetingPlayback, PlaybackStatus } from './meetingPlayer.ts'
+import {
+  getMeetingPlayback,
+  PlaybackStatus,
+  pauseMeetingPlayback,
+  playMeetingAudio,
+} from './meetingPlayer.ts'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -76,5 +81,30 @@ test('keys move a recording while it plays', async () => {
   ;(page.getByRole('slider').element() as HTMLElement).focus()
   await userEvent.keyboard('{Home}')
   await expect.poll(time).toBeLessThan(1)
+  await page.unmount()
+})
+
+test('a recording that is paused while it loads stays quiet', async () => {
+  const file = { url: silence('1') }
+  const loading = playMeetingAudio('card', file, [file])
+  pauseMeetingPlayback()
+  await loading
+  expect(getMeetingPlayback()).toBeNull()
+})
+
+test('a recording of unknown length goes on where it was paused', async () => {
+  vi.spyOn(HTMLMediaElement.prototype, 'duration', 'get').mockReturnValue(Number.POSITIVE_INFINITY)
+  const page = await render(<MeetingPlayer cardId="card" files={[{ url: silence('1') }]} isHidden={false} />)
+  const time = () => getMeetingPlayback()!.currentTime
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('Play')
+  await expect.poll(() => getMeetingPlayback()?.playStatus).toBe(PlaybackStatus.PLAYING)
+  await expect.poll(time).toBeGreaterThan(0.5)
+  await press('Pause')
+  await expect.poll(() => getMeetingPlayback()?.playStatus).toBe(PlaybackStatus.PAUSED)
+  const paused = time()
+  await press('Play')
+  await expect.poll(() => getMeetingPlayback()?.playStatus).toBe(PlaybackStatus.PLAYING)
+  expect(time()).toBeGreaterThanOrEqual(paused)
   await page.unmount()
 })

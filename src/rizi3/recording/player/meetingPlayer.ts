@@ -167,7 +167,8 @@ async function findDuration(element: HTMLAudioElement) {
     element.load()
     await ready
   }
-  if (element.duration !== Number.POSITIVE_INFINITY) return
+  // One that goes on after a pause keeps its place.
+  if (element.duration !== Number.POSITIVE_INFINITY || element.currentTime) return
   const found = new Promise(resolve => element.addEventListener('durationchange', resolve, { once: true }))
   element.currentTime = Number.MAX_SAFE_INTEGER
   await Promise.race([found, new Promise(resolve => setTimeout(resolve, 2000))])
@@ -176,6 +177,8 @@ async function findDuration(element: HTMLAudioElement) {
 
 export function pauseMeetingPlayback(): void {
   if (Platform.isApp()) askApp('pause')
+  // What is still loading would begin to play as soon as it is there.
+  else if (playback?.playStatus === PlaybackStatus.LOADING) stopMeetingPlayback()
   else audio?.pause()
 }
 
