@@ -4,11 +4,13 @@ import { hostBus } from '../../shell/bus/hostBus.ts'
 import { asRecorder, openTestBrowser, TestRecorder, TestSocket, testCard } from '../../testing/testMeeting.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 import { assignTranscriptSpeaker } from '../speakers/assignSpeakers.ts'
+import { currentRecordingOwner } from '../storage/localRecordings.ts'
 import { callOpfsWorker } from '../storage/workerChannel.ts'
 import { readSentences } from '../transcript/cardTranscript.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
 import { cardPhase } from './cardState.ts'
 import { MeetingCardControl } from './control.ts'
+import { MeetingCardRegistry } from './registry.ts'
 
 vi.mock('../storage/workerChannel.ts', () => ({ callOpfsWorker: vi.fn(async () => undefined) }))
 vi.mock('./serverRequests.ts', () => ({
@@ -69,6 +71,12 @@ const receiveResult = listen.mock.calls[0][1]
 async function answerUpload(result: object) {
   receiveResult({ cardId: 'card', ...result } as never)
   await vi.advanceTimersByTimeAsync(0)
+}
+
+/** A recording of the card waits on the device for its upload. */
+function keepOnDevice(state: string) {
+  const recording = { dir: 'card__1', owner: currentRecordingOwner(), meta: { cardId: 'card', state } }
+  vi.mocked(callOpfsWorker).mockResolvedValue([recording] as never)
 }
 
 /** How the recording was left on the device. */
@@ -148,6 +156,9 @@ test('when the sound of a finished meeting can not be uploaded, the card says so
   const report = { dir: 'card__1', purpose: 'archive' } as const
   card.summary.handleRecoveryStatus({ ...report, type: 'failed', retryable: true })
   expect(card.summary.view.error).toContain('still on this device')
+  keepOnDevice('pending')
+  await card.summary.retrySummary()
+  expect(MeetingCardRegistry.recoveryManualAttempted).not.toContain('card')
   card.summary.handleRecoveryStatus({ ...report, type: 'completed' })
   expect(card.summary.view.error).toBeNull()
 })
@@ -279,8 +290,9 @@ test('without the file store the sound is uploaded from memory, again until it h
   expect(uploads()).toHaveLength(2)
 })
 
-test('a summary that is written again is awaited until it comes', async () => {
+test('a summary that is written again is awaited until it comes, also while the sound is being uploaded', async () => {
   const { card, block } = open({ recordStartTime: 1, recordEndTime: 2, summaryContent: 'Old' })
+  keepOnDevice('archive-pending')
   await card.summary.retrySummary()
   card.summary.handleSummary()
   expect(card.summary.view).toMatchObject({ request: null, promisedAt: Date.now() })

@@ -25,7 +25,7 @@ export interface SummaryView {
   error: string | null
   /** Another attempt would end the same way. */
   isFinal: boolean
-  /** The recording whose summary failed for good. */
+  /** The recording that this is about, where its upload or the summary from it failed. */
   failedDir: string | null
 }
 
@@ -164,9 +164,15 @@ export class CardSummary {
     if (navigator.onLine === false) return this.fail(translate('memo.meeting.summary.offline'))
     const { cardId } = this.block
     const onDevice = await listLocalRecordings().catch(() => [])
-    const waiting = onDevice.find(({ meta }) => meta?.cardId === cardId && meta.state !== 'uploaded')
+    const { failedDir } = this.view
+    const waiting = onDevice.find(({ dir, meta }) => {
+      if (meta?.cardId !== cardId || meta.state === 'uploaded') return false
+      // The server writes the summary from the live transcript, whether or not it has this sound.
+      return meta.state !== 'archive-pending' || dir === failedDir
+    })
     if (waiting) {
-      MeetingCardRegistry.recoveryManualAttempted.add(cardId)
+      // An upload that failed is only repeated: it takes away no summary that people have corrected.
+      if (waiting.dir !== failedDir) MeetingCardRegistry.recoveryManualAttempted.add(cardId)
       const { docLocalId = '', accountId = '', orgId = '' } = getHostProps() ?? {}
       return postRecoveryMessage({ type: 'retry', dir: waiting.dir, cardId, docLocalId, accountId, orgId })
     }
@@ -240,7 +246,8 @@ export class CardSummary {
     if (this.card.isRecording()) return
     if (purpose === 'archive') {
       // The summary doesn't need this sound, but nobody else has it.
-      if (type === 'failed') this.fail(translate('memo.meeting.recording.process.failed'))
+      const error = translate('memo.meeting.recording.process.failed')
+      if (type === 'failed') this.show({ ...NOTHING, error, failedDir: dir })
       else if (this.view.error) this.show(NOTHING)
       return
     }
