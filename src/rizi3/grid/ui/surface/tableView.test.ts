@@ -87,6 +87,41 @@ test('a table that this device knows opens in its view before the server answers
   again.dispose()
 })
 
+test('a reader comes back to the view chosen last, and stays there if another one is out of reach', async () => {
+  const { view, world, done } = await openView()
+  const [{ fieldId }] = view.store.snapshot().fields
+  for (const name of ['a', 'b']) await done(view.actions.addRow({ [fieldId]: name }))
+  const filter = { fieldId, operator: 'eq', value: 'a' }
+  for (const name of ['Second', 'Third']) {
+    const making = view.manage({ kind: 'create', name })
+    await done(Promise.all([view.select(making), view.change({ query: { filter } })]))
+  }
+  view.dispose()
+
+  let isConnected = true
+  const isOnline = () => isConnected
+  const visit = async () => {
+    const { session } = world.openTab('ben', { isOnline })
+    await session.openFromCache()
+    await done(session.reconcile())
+    const shown = createTableView(session, { canWrite: () => false })
+    await done(shown.read())
+    return shown
+  }
+  const names = ({ store }: typeof view) => store.snapshot().records.map(record => record[fieldId])
+  const first = await visit()
+  const [, second, third] = first.state().entries
+  expect(names(first)).toEqual(['a', 'b'])
+  await done(first.select(second.target))
+  first.dispose()
+
+  const again = await visit()
+  isConnected = false
+  await done(expect(again.select(third.target)).rejects.toThrow('view-unavailable'))
+  expect([again.state().shown?.name, names(again)]).toEqual(['Second', ['a']])
+  again.dispose()
+})
+
 test('a second tab shows what was done to views without a connection', async () => {
   let isConnected = true
   const isOnline = () => isConnected

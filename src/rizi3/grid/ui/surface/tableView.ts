@@ -93,14 +93,25 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     return newest
   }
 
+  /** The view that a reader has chosen last, else the table's default one. */
+  async function chosenBefore(): Promise<ViewTarget> {
+    const stored = await session.persistence.viewPreferences.get(session.tableId)
+    return { viewId: stored?.selectedViewId ?? store.snapshot().viewId ?? '' }
+  }
+
   async function readNow(mine: number): Promise<void> {
     const entries = await drafts.list(true)
-    const wanted = chosen ?? drafts.snapshot()?.active ?? { viewId: store.snapshot().viewId ?? '' }
-    const target = await drafts.selection(wanted)
+    const target = await drafts.selection(chosen ?? drafts.snapshot()?.active ?? (await chosenBefore()))
     const shown = target && (await drafts.get(await drafts.resolve(target), true))
     const former = state.shown && (await drafts.resolve(state.shown.target))
     if (isDisposed) return
     if (mine !== reading) return newest
+    const isOther = shown && former && viewKey(former) !== viewKey(shown.target)
+    if (isOther && !shown.configLoaded && entries.some(({ target }) => viewKey(target) === viewKey(former))) {
+      // It would show all rows under its name.
+      chosen = former
+      throw new Error('view-unavailable')
+    }
     if (shown) preferences.open(shown.target, former && viewKey(former) === viewKey(shown.target))
     if (shown && !unstored) {
       chosen ??= shown.target
@@ -145,9 +156,11 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   async function selectNow(selected: ViewTarget | Promise<ViewTarget>): Promise<void> {
     const target = await selected
     chosen = target
-    // A reader's choice isn't remembered.
-    if (drafts.available && canWrite()) await drafts.select(target)
     await read()
+    // Another one may have been selected since.
+    if (chosen !== target) return
+    if (drafts.available && canWrite()) await drafts.select(target)
+    else if (target.viewId) await session.persistence.viewPreferences.select(session.tableId, target.viewId)
   }
 
   async function change(changes: ViewConfigChanges): Promise<void> {

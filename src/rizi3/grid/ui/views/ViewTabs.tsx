@@ -90,7 +90,11 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
     return translate('memo.database.view.name.default', { index })
   }
 
-  const select = (entry: ViewEntry) => void view.select(entry.target).catch(() => {})
+  const select = ({ target }: ViewEntry) =>
+    void view.select(target).catch(error => {
+      const message = t('memo.database.load.failed')
+      reportError({ kind: 'loadFailed', step: 'view/detail', message, detail: error })
+    })
   async function add() {
     if (isAdding.current) return
     isAdding.current = true
