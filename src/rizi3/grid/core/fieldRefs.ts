@@ -5,6 +5,7 @@ import { type FieldImplementation, getRuntime } from './runtime.ts'
 const loaded = new WeakMap<FieldImplementation, readonly unknown[]>()
 const loading = new WeakMap<FieldImplementation, Promise<void>>()
 const changes = createEmitter()
+const NONE: readonly unknown[] = []
 
 /** The implementation that the host gave a field type, such as persons and attachments. */
 export function fieldImpl(uidt: string): FieldImplementation | undefined {
@@ -14,7 +15,7 @@ export function fieldImpl(uidt: string): FieldImplementation | undefined {
 /** What cells of the type refer to, as far as it is loaded. */
 export function fieldRefs(uidt: string): readonly unknown[] {
   const implementation = fieldImpl(uidt)
-  return (implementation && loaded.get(implementation)) ?? []
+  return (implementation && loaded.get(implementation)) ?? NONE
 }
 
 /** Loads what cells of the type refer to, once. After a failure the next call tries again. */

@@ -1,3 +1,6 @@
+import { ensureFieldRefs, fieldRefs, subscribeFieldRefs } from '../fieldRefs.ts'
+import { t } from '../runtime.ts'
+
 /** A cell that somebody is at. */
 export interface FocusCell {
   rowId: string
@@ -102,16 +105,34 @@ export interface Viewer {
 
 const NO_COLOR = '#8f959e'
 
-/** Everybody else who has the table open. */
+/** Everybody else who has the table open. Who only looks is told of by an id: the host's contacts know the name. */
 export function resolveViewers(tableId: string, selfUserId: string | undefined): Viewer[] {
   const { online, cursors } = getPresence(tableId)
+  const contacts = fieldRefs('USER') as readonly ({ id: string } & Partial<Viewer>)[]
   return online
     .filter(userId => userId !== selfUserId)
     .map(userId => {
-      const cursor = cursors.get(userId) as (PresenceCursor & { avatarUrl?: string }) | undefined
-      const { userName = userId, avatarUrl, color = NO_COLOR } = cursor ?? {}
-      return { userId, name: userName, color, ...(avatarUrl && { avatarUrl }) }
+      const cursor = cursors.get(userId)
+      const { name = cursor?.userName, avatarUrl } = contacts.find(({ id }) => id === userId) ?? {}
+      return {
+        userId,
+        name: name || t('memo.database.person.unknown'),
+        color: cursor?.color ?? NO_COLOR,
+        ...(avatarUrl && { avatarUrl }),
+      }
     })
 }
 
-export const subscribeViewers = subscribePresence
+/** Calls the listener when others come or go, and once their names are known. */
+export function subscribeViewers(tableId: string, listener: () => void): () => void {
+  const endings = [
+    subscribePresence(tableId, () => {
+      ensureFieldRefs('USER').catch(() => {})
+      listener()
+    }),
+    subscribeFieldRefs(listener),
+  ]
+  return () => {
+    for (const end of endings) end()
+  }
+}

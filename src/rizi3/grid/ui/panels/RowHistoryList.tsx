@@ -1,11 +1,17 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { isRecord } from '../../../../common/isRecord.ts'
 import { i18n, useTranslate } from '../../../shell/i18n.ts'
 import { Avatar } from '../../../ui/controls/Avatar.tsx'
 import { BusyIndicator } from '../../../ui/controls/BusyIndicator.tsx'
 import { Button } from '../../../ui/controls/Button.tsx'
-import { type GridField, type RowTimeline, type RowTimelineEntry, t } from '../../core/index.ts'
-import { getPerson } from '../cells/persons.ts'
+import {
+  type GridField,
+  type RowTimeline,
+  type RowTimelineEntry,
+  subscribeFieldRefs,
+  t,
+} from '../../core/index.ts'
+import { getPerson, listPersons, loadPersons } from '../cells/persons.ts'
 import { ShownValue } from './RowValueEditor.tsx'
 
 const ACTIONS: Readonly<Record<string, string>> = {
@@ -41,6 +47,8 @@ export function RowHistoryList({ fields, loadHistory }: RowHistoryListProps) {
     [loadHistory],
   )
   useEffect(() => void load(), [load])
+  useEffect(() => void loadPersons().catch(() => {}), [])
+  useSyncExternalStore(subscribeFieldRefs, listPersons)
 
   const entries = pages.flatMap(page => page.content)
   return (

@@ -11,9 +11,10 @@ import {
   getPresence,
   getRuntime,
   resolveViewers,
+  subscribeFieldRefs,
   subscribeViewers,
 } from '../../core/index.ts'
-import { getPerson } from '../cells/persons.ts'
+import { listPersons } from '../cells/persons.ts'
 import { isCoarsePointer } from '../tokens.ts'
 import { ViewTabs } from '../views/ViewTabs.tsx'
 import { ConditionChips } from './ConditionChips.tsx'
@@ -50,10 +51,10 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
     changed => subscribeViewers(session.tableId, changed),
     () => getPresence(session.tableId),
   )
+  useSyncExternalStore(subscribeFieldRefs, listPersons)
   const viewers = resolveViewers(session.tableId, currentUserId).map(({ avatarUrl, ...viewer }) => ({
     ...viewer,
-    name: getPerson(viewer.userId)?.name ?? viewer.name,
-    avatar: getPerson(viewer.userId)?.avatarUrl ?? avatarUrl,
+    avatar: avatarUrl,
   }))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus where it is
