@@ -71,7 +71,7 @@ interface Attachment {
   size?: number
 }
 
-/** Has the host open or save what is attached to a comment or a cell. The native app plays films and sound itself. */
+/** Has the host open or save what is attached to a comment. The native app plays films and sound itself. */
 export function requestAttachmentPreview(attachment: Attachment, action: 'preview' | 'download') {
   const { url, type, name: fileName, thumbnail = '', id: fileId = '', size = 0 } = attachment
   const isPlayed = Platform.isApp() && action === 'preview' && url !== ''

@@ -1,5 +1,5 @@
 import { getFileKind } from '../../../common/getFileKind.ts'
-import { requestAttachmentPreview } from '../../blocks/files/requestMediaPreview.ts'
+import { MEDIA_TYPE, requestMediaPreview } from '../../blocks/files/requestMediaPreview.ts'
 import { onFileUploadProgress, onUploadResult, requestFileDrop } from '../../blocks/uploads/hostUploads.ts'
 import { getContainer } from '../../shell/container.ts'
 import { translate } from '../../shell/i18n.ts'
@@ -73,8 +73,12 @@ export const hostAttachmentServices: FileServices = {
 }
 
 function showThroughHost(attachment: GridAttachment, action: 'preview' | 'download') {
-  const { url, type, fileName: name, thumbnailUrl: thumbnail, fileId: id, fileSize: size } = attachment
+  const { url, type, fileName, fileId, fileSize, thumbnailUrl } = attachment
   if (!isWebAddress(url)) throw new Error(translate('memo.database.attachment.unavailable'))
-  const kind = type === 'File' ? getFileKind(name) : (type.toLowerCase() as 'image' | 'video' | 'audio')
-  requestAttachmentPreview({ url, type: kind, name, thumbnail, id, size }, action)
+  const kind = type === 'File' ? getFileKind(fileName) : (type.toLowerCase() as 'image' | 'video' | 'audio')
+  const file = { url, fileName, fileId, type: MEDIA_TYPE[kind], expireTime: 0 }
+  const mediaList = [{ ...file, fileSize, thumbnailUrl }]
+  // Pictures and films open in the host's viewer.
+  const isViewed = action === 'preview' && (type === 'Image' || type === 'Video')
+  requestMediaPreview({ ...file, fileType: kind, index: 0, mediaList, ...(!isViewed && { action }) })
 }

@@ -88,8 +88,8 @@ export function AttachmentPanel({ context, services }: AttachmentPanelProps) {
   }
 
   async function open(file: GridAttachment) {
-    if (services.open) return services.open({ ...file, url: fileUrl(file, context, services) }, context)
     try {
+      if (services.open) return services.open({ ...file, url: fileUrl(file, context, services) }, context)
       const url = await resolveFileUrl(file, context, services)
       if (url?.startsWith('blob:')) window.open(url, '_blank', 'noopener')
       else if (url) getRuntime().openLink?.(url)
