@@ -1,7 +1,8 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useLayoutEffect } from 'react'
 import { Modal } from '../../../ui/overlays/Modal.tsx'
 import { addStyles } from '../../../ui/styleRoot.ts'
 import drawerStyles from './Drawer.css?inline'
+import { liftContainer } from './liftContainer.ts'
 
 addStyles(drawerStyles)
 
@@ -14,5 +15,6 @@ interface DrawerProps {
 
 /** A panel as high as the window, at its right edge. On phones it is a sheet. */
 export function Drawer({ label, ...props }: DrawerProps) {
+  useLayoutEffect(liftContainer, [])
   return <Modal open initialFocus="panel" className="grid-drawer" aria-label={label} {...props} />
 }

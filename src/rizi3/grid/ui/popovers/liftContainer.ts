@@ -1,0 +1,32 @@
+import { styleRoot } from '../../../ui/styleRoot.ts'
+
+/**
+ * Brings the container's shadow root above the bars of the page around it, until the returned function is called. A z-index
+ * inside of it counts only up to the next element that stacks its content by itself.
+ */
+export function liftContainer(): () => void {
+  const root = styleRoot()
+  const endings: (() => void)[] = []
+  let element = root instanceof ShadowRoot ? root.host : null
+  for (; element instanceof HTMLElement && element !== document.body; element = element.parentElement) {
+    const { style } = element
+    const computed = getComputedStyle(element)
+    if (!stacksItsContent(computed)) continue
+    const { zIndex, position } = style
+    endings.push(() => void Object.assign(style, { zIndex, position }))
+    if (computed.position === 'static') style.position = 'relative'
+    style.zIndex = 'var(--ui-z-overlay, 4000)'
+  }
+  return () => {
+    for (const end of endings) end()
+  }
+}
+
+const stacksItsContent = (style: CSSStyleDeclaration) =>
+  style.zIndex !== 'auto' ||
+  style.transform !== 'none' ||
+  style.filter !== 'none' ||
+  style.isolation === 'isolate' ||
+  Number(style.opacity) < 1 ||
+  /paint|strict|content/.test(style.contain) ||
+  style.willChange !== 'auto'
