@@ -7,7 +7,7 @@ import { gridOffline } from '../grid/host/offlineScope.ts'
 import { HostPropsProvider } from '../shell/config/HostPropsProvider.tsx'
 import { getContainer } from '../shell/container.ts'
 import { startHost } from '../shell/startHost.ts'
-import { leaveEscapeToInputMethod } from '../ui/escapeWhileComposing.ts'
+import { leaveKeysToInputMethod } from '../ui/keysWhileComposing.ts'
 import { addStyles } from '../ui/styleRoot.ts'
 import { assembleEditorStore } from './editor/memoOpening.ts'
 import { forgetFailedImports } from './forgetFailedImports.ts'
@@ -21,7 +21,7 @@ startHost()
 startSaveReports()
 assembleEditorStore()
 registerSubAppServiceWorker()
-leaveEscapeToInputMethod()
+leaveKeysToInputMethod()
 
 createRoot(createMountElement()).render(
   <HostPropsProvider offline={gridOffline}>

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { leaveKeysToInputMethod } from './keysWhileComposing.ts'
+
+test.each([
+  ['nothing of the keys that cancel or end a composed word', { isComposing: true }, []],
+  ['nothing of them in WebKit', { keyCode: 229 }, []],
+  ['of all others', { keyCode: 27 }, ['Escape', 'Enter']],
+])('fields hear %s', (_what, details, expected) => {
+  leaveKeysToInputMethod()
+  const field = document.body.appendChild(document.createElement('input'))
+  const heard: string[] = []
+  field.addEventListener('keydown', ({ key }) => void heard.push(key))
+  for (const key of ['Escape', 'Enter'])
+    field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...details }))
+  expect(heard).toEqual(expected)
+  field.remove()
+})

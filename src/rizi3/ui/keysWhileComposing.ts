@@ -1,0 +1,18 @@
+import { styleRoot } from './styleRoot.ts'
+
+/** The key code of what an input method takes for itself. In WebKit, such a key may come when the composition has ended. */
+const COMPOSING = 229
+
+/**
+ * Leaves two keys to the input method while a word is composed: Escape cancels the word, and closes no field or dialog. Enter
+ * ends it, and doesn't send a field; the memo's editor has rules of its own for it.
+ */
+export function leaveKeysToInputMethod(): void {
+  const keep = (event: Event) => {
+    const { key, isComposing, keyCode } = event as KeyboardEvent
+    if (!isComposing && keyCode !== COMPOSING) return
+    const isInField = (event.composedPath()[0] as Element).matches('input, textarea')
+    if (key === 'Escape' || (key === 'Enter' && isInField)) event.stopImmediatePropagation()
+  }
+  styleRoot().addEventListener('keydown', keep, true)
+}
