@@ -4,6 +4,7 @@ import {
   ATTACHMENT_MAX_FILES,
   type GridAttachment,
   isAttachmentFileType,
+  safeAttachmentUrl,
   t,
 } from '../../core/index.ts'
 import { GridBridgeError } from './panelSessions.ts'
@@ -12,7 +13,7 @@ export const ATTACHMENT_LIMITS = { maxFiles: ATTACHMENT_MAX_FILES, maxFileSize: 
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 const isWebUrl = (value: unknown): value is string =>
-  isText(value) && /^https?:\/\//i.test(value) && URL.canParse(value)
+  isText(value) && /^https?:\/\//i.test(value) && safeAttachmentUrl(value) !== undefined
 
 /**
  * The files that a host wants in a cell, without anything else that it sent along. With `deduplicate` the list is the
