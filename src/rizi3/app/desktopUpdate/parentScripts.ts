@@ -41,7 +41,7 @@ export function injectParentRemoteScript(
     const marked = target as Marked
     if (marked[marker]) return true
     const { escapeScriptAllowedOrigins: origins, escapeScriptIntegrity: integrity } = config
-    if (!integrity || !URL.canParse(url) || !origins.includes(new URL(url).origin)) {
+    if (!integrity || !origins.includes(new URL(url).origin)) {
       console.warn('[desktop-update-parent-injector] script refused', url)
       return false
     }

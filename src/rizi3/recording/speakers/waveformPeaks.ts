@@ -10,8 +10,10 @@ export function fetchWaveformPeaks(url: string, bars: number): Promise<readonly 
 }
 
 async function load(url: string, bars: number): Promise<readonly number[] | null> {
+  const limit = new AbortController()
+  setTimeout(() => limit.abort(), MOST_WAIT)
   try {
-    const response = await fetch(url, { signal: AbortSignal.timeout(MOST_WAIT) })
+    const response = await fetch(url, { signal: limit.signal })
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`)
     // Decoding needs a context, but no loudspeaker.
     const context = new OfflineAudioContext(1, 1, 16_000)
