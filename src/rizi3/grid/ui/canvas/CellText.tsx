@@ -63,7 +63,8 @@ export function CellTextView({ text, onEdit, onOpenRow, onClose, ...place }: Cel
         }
         event.preventDefault()
         const open = () => getRuntime().openLink?.(href)
-        const isSure = !onEdit || !event.detail || event.metaKey || event.ctrlKey || event.shiftKey
+        const isModified = event.metaKey || event.ctrlKey || event.altKey || event.shiftKey
+        const isSure = !onEdit || !event.detail || isModified
         if (isSure) open()
         else if (event.detail > 1) onEdit()
         else opening.current = setTimeout(open, DOUBLE_CLICK)

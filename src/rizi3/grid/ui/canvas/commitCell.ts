@@ -28,6 +28,8 @@ export function cellAt(
   return field ? { field, rowId, record: allRecords.find(each => each.rowId === rowId) } : null
 }
 
+const withType = (value: CellValue) => `${JSON.stringify(value)}(${typeof value})`
+
 /** Writes a cell, unless it holds the value already. An editor says what it began with, null for an empty cell. */
 export async function commitCell(
   { store, actions }: { store: ViewStore; actions: WriteActions },
@@ -38,6 +40,14 @@ export async function commitCell(
   const cell = cellAt(store, place)
   if (!cell) return gridTrace('cell:丢弃', { ...place })
   const { field, record, rowId } = cell
-  if (record && sameStoredValue(record[field.fieldId], value)) return
-  await actions.updateCell({ rowId, fieldId: field.fieldId, value, seen })
+  const { fieldId } = field
+  const isStored = record !== undefined && sameStoredValue(record[fieldId], value)
+  gridTrace('cell:提交判定', {
+    行: rowId,
+    列: fieldId,
+    旧: withType(record?.[fieldId]),
+    新: withType(value),
+    判定: isStored ? '未变→不发 op' : record ? '有变→发 op' : '行不在→照发',
+  })
+  if (!isStored) await actions.updateCell({ rowId, fieldId, value, seen })
 }

@@ -53,6 +53,7 @@ export function ViewRenamePopover({ name, anchor, save, close }: ViewRenamePopov
         hideLabel
         value={text}
         maxLength={LONGEST_NAME + 1}
+        aria-invalid={!isValid || state === 'failed'}
         error={state === 'failed' ? translate('common.operation.failed.label') : undefined}
         onFocus={event => event.target.select()}
         onChange={event => setText(event.target.value)}
