@@ -290,8 +290,11 @@ test('the host chooses options by id or by name, and makes those that are new', 
 
   const table = { session, view, canEdit: () => true, subscribeCanEdit: () => () => {} }
   const place = { rowId, fieldId }
-  openValueInput(table, place, staticAnchor({ x: 0, y: 0, width: 0, height: 0 }))
+  const ask = () => openValueInput(table, place, staticAnchor({ x: 0, y: 0, width: 0, height: 0 }))
+  ask()
   const { sessionId } = heard(GRID_OUT_EVENTS.valuePanel)
+  // With the second click of a double click.
+  ask()
   const choose = async (value: unknown) => {
     await send(GRID_IN_EVENTS.valueCommit, { sessionId, ...place, value })
     await world.calmDown()

@@ -1,5 +1,5 @@
 import { reportError, t } from '../../core/index.ts'
-import type { GridPanels, ValueInputRequest, ViewPanelRequest } from '../../ui/runtimeHooks.ts'
+import type { ClosePanel, GridPanels, ValueInputRequest, ViewPanelRequest } from '../../ui/runtimeHooks.ts'
 import { GRID_IN_EVENTS, GRID_OUT_EVENTS, type GridOutEvent } from '../gridCommands.ts'
 import { emitGridEvent } from '../gridEvents.ts'
 import { describeFieldForHost, hostValue, readHostValue } from '../hostFields.ts'
@@ -10,8 +10,7 @@ import { openHostRow } from './rowPanel.ts'
 /** The panels that the native app draws. It answers most of them with commands that name the table. */
 export const hostPanels: GridPanels = {
   valueInputKinds: ['select', 'date', 'person', 'attachment'],
-  valueInput: request =>
-    request.kind === 'attachment' ? openHostAttachmentSession(request) : openHostValue(request),
+  valueInput: openValueOnce,
   rowDetail: openHostRow,
   addField({ tableId }) {
     emitGridEvent(GRID_OUT_EVENTS.fieldPanel, { tableId, field: null })
@@ -35,6 +34,23 @@ export const hostPanels: GridPanels = {
       { ...request, getValue: () => getValue()[0] ?? null },
       field => field.group !== null,
     ),
+}
+
+/** In ms. */
+const DOUBLE_CLICK = 500
+let asked: { cell: string; time: number; close: ClosePanel } | undefined
+
+/** Each click of a double click asks for the panel. Of several, only the last could write what the user chooses. */
+function openValueOnce(request: ValueInputRequest): ClosePanel {
+  const cell = JSON.stringify([request.tableId, request.rowId, request.field.fieldId])
+  if (asked?.cell === cell && Date.now() - asked.time < DOUBLE_CLICK) return asked.close
+  const end = request.kind === 'attachment' ? openHostAttachmentSession(request) : openHostValue(request)
+  const close = () => {
+    if (asked?.close === close) asked = undefined
+    end()
+  }
+  asked = { cell, time: Date.now(), close }
+  return close
 }
 
 /** So long an app's panel may wait for what colleagues have set, in ms. */
