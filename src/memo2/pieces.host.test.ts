@@ -139,6 +139,17 @@ test('a tapped to-do changes once and is told once; without editing it is only t
   })
 })
 
+test('a to-do in the card of another memo is none of this one', async () => {
+  const pool = (name: string, value: string) => ({ numToAttrib: { 0: [name, value] }, nextNum: 1 })
+  const other = { atext: { text: 'milk\n', attribs: '+4*0|1+1' }, apool: pool('list', 'unchecked') }
+  const apool = pool('embedded-editor', JSON.stringify({ padVo: other }))
+  const padVo = { atext: { text: '*\n', attribs: '*0+1|1+1' }, apool }
+  await phone.command(3010, { data: { version: 2, padVo } })
+  const before = await phone.heard(3075)
+  await editor.locator('li .ql-ui').tap()
+  expect(await phone.heard(3075)).toEqual(before)
+})
+
 test('pieces and mail cards of older memos open, too', async () => {
   const body = `<div class="url-preview-email" id="mail-1" data-id="7">Offer</div>
     <img class="is-picture" data-id="old" src="/files/picture/40x40/old.svg">`

@@ -11,7 +11,8 @@ export function setupTodoToggle(editor: Quill): void {
 
   const itemAt = ({ target }: Event) => {
     const item = (target as Element).matches('.ql-ui') && (target as Element).closest<HTMLElement>('li')
-    return item && OTHER[item.dataset.list ?? ''] ? item : undefined
+    // The card of another memo shows its items, too.
+    return item && OTHER[item.dataset.list ?? ''] && editor.scroll.find(item) ? item : undefined
   }
 
   editor.root.addEventListener('pointerdown', event => {
