@@ -105,6 +105,17 @@ test('a comparison strikes what was removed and colours what was added', () => {
   expect(added.map(op => op.insert).join('')).toBe('three')
 })
 
+test('a kept picture is no change, whatever changes around it', () => {
+  const kept = { customImage: { taskgroupid: 'kept' } }
+  const { atext: oldAtext, apool: oldApool } = stored(
+    new Delta().insert('one\n').insert(kept).insert('\n').insert(picture).insert('\n'),
+  )
+  const newer = stored(new Delta().insert('two\n').insert(kept).insert('\n'))
+  const [old, comparison] = buildVersionDiffDelta({ ...newer, oldAtext, oldApool })
+  const shown = old.compose(comparison)
+  expect(shown.filter(op => JSON.stringify(op.insert).includes('kept'))).toEqual([{ insert: kept }])
+})
+
 test('an older memo becomes one embed and a line break, with its addresses linked', () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()
   expect(memo1HtmlConverterDelta('')).toEqual(

@@ -41,7 +41,31 @@ export function buildVersionDiffDelta(versions: VersionsToCompare): [old: Delta,
       return { ...op, insert: { 'version-del-blot': { innerHTML } } }
     }),
   )
-  return [older, new Delta(older.diff(newer).map(op => showChange(op)))]
+  return [older, new Delta(changesBetween(older, newer).map(showChange))]
+}
+
+/** Delta takes all embeds for one character, and a kept picture for a removed one. Here each has its own character. */
+function changesBetween(older: Delta, newer: Delta): Op[] {
+  const text = JSON.stringify([older, newer])
+  const characters = new Map<string, string>()
+  const embeds = new Map<string, Op['insert']>()
+  let next = 0xe000
+  const toText = (op: Op): Op => {
+    if (typeof op.insert === 'string') return op
+    const embed = JSON.stringify(op.insert)
+    while (!characters.has(embed)) {
+      const character = String.fromCharCode(next++)
+      if (text.includes(character)) continue
+      characters.set(embed, character)
+      embeds.set(character, op.insert)
+    }
+    return { ...op, insert: characters.get(embed) }
+  }
+  const changes = new Delta(older.map(toText)).diff(new Delta(newer.map(toText)))
+  return changes.ops.flatMap(op => {
+    if (typeof op.insert !== 'string') return op
+    return Array.from(op.insert, character => ({ ...op, insert: embeds.get(character) ?? character }))
+  })
 }
 
 function documentOf(text: AttributedText, pool: PoolData): Delta {
