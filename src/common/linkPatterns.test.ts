@@ -14,9 +14,10 @@ test.each([
 
 test.each([
   ['html', 'url', "http://a.test/b'c,d<br>", ["http://a.test/b'c,d"]],
+  ['html', 'www', 'www.a.test/b, www.c.test/d.', ['www.a.test/b', 'www.c.test/d']],
   ['candidate', 'url', "http://a.test/b,c'd", ['http://a.test/b,c']],
   ['match', 'url', 'http://a.test/b,c', ['http://a.test/b']],
-  ['match', 'url', 'http://a.test/b?c=d&e? http://f.test?!', ['http://a.test/b?c=d&e', 'http://f.test']],
+  ['match', 'url', 'http://a.test/b?c=d&e? http://f.test/g.', ['http://a.test/b?c=d&e', 'http://f.test/g']],
   ['match', 'www', 'http://www.a.test www.b.test, WWW.c.test', ['www.b.test', 'WWW.c.test']],
   ['match', 'email', 'to me.too+x@mail.a.test, @b.test', ['me.too+x@mail.a.test']],
   ['html', 'domain', 'a.test/b 1.2 -c-d.test-', ['a.test', 'c-d.test']],
