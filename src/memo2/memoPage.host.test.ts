@@ -358,18 +358,35 @@ test('the quote of the caret line decides for all selected lines', async () => {
 })
 
 test('addresses become links when they are finished or pasted', async () => {
+  const { keyboard } = phone.page
   await phone.write('')
-  await phone.page.keyboard.type('see www.a.test/@me now')
-  const pasted = 'me@a.test'
+  await keyboard.type('see www.a.test/@me, http://wiki or me@')
+  // A word that the keyboard suggests brings its blank along.
+  await keyboard.insertText('a.test ')
+  const pasted = 'me@b.test'
   await phone.paste('text/plain', pasted)
   expect(await phone.memo()).toEqual(
     new Delta()
       .insert('see ')
       .insert('www.a.test/@me', { link: 'http://www.a.test/@me' })
-      .insert(' now')
+      .insert(', ')
+      .insert('http://wiki', { link: 'http://wiki' })
+      .insert(' or ')
+      .insert('me@a.test', { link: 'mailto:me@a.test' })
+      .insert(' ')
       .insert(pasted, { link: `mailto:${pasted}` })
       .insert('\n'),
   )
+})
+
+test('an address that is written in two goes leads to its end', async () => {
+  await phone.write('')
+  await phone.page.keyboard.type('www.a.test/b')
+  await phone.command(3004)
+  await phone.command(3003)
+  await phone.page.keyboard.type('/c, d')
+  const link = 'http://www.a.test/b/c'
+  expect(await phone.memo()).toEqual(new Delta().insert('www.a.test/b/c', { link }).insert(', d\n'))
 })
 
 test('the export for a PDF file is a whole document with the title as text', async () => {

@@ -1,15 +1,17 @@
 import type Quill from 'quill/core.js'
 import type { Range } from 'quill/core.js'
 import Delta from 'quill-delta'
-import { linkifyMemoDelta } from './linkifyDelta.ts'
+import { linkifyMemoDelta, normalizeURL } from './linkifyDelta.ts'
 
 /** After an edit of the user: links the address that it finished, or those that it brought in. */
 export function linkNewAddresses(editor: Quill, edit: Delta): void {
   let index = 0
   for (const { insert, retain, delete: deleted } of edit.ops) {
     if (typeof insert === 'string') {
-      if (/^\s$/.test(insert)) linkAddressBefore(editor, index)
-      else if (insert.length > 1) linkAddresses(editor, index, insert.length)
+      if (insert.length > 1) linkAddresses(editor, index, insert.length)
+      // Keyboards may write the end of an address together with the blank behind it.
+      const blank = insert.search(/\s/)
+      if (blank >= 0) linkAddressBefore(editor, index + blank)
     }
     if (deleted) continue
     index += typeof insert === 'string' ? insert.length : typeof retain === 'number' ? retain : 1
@@ -28,12 +30,20 @@ function linkAddressBefore(editor: Quill, end: number) {
   if (!line) return
   const text = editor.getText(end - offset, offset)
   const word = /\S*$/.exec(text)![0]
+  if (!/[./]/.test(word)) return
   // Embeds count as characters but are no text.
-  if (word.includes('.')) linkAddresses(editor, end - word.length, word.length)
+  const start = end - word.length
+  const { link } = editor.getFormat(start, 1)
+  const isOutgrown = typeof link === 'string' && normalizeURL(word).startsWith(link)
+  linkAddresses(editor, start, word.length, isOutgrown)
 }
 
-function linkAddresses(editor: Quill, index: number, length: number) {
+/** An outgrown link was made before its address was finished, as when the editor lost the focus, and leads only that far. */
+function linkAddresses(editor: Quill, index: number, length: number, isOutgrown = false) {
   const contents = editor.getContents(index, length)
-  const change = contents.diff(linkifyMemoDelta(contents, ['url', 'www', 'email']))
+  const linked = isOutgrown
+    ? linkifyMemoDelta(contents.compose(new Delta().retain(length, { link: null })))
+    : linkifyMemoDelta(contents, ['url', 'www', 'email'])
+  const change = contents.diff(linked)
   if (change.length()) editor.updateContents(new Delta().retain(index).concat(change), 'user')
 }
