@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { Button } from '../../../ui/controls/Button.tsx'
 import { createTableHandle, DEFAULT_ROW_COUNT, getRuntime, type ViewQuery } from '../../core/index.ts'
@@ -122,6 +122,12 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     }
   }, [session, view])
 
+  /** Where every group is closed, or the table hasn't been in sight yet, no canvas is there to select the row in. */
+  const addRow = useCallback(() => {
+    if (cells.current) cells.current.addRow()
+    else view.actions.addRow(view.newRow()).catch(() => {})
+  }, [view])
+
   useEffect(() => {
     const { tableId, wireTableId } = session
     // What the host does to columns is done to this view's columns too.
@@ -134,8 +140,8 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
         onFieldAdded: fieldId => requestAnimationFrame(() => cells.current?.grid.showColumn(fieldId)),
       },
     )
-    return getRuntime().bindTable?.({ ...handle, newRow: () => cells.current?.addRow() })
-  }, [session, view])
+    return getRuntime().bindTable?.({ ...handle, newRow: addRow })
+  }, [session, view, addRow])
 
   useEffect(() => session.history.subscribe(() => session.history.canUndo() && onEdit?.()), [session, onEdit])
 
@@ -153,9 +159,6 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
   const shownRows = records.length || DEFAULT_ROW_COUNT
   const height = (staticView ? 0 : TOOLBAR_HEIGHT) + heightOfTable(shownRows, readonly, maxRows)
   const table = { session, view, readonly, presence, maxRows, staticView, controller: cells }
-  /** Where every group is closed, no table is there to select the row in. */
-  const addRow = () =>
-    cells.current ? cells.current.addRow() : void view.actions.addRow(view.newRow()).catch(() => {})
 
   if (retry && !fieldCount) {
     return (
