@@ -633,6 +633,16 @@ test.each([0, 1])('a row can be opened while the text of its column %i is shown 
   await userEvent.keyboard('{Escape}')
 })
 
+test('Enter begins a new line in a text that is longer than its cell, and leaves a short one', async () => {
+  const long = 'far too long '.repeat(20)
+  const { canvas, position, values } = await showTable([column('name')], [{ name: long }, { name: 'short' }])
+  for (const row of [1, 2]) {
+    await canvas.dblClick({ position: position(0, row) })
+    await userEvent.keyboard('{Enter}more{Control>}{Enter}{/Control}')
+  }
+  await expect.poll(() => values('name')).toEqual([`${long}\nmore`, 'more'])
+})
+
 test('a tap on a cut text shows all of it, and the next one edits it', async () => {
   const name = 'a name that is far too long for the width of its cell'
   const { click } = await showTable([column('name')], [{ name }])
@@ -643,6 +653,6 @@ test('a tap on a cut text shows all of it, and the next one edits it', async () 
   text.element().dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
   await expect.element(text).toBeVisible()
   await text.click()
-  await userEvent.keyboard('!{Enter}')
+  await userEvent.keyboard('!{Tab}')
   await expect.element(page.getByLabelText(`${name}!`)).toBeInTheDocument()
 })

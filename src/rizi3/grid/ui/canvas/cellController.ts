@@ -269,9 +269,10 @@ export function createCellController(options: CellControllerOptions) {
       )
     }
     if (!isEditable || isReadonlyField(cell.field)) return
+    const isLong = isSame(state.unfolded, place)
     update({ unfolded: null })
     if (showsLinks(cell)) update({ linked: place })
-    else if (isTyped(cell.field)) input.begin(place)
+    else if (isTyped(cell.field)) input.begin(place, isLong)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
     else update({ chosen: { ...place, typed } })
   }

@@ -21,6 +21,13 @@ interface CellInputOptions {
   onEditingChange(isEditing: boolean): void
 }
 
+interface EditOptions {
+  /** Letters on a selected cell replace its text. */
+  isReplaced?: boolean
+  /** Enter begins a new line in a long text, and leaves a short one. */
+  takesLines?: boolean
+}
+
 export type CellInput = ReturnType<typeof createCellInput>
 
 const MOST_HEIGHT = 240
@@ -36,7 +43,7 @@ export function createCellInput(options: CellInputOptions) {
   layer.append(input)
   let selected: CellPlace | null = null
   /** The cell that is edited, with its text before the edit. It may not be the selected one any more. */
-  let edited: { place: CellPlace; seed: string; isReplaced: boolean } | null = null
+  let edited: ({ place: CellPlace; seed: string } & EditOptions) | null = null
 
   function show() {
     input.style.opacity = edited ? '' : '0'
@@ -70,19 +77,18 @@ export function createCellInput(options: CellInputOptions) {
     Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, height: `${height + 1}px` })
   }
 
-  /** Letters on a selected cell replace its text. */
-  function open(place: CellPlace, seed: string, isReplaced = false) {
-    edited = { place, seed, isReplaced }
+  function open(place: CellPlace, seed: string, options: EditOptions) {
+    edited = { place, seed, ...options }
     keepCaretAtDoubleClick(input)
     show()
     onEditingChange(true)
   }
 
-  function begin(place: CellPlace) {
+  function begin(place: CellPlace, takesLines = false) {
     const text = textOf(place)
     if (text === null || !finish()) return
     input.value = text
-    open(place, text)
+    open(place, text, { takesLines })
     focus()
     input.setSelectionRange(input.value.length, input.value.length)
   }
@@ -138,7 +144,7 @@ export function createCellInput(options: CellInputOptions) {
     if (edited) return position()
     // The first letter: what the cell held is replaced.
     const text = selected && textOf(selected)
-    if (selected && text !== null) open(selected, text, true)
+    if (selected && text !== null) open(selected, text, { isReplaced: true })
     else if (isComposing) input.style.opacity = ''
     else takeLetters()
   })
@@ -168,6 +174,7 @@ export function createCellInput(options: CellInputOptions) {
     },
     /** The cell that is edited. */
     edited: () => edited?.place ?? null,
+    takesLines: () => edited?.takesLines === true,
     /** Whether somebody has left an edit that couldn't be stored, or went elsewhere with it open. */
     isLeft: () => edited !== null && (input.hasAttribute('aria-invalid') || !input.matches(':focus')),
     /** Follows the selection. What is typed elsewhere is stored first; false when its cell can't hold it. */

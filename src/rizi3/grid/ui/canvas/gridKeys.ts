@@ -27,7 +27,7 @@ export function pressGridKey(
   const place = grid.selected()
   if (input.edited()) {
     if (key === 'Escape') input.cancel()
-    else if (key === 'Enter' && !shiftKey && !altKey) {
+    else if (key === 'Enter' && !shiftKey && !altKey && (isCommand || !input.takesLines())) {
       if (input.finish()) grid.step(0, 1)
     } else if (key === 'Tab') return !input.finish() || grid.stepInOrder(shiftKey ? -1 : 1)
     else return false
