@@ -1,4 +1,5 @@
 import { getFileKind } from '../../../common/getFileKind.ts'
+import { randomId } from '../../../common/randomId.ts'
 import { MEDIA_TYPE, requestMediaPreview } from '../../blocks/files/requestMediaPreview.ts'
 import { onFileUploadProgress, onUploadResult, requestFileDrop } from '../../blocks/uploads/hostUploads.ts'
 import { getContainer } from '../../shell/container.ts'
@@ -29,8 +30,8 @@ export const hostAttachmentServices: FileServices = {
     if (!getContainer()?.bus) {
       return Promise.reject(new Error(translate('memo.database.attachment.unavailable')))
     }
-    const nodeId = `grid-attachment-${crypto.randomUUID()}`
-    const fileId = crypto.randomUUID()
+    const nodeId = `grid-attachment-${randomId()}`
+    const fileId = randomId()
     const ending = new AbortController()
     const uploading = new Promise<GridAttachment>((resolve, reject) => {
       const fail = (reason?: string) =>

@@ -1,4 +1,5 @@
 import { openDB } from 'idb'
+import { randomId } from '../../../common/randomId.ts'
 import { ATTACHMENT_MAX_FILE_SIZE, ATTACHMENT_MAX_FILES, attachmentType } from '../core/index.ts'
 import type { FileServices } from '../ui/attachments/attachmentField.ts'
 
@@ -17,7 +18,7 @@ export function createDemoAttachmentServices(): FileServices {
         if (signal.aborted) throw new Error('Upload cancelled')
       }
       checkSignal()
-      const fileId = crypto.randomUUID()
+      const fileId = randomId()
       await withFiles(files => files.put('files', file, fileId))
       checkSignal()
       onProgress(100)

@@ -1,4 +1,5 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
+import { randomId } from '../../../../common/randomId.ts'
 import {
   type AttachmentServices,
   attachmentOnline,
@@ -164,7 +165,7 @@ export function createAttachmentController(first: AttachmentCellContext, service
       setTasks([
         ...tasks,
         ...files.map(file => ({
-          id: crypto.randomUUID(),
+          id: randomId(),
           file,
           status: 'queued' as const,
           progress: 0,

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { randomId } from '../../../../common/randomId.ts'
 import { subscribeHostProps } from '../../../shell/config/hostConfiguration.ts'
 import {
   acquireGridSession,
@@ -35,7 +36,7 @@ export interface OpenTable {
 }
 
 /** One for each page: others tell our own edits apart by it. */
-const clientId = crypto.randomUUID()
+const clientId = randomId()
 
 /** Shown in place of every table, and sent nowhere. */
 const preset = presetFromAddress()
