@@ -48,6 +48,7 @@ export function AvatarStack(props: AvatarStackProps) {
   const shown = users.slice(0, Math.min(max, fitting))
   const rest = total - shown.length
   if (!shown.length && rest <= 0) return null
+  const others = users.slice(shown.length).flatMap(({ name }) => name ?? [])
   const sizes = { '--avatar-stack-size': `${size}px`, '--avatar-stack-overlap': `${overlap}px` }
   return (
     <span ref={stack} className={`richkit-avatar-stack ${className}`} style={sizes as CSSProperties}>
@@ -61,7 +62,11 @@ export function AvatarStack(props: AvatarStackProps) {
           style={{ zIndex: shown.length - index }}
         />
       ))}
-      {rest > 0 && <span className="richkit-avatar-stack-rest">+{rest}</span>}
+      {rest > 0 && (
+        <span className="richkit-avatar-stack-rest" title={others.join(', ')}>
+          +{rest}
+        </span>
+      )}
     </span>
   )
 }
