@@ -155,7 +155,7 @@ function Menus() {
       <div className="row">
         <Menu trigger={<IconButton icon={Ellipsis} label="More" />}>
           <MenuContent>
-            <MenuEntry shortcutKeys="mod+c" onClick={() => showToast('Copied', 'success')}>
+            <MenuEntry onClick={() => showToast('Copied', 'success')}>
               <Icon icon={Copy} /> Copy link
             </MenuEntry>
             <MenuEntry disabled>

@@ -1,11 +1,5 @@
-export interface Throttled {
-  (): void
-  /** Drops a run that is due. */
-  cancel(): void
-}
-
 /** Runs at once, then at most once in `pause` ms. What is asked for in between runs when the pause ends. */
-export function throttle(run: () => void, pause: number): Throttled {
+export function throttle(run: () => void, pause: number): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isDue = false
 
@@ -21,10 +15,6 @@ export function throttle(run: () => void, pause: number): Throttled {
       throttled()
     }, pause)
     run()
-  }
-
-  throttled.cancel = () => {
-    isDue = false
   }
   return throttled
 }

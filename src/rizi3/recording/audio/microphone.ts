@@ -5,11 +5,8 @@ const PREFERRED_TYPE = 'audio/mp4;codecs=mp4a.40.2'
 const TYPES = [PREFERRED_TYPE, 'audio/mp4', 'audio/webm', 'audio/webm;codecs=opus']
 
 /** How to record a stream, as far as this browser can. */
-export function chooseRecorderOptions(
-  stream: MediaStream,
-  isSupported: (type: string) => boolean = type => MediaRecorder.isTypeSupported(type),
-): MediaRecorderOptions {
-  const mimeType = TYPES.find(isSupported)
+export function chooseRecorderOptions(stream: MediaStream): MediaRecorderOptions {
+  const mimeType = TYPES.find(type => MediaRecorder.isTypeSupported(type))
   if (mimeType !== PREFERRED_TYPE) return { ...(mimeType && { mimeType }), audioBitsPerSecond: 24_000 }
   const { channelCount, sampleRate } = stream.getAudioTracks()[0]?.getSettings() ?? {}
   const isNarrow = channelCount === 1 && sampleRate !== undefined && sampleRate <= 24_000

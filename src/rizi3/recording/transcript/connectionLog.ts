@@ -4,7 +4,6 @@ import { type CloseCounts, countCloseCode } from './closeCodes.ts'
 
 /** A stretch of a recording without a live connection. Times of the recording are in seconds, others in ms. */
 interface TranscriptOutage {
-  startedAt: number
   wallStartedAt: number
   reconnectBase: number
   lostBase: number
@@ -106,15 +105,13 @@ export class ConnectionLog {
 
   beginOutage(reason?: 'offline' | 'connection-lost', code?: number) {
     if (this.outage) return
-    const startedAt = this.recording.elapsedSeconds()
     this.outage = {
-      startedAt,
       wallStartedAt: Date.now(),
       reconnectBase: this.reconnectAttempts,
       lostBase: this.lostSeconds,
     }
     if (this.outages.length < MOST_OUTAGES) {
-      this.outage.entry = [startedAt, null]
+      this.outage.entry = [this.recording.elapsedSeconds(), null]
       this.outages.push(this.outage.entry)
     }
     this.outageCount++

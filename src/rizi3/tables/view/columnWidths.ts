@@ -38,8 +38,6 @@ function minWidthOf(table: TableInfo, column: number): number {
 }
 
 export interface ColumnResize {
-  /** The right border's place in the window at the start. */
-  startX: number
   /** Shows the width for a border at this place. The document changes only at the end. */
   move(borderX: number): void
   end(): void
@@ -69,7 +67,6 @@ export function startColumnResize(
     if (now) updateColumns(now.node, columns, element, MIN_COLUMN_WIDTH, column, width)
   }
   return {
-    startX,
     move(borderX) {
       width = Math.max(least, Math.round(startWidth + borderX - startX))
       pending ||= requestAnimationFrame(show)

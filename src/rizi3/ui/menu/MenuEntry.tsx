@@ -1,21 +1,17 @@
 import { useListItem, useMergeRefs } from '@floating-ui/react'
 import { ChevronRight } from 'lucide-react'
 import type { ComponentProps } from 'react'
-import { ShortcutKeyList } from '../controls/ShortcutKeyList.tsx'
 import { Icon } from '../Icon.tsx'
 import { useMenu } from './menuState.ts'
 
 export type MenuEntryProps = ComponentProps<'button'> & {
   /** Leaves the menu open after a click. */
   preventClose?: boolean
-  /** Shown at the end, such as "mod+shift+h". */
-  shortcutKeys?: string
 }
 
 /** One line of a menu. With the class "is-destructive" it warns. */
 export function MenuEntry({
   preventClose = false,
-  shortcutKeys,
   className = '',
   children,
   onClick,
@@ -42,7 +38,6 @@ export function MenuEntry({
       })}
     >
       {children}
-      {shortcutKeys && <ShortcutKeyList shortcutKeys={shortcutKeys} />}
       {hasSubmenu && <Icon icon={ChevronRight} size={16} className="richkit-menu-item-arrow" />}
     </button>
   )

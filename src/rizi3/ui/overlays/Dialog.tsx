@@ -11,17 +11,16 @@ interface DialogProps extends ModalOptions {
   children?: ReactNode
   /** The buttons at its foot, the main one last. */
   actions?: ReactNode
-  className?: string
 }
 
 /** Asks or tells something that must be settled before the page goes on. */
-export function Dialog({ title, children, actions, className = '', ...options }: DialogProps) {
+export function Dialog({ title, children, actions, ...options }: DialogProps) {
   const id = useId()
   const beginsWithText = typeof Children.toArray(children)[0] === 'string'
   return (
     <Modal
       {...options}
-      className={`richkit-dialog ${className}`}
+      className="richkit-dialog"
       role={options.onClose ? 'dialog' : 'alertdialog'}
       aria-labelledby={`${id}-title`}
       aria-describedby={beginsWithText ? `${id}-body` : undefined}
