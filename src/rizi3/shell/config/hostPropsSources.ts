@@ -84,11 +84,15 @@ function followContainer(offline?: OfflineIntake): () => void {
   })
 }
 
+const COMPARISON = '/diff'
+
 function followNativeApp(): () => void {
   /** Versions that the app named before it sent the configuration. */
   let early: RawProps = {}
   const endConfig = hostBus.on('editor.config', config => {
-    updateHostProps({ ...config, ...early })
+    // The app has named no page for the versions, so it names none to come back from them.
+    const isComparing = getHostProps()?.route === COMPARISON
+    updateHostProps({ ...(isComparing && { route: '/' }), ...config, ...early })
     early = {}
   })
   const endDiff = hostBus.on('diff.show', payload => {
@@ -98,7 +102,7 @@ function followNativeApp(): () => void {
       docLocalId: data.localId,
       prevSnapshot: data.prevSnapshot.snapshotBase64,
       snapshot: data.snapshot.snapshotBase64,
-      route: '/diff',
+      route: COMPARISON,
     }
     const current = getHostProps()
     if (current) updateHostProps({ ...withoutOtherMemo(current, data.localId), ...versions })
