@@ -27,9 +27,9 @@ interface AvatarProps {
 
 const PICTURE_ADDRESS = /^(https?:|data:|blob:|\/)/i
 
-/** A person's picture. While it can't be had, their letters; an empty head for nobody. */
+/** A person's picture. While it can't be had, their first letter; an empty head for nobody. */
 export function Avatar(props: AvatarProps) {
-  const { name = '', src = '', size = 28, fontSize = Math.round(size * 0.38), decorative } = props
+  const { name = '', src = '', size = 28, fontSize = Math.round(size * 0.46), decorative } = props
   const [broken, setBroken] = useState<string>()
   const isPicture = PICTURE_ADDRESS.test(src)
   const isShown = isPicture && src !== broken

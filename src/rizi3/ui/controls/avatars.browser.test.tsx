@@ -3,7 +3,7 @@ import { render } from 'vitest-browser-react'
 import { Avatar } from './Avatar.tsx'
 import { AvatarStack, avatarsThatFit } from './AvatarStack.tsx'
 
-test('an avatar shows a short text, the letters of a name, or an empty head', async () => {
+test('an avatar shows a short text, the first letter of a name, or an empty head', async () => {
   const { container } = await render(
     <>
       <Avatar src="ab" name="Jonas Weber" />
@@ -14,7 +14,7 @@ test('an avatar shows a short text, the letters of a name, or an empty head', as
   )
   const marks = () => [...container.children].map(each => each.getAttribute('data-mark'))
   // The third one has a picture that can't be loaded.
-  await expect.poll(marks).toEqual(['AB', 'L', 'JW', null])
+  await expect.poll(marks).toEqual(['AB', 'L', 'J', null])
   expect(container.lastElementChild!.querySelector('svg')).not.toBeNull()
 })
 

@@ -45,7 +45,7 @@ function drawAvatar(row: ReturnType<typeof rowOf>, person: GridPerson, gap: numb
       ...middle,
       text: nameMark(person.name),
       fill: '#ffffff',
-      fontSize: 8,
+      fontSize: 12,
       fontWeight: 500,
       fontFamily: FONT_FAMILY,
       textAlign: 'center',
