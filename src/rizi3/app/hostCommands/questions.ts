@@ -33,7 +33,7 @@ interface HostQuestion {
 }
 
 interface ContentQuestion extends HostQuestion {
-  /** "text" when it is missing. */
+  /** "markdown" when it is missing. */
   format?: ContentFormat
 }
 
@@ -129,7 +129,6 @@ declare module '../../shell/bus/hostEvents.ts' {
     'editor.outline.get.request': HostQuestion
     'editor.content.get.request': ContentQuestion & { selectionOnly?: boolean }
     'editor.ai.selection.get.request': HostQuestion
-    /** In Markdown, unless it says otherwise. */
     'editor.ai.context.get.request': ContentQuestion & { scope?: 'doc' | 'selection' }
     'editor.ai.selection.anchor.get.request': HostQuestion
   }
