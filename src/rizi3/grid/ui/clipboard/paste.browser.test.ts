@@ -126,6 +126,17 @@ test('pasting options into a copy of their table, where one has another name and
   })
 })
 
+test('a person is copied to another database, also from an old cell without a list', () => {
+  const who = field('who', 'USER')
+  const into = { ...target(cell(0, 0)), fields: [who] }
+  for (const value of ['anna', ['anna']]) {
+    const { json } = buildClipboardPayload('other', [who], [{ rowId: 'x', rev: 1, who: value }])
+    expect(planOwnClipboardPaste(parseOwnClipboard(json)!, 't', into)).toMatchObject({
+      updates: [{ rowId: 'a', values: { who: ['anna'] } }],
+    })
+  }
+})
+
 test('a table from another page', () => {
   const html = '<table><tr><td>a\n  b<br>c</td><td><p>d</p><p>e</p></td></tr></table>'
   expect(parseHtmlTable(html)).toEqual([['a b\nc', 'd\ne']])

@@ -18,6 +18,7 @@ import {
   valueToText,
 } from '../../core/index.ts'
 import type { DataRange } from '../canvas/gridCanvas.ts'
+import { toTextList } from '../cells/persons.ts'
 import { epochToPickerDate, pickerDateToEpoch } from '../pickers/DateInput.tsx'
 import { createOptionMinter, type OptionMinter, type Parsed, parsePastedValue } from './pastedValue.ts'
 import type { CopiedField, GridClipboardPayload } from './payload.ts'
@@ -201,8 +202,9 @@ function translatorFor(
           ? { value }
           : parsePastedValue(field, valueToText(value, copiedField), minter)
       case 'person': {
-        const isPerson = source && specOf(source.uidt).input === 'person' && Array.isArray(value)
-        return isPerson ? { value: isMultiValue(field) ? value : value.slice(0, 1) } : undefined
+        if (!source || specOf(source.uidt).input !== 'person') return undefined
+        const ids = toTextList(value)
+        return { value: isMultiValue(field) ? ids : ids.slice(0, 1) }
       }
       case 'attachment':
         return isSameTable && source?.uidt === 'ATTACHMENT' ? { value } : undefined
