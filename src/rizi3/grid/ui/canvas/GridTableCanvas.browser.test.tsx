@@ -378,6 +378,13 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   expect(values('state')).toEqual([optionId, 'Done', 'Not done', 'Done'])
   expect(values('tags')).toEqual([['blue', 'red'], ['blue'], null, null])
   expect(values('who')).toEqual([['Anna Lind'], ['Ben'], null, null])
+
+  // Whoever takes somebody out goes on with another name.
+  await click(3, 1)
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Delete: Anna Lind' }).click()
+  await userEvent.keyboard('rub{Enter}')
+  expect(values('who')[0]).toEqual(['Ruben'])
 })
 
 test('a date can be typed on its cell, and one that is none stays open', async () => {

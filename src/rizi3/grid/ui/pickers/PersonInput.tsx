@@ -53,7 +53,10 @@ export function PersonInput({ value, multiple, typed, onChange, onDone }: Person
             <button
               type="button"
               aria-label={`${translate('common.delete.label')}: ${nameOf(id)}`}
-              onClick={() => onChange(value.filter(each => each !== id))}
+              onClick={() => {
+                onChange(value.filter(each => each !== id))
+                search.searchFor('')
+              }}
             >
               <Icon icon={X} size={12} />
             </button>
