@@ -88,6 +88,8 @@ function FilterValue({ field, value, onChange }: FilterValueProps) {
   if (!isPerson && !options.length && !isDate) {
     return (
       <input
+        // biome-ignore lint/a11y/noAutofocus: whoever has chosen the column types what to look for
+        autoFocus={!value}
         className="richkit-input grid-filter-value"
         aria-label={translate('memo.database.filtering.value')}
         placeholder={translate('memo.database.filtering.value')}
