@@ -161,6 +161,15 @@ test('two people who rename different options at the same moment both get their 
   expect(names()).toEqual(['Later', 'Finished'])
 })
 
+test('a change of options stays undone, also when the server hears of both at once', async () => {
+  const { names, add, rename } = await selectColumn('To do', 'Done')
+  for (const change of [() => rename(ada, 'To do', 'Later'), () => add(ada, 'Blocked')]) {
+    await change()
+    await done(ada.history.undo())
+    expect(names()).toEqual(['To do', 'Done'])
+  }
+})
+
 test('undo takes back one’s own changes of options and leaves those of others', async () => {
   const { fieldId, names, add, remove, rename } = await selectColumn('To do', 'Done')
   await done(remove(ada, 'Done'))

@@ -127,18 +127,18 @@ function withOptionsOf(list: Options, options: Options): Options {
 }
 
 /**
- * Our options after the same changes that led from one list to another. What our own earlier lists lack may have gone with
- * them: nobody removed it.
+ * Our options after the same changes that led from one list to another. What our own earlier lists changed is no news: we
+ * have taken it back since.
  */
 function withChanges(ours: Options, before: Options, now: Options, earlier: readonly Options[]): Options {
   const kept = ours.flatMap(option => {
     const [old, theirs] = [findOption(before, option.optionId), findOption(now, option.optionId)]
     if (!old || !isEqualJson(option, old)) return option
-    const isOverwritten = earlier.some(list => !findOption(list, option.optionId))
-    return theirs ?? (isOverwritten ? option : [])
+    const isOwnChange = earlier.some(list => isEqualJson(findOption(list, option.optionId), theirs))
+    return isOwnChange ? option : (theirs ?? [])
   })
-  const added = now.filter(({ optionId }) => !findOption(before, optionId) && !findOption(ours, optionId))
-  return [...kept, ...added]
+  const known = [before, ours, ...earlier]
+  return [...kept, ...now.filter(({ optionId }) => !known.some(list => findOption(list, optionId)))]
 }
 
 function withOptions(entry: OptionsWrite, options: Options): JournalEntry {
