@@ -64,6 +64,23 @@ test('after a card was moved by its handle, the next letter leaves it alone', as
   await page.close()
 })
 
+test('the handle answers a press that saves a caption', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => {
+    const image = { type: 'image', attrs: { src: '/files/picture/600x200/The canal.svg', desc: 'noon' } }
+    const line = { type: 'paragraph', content: [{ type: 'text', text: 'one' }] }
+    window.editor!.commands.setContent([image, line])
+  })
+  await memo.getByRole('textbox', { name: 'Caption' }).click()
+  await page.keyboard.type('!')
+  await pointAt(page, memo, 'one')
+  await memo.locator('.bab-root button').click()
+  await memo.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(() => textIn(memo)).not.toContain('one')
+  await page.close()
+})
+
 test('items of an indented list are sorted by their handles', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames

@@ -67,7 +67,9 @@ export function useHoveredBlock(
     function follow({ transaction }: { transaction: Transaction }) {
       if (!transaction.docChanged) return
       const { id } = shown.current?.node.attrs ?? {}
-      const stays = id && (held.current || comesFromSharedDocument(transaction))
+      // A press on the handle takes the focus from a caption or formula, which saves it.
+      const isWriting = view.hasFocus() && !comesFromSharedDocument(transaction)
+      const stays = id && (held.current || !isWriting)
       set(stays ? findBlock(editor.state.doc, id) : null)
     }
     area.addEventListener('mousemove', move)
