@@ -2,8 +2,10 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { toggleHeadingFold } from '../../editing/headings/toggleHeadingFold.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
+import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { sections } from '../../testing/testSections.ts'
+import { deleteBlockAt } from './blockRange.ts'
 import { copyOrCutBlock } from './copyOrCutBlock.ts'
 import { writeSliceToClipboard } from './writeSliceToClipboard.ts'
 
@@ -23,6 +25,22 @@ test('cutting a folded heading takes its section, in one undo step, and leaves a
   expect([outcome, copied, lines(memo)]).toEqual(['ok', ['Plan|one|two'], ''])
   memo.commands.undo()
   expect(lines(memo)).toBe('Plan|one|two')
+})
+
+const PICTURE = '<img src="/a" data-id="a">'
+const COLUMNS =
+  '<div data-type="columns"><div data-type="column"><p>a</p><p>b|</p></div><div data-type="column"><p>c</p></div></div>'
+
+test.each([
+  ['a line above a picture', `<p>b|</p>${PICTURE}`, 0, 'x,[image]'],
+  ['a table above a picture', `<p>a</p><table><tr><td>b|</td></tr></table>${PICTURE}`, 3, 'ax,[image]'],
+  ['the last line of a column', COLUMNS, 5, 'ax,c'],
+])('whoever deletes %s writes on in its place', async (_what, content, place, expected) => {
+  const memo = takeCaret(openMemo(content))
+  deleteBlockAt(memo, place)
+  await userEvent.keyboard('x')
+  const { doc } = memo.state
+  expect(doc.textBetween(0, doc.content.size, ',', ({ type }) => `[${type.name}]`)).toBe(expected)
 })
 
 test('a block that somebody edits while the clipboard is written stays, one that only moved is cut', async () => {

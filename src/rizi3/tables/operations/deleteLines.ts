@@ -79,6 +79,10 @@ function removeLines(
   }
   // Whole columns that were selected would leave their neighbours selected, and the next letter would replace those.
   if (tr.selection instanceof CellSelection) tr.setSelection(Selection.near(tr.selection.$anchorCell))
+  // Behind the last line, the caret would go on below the table, or in the next row.
+  const $place = tr.doc.resolve(tr.mapping.map(editor.state.selection.head))
+  if (/^table(Row)?$/.test($place.parent.type.name) && !$place.nodeAfter)
+    tr.setSelection(Selection.near($place, -1))
   editor.view.dispatch(tr)
   return true
 }

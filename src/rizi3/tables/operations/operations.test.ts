@@ -170,6 +170,13 @@ test('a selection over the grid is clamped, and names a line only when it is one
   expect(planLineReorder(5, [1, 2], 1, 2)).toBeNull()
 })
 
+test('with the last column, the caret goes to the cell before it', () => {
+  const editor = openTable('ab/cd')
+  editor.state.doc.descendants((node, at) => void (node.text === 'b' && editor.commands.setTextSelection(at)))
+  deleteLines(editor, 0, 'column', [1])
+  expect(editor.state.selection.$from.parent.textContent).toBe('a')
+})
+
 test('lines are found again after others were added, moved and deleted', () => {
   const editor = openTable('abc/def/ghi')
   const table = () => editor.state.doc.firstChild
