@@ -20,7 +20,13 @@ const answers: Record<string, NativeResult> = {
   'editor.request.systemInfo': { code: 0, data: { language: 'zh-Hans' } },
   'editor.request.contacts': {
     code: 0,
-    data: { list: [{ userId: 'mei', fullName: '陈美玲' }, { userId: 'bot' }, { fullName: 'nobody' }] },
+    data: {
+      list: [
+        { userId: 'mei', fullName: '陈美玲' },
+        { userId: 'bot', fullName: null, headImgThumbnailUrl: null },
+        { fullName: 'nobody' },
+      ],
+    },
   },
 }
 

@@ -64,13 +64,13 @@ export async function requestContacts(): Promise<void> {
   try {
     const reply = await hostBus.emitAsync('editor.request.contacts', {})
     const list = (reply.data?.list ?? []).flatMap(
-      ({ userId, fullName, headImgThumbnailUrl = '', searchInfo }) =>
+      ({ userId, fullName, headImgThumbnailUrl: avatar, searchInfo }) =>
         userId
           ? [
               {
                 id: userId,
                 label: fullName || userId,
-                avatar: headImgThumbnailUrl,
+                avatar: avatar || '',
                 ...(searchInfo && { searchInfo }),
               },
             ]
