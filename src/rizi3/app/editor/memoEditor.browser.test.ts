@@ -70,6 +70,7 @@ test('a memo can be edited exactly while everything permits it', () => {
   const blockers: [string, () => void, () => void][] = [
     ['forced by the host', () => change({ auth: 2, forceReadonly: true }), () => change({ auth: 2 })],
     ['another right', () => change({ auth: 3 }), () => change({ auth: 1 })],
+    ['a right that is left empty later', () => change({ auth: 3 }), () => change({ auth: '' })],
     [
       'the permission',
       () => useEditorStore.setState({ permissionReadOnly: true }),

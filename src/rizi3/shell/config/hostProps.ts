@@ -89,7 +89,8 @@ export function normalizeHostProps(raw: Record<string, unknown> = {}): HostProps
     wsUrl: text(raw.wsUrl),
     databaseWsUrl: text(raw.databaseWsUrl),
     token: text(raw.token),
-    ...(raw.auth != null && { auth: Number(raw.auth) }),
+    // Left empty it is missing, which permits editing.
+    auth: raw.auth == null || raw.auth === '' ? undefined : Number(raw.auth),
     docLocalId: text(raw.docLocalId),
     documentId: text(raw.documentId),
     ...(cardId ? { cardId: text(cardId) } : {}),
