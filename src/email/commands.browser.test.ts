@@ -23,7 +23,7 @@ const isEditable = () => editor.element.querySelector('[contenteditable=true]') 
 test('shows a mail for reading, else for editing, and answers with its HTML or text', () => {
   send(2000, { content: '<p>a</p><p>b</p>' })
   expect(isEditable()).toBe(false)
-  expect(send(2001)).toEqual({
+  expect(send(2001, { type: null })).toEqual({
     cmdId: 2001,
     id: 'a',
     res: { code: 0, type: 'html', content: '<p>a</p><p>b</p>' },

@@ -1,4 +1,5 @@
 import type { NativeMessage, NativeResult } from '../bridge/messages.ts'
+import { withoutNulls } from '../common/withoutNulls.ts'
 import type { EditorMode, EmailEditor } from './emailEditor.ts'
 import { composeReplyHtml, composeReplyText } from './reply.ts'
 
@@ -61,6 +62,6 @@ function editorMode(mode: unknown): EditorMode {
 export function dispatchEmailCommand(message: NativeMessage, editor: EmailEditor) {
   console.log('handleNativeMessage', message)
   const { id, cmdId, params } = message
-  const res = COMMANDS[cmdId]?.(editor, (params ?? {}) as CommandParams)
+  const res = COMMANDS[cmdId]?.(editor, withoutNulls(params ?? {}) as CommandParams)
   if (res) window.vesk?.sendResponse?.({ cmdId, id, res })
 }

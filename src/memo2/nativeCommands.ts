@@ -1,5 +1,6 @@
 import { Range } from 'quill/core.js'
 import type { NativeMessage } from '../bridge/messages.ts'
+import { withoutNulls } from '../common/withoutNulls.ts'
 import { MemoCommand } from './commands.ts'
 import { afterWord } from './editor/afterWord.ts'
 import { addDivider } from './editor/divider.ts'
@@ -49,8 +50,7 @@ const COMMANDS: Readonly<Record<number, Command>> = {
     for (const element of [editor.root, document.body]) element.style.minHeight = `${minHeight}px`
   },
   [MemoCommand.SET_EDITOR_CONTENT](page, { data }, id) {
-    const given = Object.entries(data ?? {}).filter(([, value]) => value !== null)
-    setMemoFormData(page, Object.fromEntries(given) as MemoFormData)
+    setMemoFormData(page, withoutNulls(data ?? {}) as MemoFormData)
     replyCursorAttributes(page.editor, id)
     resetMemoAudioButtons(page.editor.root)
   },
@@ -129,7 +129,8 @@ const ASIDES: readonly number[] = [
 ]
 
 /** Takes what the native app asks for. */
-export function handleMemoNativeMessage(page: MemoPage, { cmdId, params = {}, id }: NativeMessage): void {
+export function handleMemoNativeMessage(page: MemoPage, { cmdId, id, ...message }: NativeMessage): void {
+  const params = withoutNulls(message.params ?? {})
   const { editor } = page
   const command = Number(cmdId)
   const run = isFormatCommand(command) ? formatting(command) : COMMANDS[command]

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import {
@@ -175,7 +176,7 @@ export function listenForQuestions(): () => void {
 export function answerHost(name: QuestionName, { requestId, ...question }: AnyQuestion) {
   const { hasFormat }: Answerer = QUESTIONS[name]
   whenFormatIsReady(hasFormat ? toContentFormat(question.format) : 'text', () =>
-    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) } as Answers),
+    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, withoutNulls(question)) } as Answers),
   )
 }
 

@@ -3,6 +3,7 @@ import { Fragment } from '@tiptap/pm/model'
 import { TextSelection } from '@tiptap/pm/state'
 import { type FileKind, getFileKind } from '../../../common/getFileKind.ts'
 import { randomId } from '../../../common/randomId.ts'
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { holdCaretInSight } from '../../editing/view/scrollToPlace.ts'
@@ -59,7 +60,8 @@ export function handleInsertMedia(editor: Editor, files: HostFile[] = []) {
 }
 
 /** The block that shows a file. */
-export function mediaNode(file: HostFile): JSONContent {
+export function mediaNode(given: HostFile): JSONContent {
+  const file = withoutNulls(given)
   // Pictures may come without a name.
   const { url, fileName = '', fileSize = 0 } = file
   // Several files may come within the same millisecond.

@@ -23,8 +23,8 @@ export const anchorLinks: Feature = {
     anchorLinkCopy({ editor }) {
       // On the container's bus, the page would hear its own request.
       if (!Platform.isApp()) return () => {}
-      return hostBus.on('editor.anchorLink.copy', request => {
-        if (request && !('anchor' in request)) void copyLink(editor)
+      return hostBus.on('editor.anchorLink.copy', ({ anchor }) => {
+        if (!anchor) void copyLink(editor)
       })
     },
     anchorLinks: openLinksOnDemand,

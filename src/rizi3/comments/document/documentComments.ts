@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { randomId } from '../../../common/randomId.ts'
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { onOtherUser } from '../../shell/config/hostConfiguration.ts'
 import { getCurrentMemoId } from '../../shell/config/modes.ts'
@@ -141,7 +142,8 @@ export async function addComment(draft: CommentDraft): Promise<boolean> {
   })
   if (code !== 0) return refuse('memo.comment.send.failed')
   const comment =
-    data && readComment({ ...buildOptimisticComment({ ...draft, id: `c-${randomId()}` }), ...data })
+    data &&
+    readComment({ ...buildOptimisticComment({ ...draft, id: `c-${randomId()}` }), ...withoutNulls(data) })
   if (comment) upsertSorted(comment)
   return true
 }

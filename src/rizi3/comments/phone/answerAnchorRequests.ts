@@ -23,7 +23,7 @@ declare module '../../shell/bus/hostEvents.ts' {
 export function answerAnchorRequests(editor: Editor): () => void {
   return hostBus.on('editor.comment.anchor.get', (request, messageId) => {
     // The container's bus brings the page its own answers, too.
-    if (request && 'anchor' in request) return
+    if (request && 'anchorText' in request) return
     const { anchor, anchorText } = anchorOfSelection(editor)
     beginPendingComment(anchor && { anchor, anchorText })
     const requestId = request?.requestId ?? messageId

@@ -2,6 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { create } from 'zustand'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import { randomId } from '../../../common/randomId.ts'
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { connectionManager } from '../../collab/connection/webSocketConnectionManager.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
@@ -188,7 +189,10 @@ async function send(
   const { threadId = data?.threadId, anchor } = comment
   if (anchor || !threadId) await loadThreads()
   else {
-    const added = readComment({ ...buildOptimisticComment({ ...comment, threadId }), ...data })
+    const added = readComment({
+      ...buildOptimisticComment({ ...comment, threadId }),
+      ...withoutNulls(data ?? {}),
+    })
     if (added) addComment(threadId, added)
   }
   return true

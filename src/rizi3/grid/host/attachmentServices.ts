@@ -42,15 +42,9 @@ export const hostAttachmentServices: FileServices = {
         }),
         onUploadResult(nodeId, notice => {
           if (notice.fileId !== fileId) return
-          const {
-            status,
-            url,
-            error,
-            fileName = file.name,
-            fileSize = file.size,
-            type,
-            thumbnailUrl,
-          } = notice
+          const { status, url, error, type, thumbnailUrl } = notice
+          const fileName = notice.fileName || file.name
+          const fileSize = notice.fileSize || file.size
           if (status !== 'success' || !isWebAddress(url)) return fail(error)
           const kind = isAttachmentFileType(type) ? type : attachmentType(file.type)
           resolve({ fileId, fileName, fileSize, type: kind, url, ...(thumbnailUrl && { thumbnailUrl }) })

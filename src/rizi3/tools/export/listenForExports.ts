@@ -1,3 +1,4 @@
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -48,11 +49,6 @@ export function listenForExports(): () => void {
       answer({ ok: false, ...failedReply(error, '导出失败') })
     }
   })
-}
-
-/** Hosts send null for what they leave out. */
-function withoutNulls(request: HostExport): HostExport {
-  return Object.fromEntries(Object.entries(request).filter(([, value]) => value !== null))
 }
 
 async function exportHtml(options: MemoExportOptions) {
