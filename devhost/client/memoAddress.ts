@@ -33,7 +33,7 @@ export interface MemoAddress {
 export function readMemoAddress(hash: string): MemoAddress {
   const [, memo, view, writers = '', language, anchor] = hash.slice(1).split('/').map(decodeURIComponent)
   const known = [...people, guest]
-  const named = writers.split(',').flatMap(id => known.find(person => person.userId === id) ?? [])
+  const named = writers.split(',').flatMap(id => known.find(person => person.key === id) ?? [])
   return {
     memo: memo || FIRST_MEMO,
     view: view in VIEWS ? (view as MemoAddress['view']) : 'web',
@@ -44,6 +44,6 @@ export function readMemoAddress(hash: string): MemoAddress {
 }
 
 export function writeMemoAddress({ memo, view, writers, language, anchor }: MemoAddress): string {
-  const names = writers.map(person => person.userId).join()
+  const names = writers.map(person => person.key).join()
   return `#${['memo', encodeURIComponent(memo), view, names, language, ...(anchor ? [anchor] : [])].join('/')}`
 }

@@ -159,9 +159,24 @@ export function openMemoFrame(
   }
 }
 
+/** Fields that this host leaves empty. Most hosts send them all the same. */
+const NOT_SET: Fields = {
+  cardId: null,
+  displayEditor: null,
+  editMode: null,
+  route: null,
+  fromType: null,
+  readonly: '',
+  scene: '',
+  anchor: '',
+  appendHtml: '',
+  initComponents: null,
+}
+
 function firstConfiguration({ memo, view, language }: MemoAddress, person: Person) {
   const isWeb = view === 'web' || view === 'shadow'
   return {
+    ...NOT_SET,
     _name: `memo-${person.userId}`,
     docLocalId: memo,
     documentId: `server-${memo}`,
@@ -174,8 +189,8 @@ function firstConfiguration({ memo, view, language }: MemoAddress, person: Perso
     userColor: person.color,
     avatar: avatarOf(person),
     orgId: 'orvik',
-    // May let others into the memo.
-    auth: 1,
+    // 1 may let others into the memo. Apps leave it empty for whoever may write.
+    auth: isWeb ? 1 : '',
     token: newToken(person),
     wsUrl: `${location.origin.replace('http', 'ws')}/collaboration`,
     databaseWsUrl: location.origin,

@@ -33,7 +33,7 @@ export async function openMemoRoom(room: HTMLElement): Promise<() => void> {
 
   const pages = writers.map(person =>
     openMemoFrame(stage, address, person, stateBase64, (direction, message) => {
-      const from = writers.length > 1 ? `${person.userId}: ` : ''
+      const from = writers.length > 1 ? `${person.key}: ` : ''
       log.add(direction, { ...message, cmdId: `${from}${message.cmdId}` })
       if (direction === 'to app') answers.hear(person.name, message)
     }),

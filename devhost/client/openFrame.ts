@@ -7,7 +7,11 @@ declare global {
   }
 }
 
-window.prepareFrame = page => PREPARED.get(page)?.(page)
+window.prepareFrame = page => {
+  // Many hosts serve the pages over plain http, where browsers lack it.
+  Object.assign(page.crypto, { randomUUID: undefined })
+  PREPARED.get(page)?.(page)
+}
 
 /** Opens a page of the app in a frame. `prepare` gets the page's window before any of its scripts runs. */
 export function openFrame(parent: HTMLElement, page: string, prepare: (page: Window) => void) {

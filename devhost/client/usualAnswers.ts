@@ -16,7 +16,11 @@ export function usualAnswers(person: Person, language = 'en'): Answers {
     }),
     1005: () => ({ code: 0, data: { token: newToken(person) } }),
     'auth.token.update': token,
-    'editor.request.contacts': () => ({ code: 0, data: { list: contacts() } }),
+    async 'editor.request.contacts'() {
+      // Pages have begun by the time they come.
+      await new Promise(passed => setTimeout(passed, 500))
+      return { code: 0, data: { list: contacts() } }
+    },
     'editor.request.microphone': () => ({ code: 0, data: { granted: true } }),
     'editor.show.toast': ({ title, type }) => {
       showToast(String(title), type as 'info')
@@ -39,6 +43,6 @@ function contacts() {
   return people.map(person => ({
     userId: person.userId,
     fullName: person.name,
-    headImgThumbnailUrl: avatarOf(person),
+    headImgThumbnailUrl: avatarOf(person) || null,
   }))
 }

@@ -30,10 +30,14 @@ interface FileRequest {
 
 const wait = (ms: number) => new Promise(passed => setTimeout(passed, ms))
 
+/** What a notice doesn't say, as most apps write it. */
+const NOTHING = { status: null, progress: null, url: null, thumbnailUrl: null, error: null }
+
 /** Stores a file and tells the page how far it is, as the app's upload queue does. */
 async function upload(send: Send, nodeId: string | undefined, fileId: string, file: File, shown?: string) {
   const common = { nodeId, fileId, fileName: file.name, fileSize: file.size, type: file.type }
-  const tell = (event: string, notice: Partial<HostUploadNotice>) => send(event, { ...common, ...notice })
+  const tell = (event: string, notice: Partial<HostUploadNotice>) =>
+    send(event, { ...NOTHING, ...common, ...notice })
   tell('HostFileUploadStart', {})
   for (const progress of [20, 45, 70, 90]) {
     await wait(store.isSlow ? 1200 : 120)
@@ -91,7 +95,7 @@ export const files: HostFeature = {
       cmdId: 'editor.insert.file',
       params: {
         files: [
-          { url: `${location.origin}/files/picture/900x500/Harbour.svg`, fileName: 'Harbour.svg' },
+          { url: `${location.origin}/files/picture/900x500/Harbour.svg`, type: 'image', fileName: null },
           { url: `${location.origin}/files/pdf/letter.pdf`, fileName: 'Letter.pdf', fileSize: 1200 },
         ],
       },

@@ -28,7 +28,7 @@ export function openTableRoom(room: HTMLElement): () => void {
       person,
       tableId,
       log(name, content) {
-        const from = writers.length > 1 ? `${person.userId}: ` : ''
+        const from = writers.length > 1 ? `${person.key}: ` : ''
         log.add('to app', { cmdId: from + name, params: content })
       },
     }

@@ -64,7 +64,7 @@ test('people share a memo, which outlives the server', async () => {
 
 test('a reader gets the memo and changes nothing; a stranger gets nothing', async () => {
   server.setConditions('memo', { readers: [people[1].userId] })
-  const [reader, stranger] = [open(people[1]), open({ ...people[0], userId: 'stranger' })]
+  const [reader, stranger] = [open(people[1]), open({ ...people[0], key: 'stranger' })]
   await network.settle()
   expect(reader.authorizedScope).toBe('readonly')
   expect(stranger.isAuthenticated).toBe(false)

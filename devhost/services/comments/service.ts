@@ -242,10 +242,14 @@ const userOf = (person: Person): CommentUser => ({
   avatar: avatarOf(person),
 })
 
+/** Lists that the server writes as `null` where nothing is in them. */
+const LEFT_EMPTY = ['attachments', 'mentionedUserIds'] as const
+
 function seenBy({ userId }: CommentUser, { likedBy, ...comment }: StoredComment): CommentItem {
   const isOwn = comment.author.userId === userId
   return {
     ...comment,
+    ...Object.fromEntries(LEFT_EMPTY.filter(name => !comment[name]?.length).map(name => [name, null])),
     likeCount: likedBy.length,
     liked: likedBy.includes(userId),
     canEdit: isOwn,

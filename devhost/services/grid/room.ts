@@ -40,16 +40,15 @@ export function createRoom(tableId: string) {
         tellMembers(EVENTS.presenceLeave, { userId: person.userId })
       })
       if (!person) return
-      const { userId, name, color } = person
+      const { userId } = person
       const isNew = !cursors.has(userId)
-      if (isNew) cursors.set(userId, { userId, userName: name, color, focusCell: null, ts: Date.now() })
+      if (isNew) cursors.set(userId, { userId })
       socket.emit(EVENTS.presenceSnapshot, [...cursors.values()])
       if (isNew) tellMembers(EVENTS.presenceJoin, { userId }, visitor)
       socket.on(EVENTS.cursor, cursor => {
-        const { focusCell, selection, color: chosen } = Object(cursor) as Record<string, unknown>
+        const { focusCell, selection, color } = Object(cursor) as Record<string, unknown>
         // Whose cursor it is follows from the socket, whatever the page says.
-        const known = { userId, userName: name, color: typeof chosen === 'string' ? chosen : color }
-        const next = { ...known, focusCell: cellOf(focusCell), selection, ts: Date.now() }
+        const next = { userId, focusCell: cellOf(focusCell), selection, color }
         cursors.set(userId, next)
         tellMembers(EVENTS.presenceCursor, next, visitor)
       })

@@ -132,7 +132,7 @@ test('a block gets its table, the same one each time, with first rows when it wa
   expect((await ask<SnapshotAnswer>('sync/snapshot', { tableId })).data.rows).toHaveLength(3)
 })
 
-test('people see each other come, move and go, under their own names', async () => {
+test('people see each other come, move and go, under their own ids', async () => {
   const first = await member(ada, 'c1')
   const joined = first.next(EVENTS.presenceJoin)
   const second = await member(ben, 'c2')
@@ -140,7 +140,7 @@ test('people see each other come, move and go, under their own names', async () 
   const moved = first.next(EVENTS.presenceCursor)
   const cursor = { focusCell: { rowId: 'r', fieldId: 'f' }, selection: { clientId: 'c2' } }
   second.socket.emit(EVENTS.cursor, { userId: 'somebody', ...cursor })
-  expect(await moved).toMatchObject({ userId: ben.userId, userName: ben.name, ...cursor })
+  expect(await moved).toMatchObject({ userId: ben.userId, ...cursor })
   const left = first.next(EVENTS.presenceLeave)
   second.socket.close()
   expect(await left).toEqual({ userId: ben.userId })

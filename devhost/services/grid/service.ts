@@ -197,7 +197,7 @@ const personOf = (authorization = '') => personOfToken(authorization.replace('Be
 
 /** Also those without an account, for whom this host asks itself. */
 const readerOf = (authorization = '') =>
-  authorization.startsWith(`Bearer dev-${guest.userId}-`) ? guest : personOf(authorization)
+  authorization.startsWith(`Bearer dev-${guest.key}-`) ? guest : personOf(authorization)
 
 function visitorOf(socket: Socket): Person | undefined {
   const { token, anonymous } = socket.handshake.auth

@@ -29,17 +29,17 @@ test.each(['web', 'Android'])(
     }
     const peopleSeen = async (reader: string) =>
       (await told(`${reader}: editor.collab.presence`)).map(({ users }) => users.map(nameOf).join())
-    const nameOf = (user: PresenceUser) => (user.anonymous ? 'a guest' : user.id)
+    const nameOf = (user: PresenceUser) => (user.anonymous ? 'a guest' : user.name)
 
     await writeInto(anna, ' of you')
     await guest.getByText('For all of you').waitFor()
     await expect.poll(() => peopleSeen('anna')).toEqual(['a guest', ''])
-    await expect.poll(() => peopleSeen('guest')).toEqual(['anna', ''])
+    await expect.poll(() => peopleSeen('guest')).toEqual(['Anna Lindqvist', ''])
     await steerServer(page, memo, 'conditions', { publicAccessRevoked: true })
     await expect
       .poll(() => told('guest: editor.public.memo.event'))
       .toEqual([expect.objectContaining({ type: 'memo:access_revoked', memoId: `server-${memo}` })])
-    expect(await peopleSeen('guest')).toEqual(['', 'anna', ''])
+    expect(await peopleSeen('guest')).toEqual(['', 'Anna Lindqvist', ''])
     await expect.poll(() => peopleSeen('anna')).toEqual(['', 'a guest', ''])
     await writeInto(anna, ' no more')
     await expect.poll(() => textIn(anna)).toBe('For all of you no more')

@@ -1,4 +1,5 @@
 import { expect, inject, test } from 'vitest'
+import { people } from '../../../../../devhost/people.ts'
 import { browserForTests } from '../../../../../devhost/testing/browser.ts'
 import { openMemoWindow, textIn, untilSaved, writeInto } from '../../../../../devhost/testing/memoWindow.ts'
 
@@ -206,7 +207,7 @@ test('a table that is refused for a while says so, also in an export, and comes 
     await page.request.post(`${inject('hostUrl')}grid/${await tableId()}/conditions`, { data })
   }
 
-  await setStrangers(['anna'])
+  await setStrangers([people[2].userId])
   const notice = "You don't have access to this table"
   await frame.getByText(notice).waitFor()
   await page.getByRole('button', { name: 'As HTML' }).click()
