@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { getCardId } from '../../editing/blockTypes.ts'
 import { leafText } from '../../editing/content/leafText.ts'
+import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import type { ResolvedRange } from '../anchors/commentAnchor.ts'
 import { type AnchorLinkAnchor, HASH_MULTIPLIERS, hashAnchorText, type TextHash } from './anchorLinkFormat.ts'
 
@@ -66,36 +67,27 @@ export interface AnchorLinkTarget extends ResolvedRange {
 /** Finds the place of a link in the memo as it is now. When its text has changed around, only the sample is found. */
 export function resolveAnchorLink(doc: Node, anchor: AnchorLinkAnchor): AnchorLinkTarget | null {
   const { startBlockId, endBlockId, startOffset, endOffset, textHash, hasAtom } = anchor
-  const start = startBlockId ? findNodeById(doc, startBlockId) : null
+  const start = startBlockId ? findBlock(doc, startBlockId) : null
   if (start) {
-    const { pos, node } = start
+    const { position, node } = start
     if (node.isBlock && node.isAtom && !endBlockId)
-      return { from: pos, to: pos + node.nodeSize, level: 'exact' }
-    const end = (endBlockId && findNodeById(doc, endBlockId)) || start
-    const startOfText = pos + 1
-    const endOfText = end.pos + end.node.nodeSize - 1
-    const from = textOffsetToPos(doc, startOfText, pos + node.nodeSize - 1, startOffset)
-    const to = textOffsetToPos(doc, end.pos + 1, endOfText, endOffset)
+      return { from: position, to: position + node.nodeSize, level: 'exact' }
+    const end = (endBlockId && findBlock(doc, endBlockId)) || start
+    const startOfText = position + 1
+    const endOfText = end.position + end.node.nodeSize - 1
+    const from = textOffsetToPos(doc, startOfText, position + node.nodeSize - 1, startOffset)
+    const to = textOffsetToPos(doc, end.position + 1, endOfText, endOffset)
     if (from !== null && to !== null && from < to) {
       const now = textHash && anchorTextSignature(linkText(doc, from, to))
       const isSame = !now || (now.textLength === anchor.textLength && isSameHash(now.textHash, textHash))
       if (isSame) return { from, to, level: 'exact' }
     }
-    const last = Math.max(pos + node.nodeSize - 1, endOfText)
+    const last = Math.max(position + node.nodeSize - 1, endOfText)
     const found = searchAnchorText(doc, startOfText, last, anchor, startOffset)
     if (found) return { ...found, level: 'inBlock' }
   }
   const found = hasAtom ? null : searchAnchorText(doc, 0, doc.content.size, anchor)
   return found && { ...found, level: 'fulltext' }
-}
-
-function findNodeById(doc: Node, id: string): { pos: number; node: Node } | null {
-  let found: { pos: number; node: Node } | null = null
-  doc.descendants((node, pos) => {
-    if (!found && getCardId(node) === id) found = { pos, node }
-    return !found
-  })
-  return found
 }
 
 /** The first position in the range that has so much text before it. */
