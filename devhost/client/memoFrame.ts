@@ -171,6 +171,7 @@ const NOT_SET: Fields = {
   anchor: '',
   appendHtml: '',
   initComponents: null,
+  currentStateBase64: '',
 }
 
 function firstConfiguration({ memo, view, language }: MemoAddress, person: Person) {

@@ -10,11 +10,13 @@ export const versions: HostFeature = {
   buttons: (memo, send) => [
     { label: 'Keep this version', run: () => void fetch(`${serverOf(memo)}/version`, { method: 'POST' }) },
     { label: 'Compare versions…', run: () => void chooseVersions(memo, send) },
-    { label: 'Back to the memo', run: () => send('editor.config', { ...NO_VERSIONS, route: '/' }) },
+    { label: 'Back to the memo', run: () => send('editor.config', isWeb(memo) ? NO_VERSIONS : {}) },
   ],
 }
 
-const NO_VERSIONS = { prevSnapshot: undefined, snapshot: undefined }
+const NO_VERSIONS = { prevSnapshot: undefined, snapshot: undefined, route: '/' }
+
+const isWeb = ({ view }: MemoAddress) => view === 'web' || view === 'shadow'
 
 const serverOf = ({ memo }: MemoAddress) => `/collaboration/${encodeURIComponent(memo)}`
 
@@ -51,11 +53,11 @@ function versionList(ariaLabel: string, versions: readonly Version[], chosen?: V
 }
 
 /** The native app has a command for it, the container names the versions in its configuration. */
-function compare({ memo, view }: MemoAddress, send: Send, older: Version | undefined, newer: Version) {
-  if (view === 'web' || view === 'shadow') {
+function compare(memo: MemoAddress, send: Send, older: Version | undefined, newer: Version) {
+  if (isWeb(memo)) {
     const snapshots = { prevSnapshot: older?.snapshotBase64, snapshot: newer.snapshotBase64 }
     send('editor.config', { ...snapshots, route: '/diff' })
   } else {
-    send('diff.show', { localId: memo, prevSnapshot: older ?? newer, snapshot: newer })
+    send('diff.show', { localId: memo.memo, prevSnapshot: older ?? newer, snapshot: newer })
   }
 }

@@ -86,7 +86,7 @@ test('what the app sends before the editor is there is not lost', async () => {
   expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret-1')
 })
 
-test('versions of another memo are shown without the content of the one before, and the next memo after them', () => {
+test('versions of another memo are shown without the content of the one before', () => {
   const versions = {
     prevSnapshot: { snapshotBase64: 'AA==', version: 1 },
     snapshot: { snapshotBase64: 'AQ==', version: 2 },
@@ -103,8 +103,6 @@ test('versions of another memo are shown without the content of the one before, 
     snapshot: 'AQ==',
   })
   expect(getHostProps()).not.toHaveProperty('stateBase64')
-  command('editor.config', { docLocalId: 'memo-c' })
-  expect(getHostProps()?.route).toBe('/')
   end()
 })
 

@@ -90,9 +90,9 @@ function followNativeApp(): () => void {
   /** Versions that the app named before it sent the configuration. */
   let early: RawProps = {}
   const endConfig = hostBus.on('editor.config', config => {
-    // The app has named no page for the versions, so it names none to come back from them.
-    const isComparing = getHostProps()?.route === COMPARISON
-    updateHostProps({ ...(isComparing && { route: '/' }), ...config, ...early })
+    // The app named no page for the versions, and names none to leave them.
+    const isBack = !config.route && getHostProps()?.route === COMPARISON
+    updateHostProps({ ...config, ...(isBack && { route: '/' }), ...early })
     early = {}
   })
   const endDiff = hostBus.on('diff.show', payload => {
