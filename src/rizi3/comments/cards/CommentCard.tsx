@@ -100,7 +100,7 @@ function Card({ comment, ...props }: CommentCardProps) {
       ) : (
         <>
           <Clamped maxHeight={props.collapsedMaxHeight} content={comment.content}>
-            <CommentRichText content={content}>
+            <CommentRichText read={() => content}>
               <CommentPreview content={content} />
             </CommentRichText>
           </Clamped>

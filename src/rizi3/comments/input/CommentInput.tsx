@@ -80,7 +80,12 @@ export function CommentInput(props: CommentInputProps) {
 
   const { onDraft } = props
   const { attachments, uploadKey } = files
-  const written = () => editorRef.current?.getJSON() ?? initialContent ?? EMPTY_COMMENT
+  /** Outlives an editor that fails. */
+  const latest = useRef(initialContent ?? EMPTY_COMMENT)
+  const written = () => {
+    latest.current = editorRef.current?.getJSON() ?? latest.current
+    return latest.current
+  }
   const keepDraft = () => onDraft?.({ content: written(), attachments, uploadKey })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only attachments change without the editor
   useEffect(keepDraft, [attachments])
@@ -143,7 +148,7 @@ export function CommentInput(props: CommentInputProps) {
       // On a button. The text field has prevented its own.
       onKeyDown={event => event.key === 'Escape' && !event.defaultPrevented && leave()}
     >
-      <CommentRichText content={initialContent ?? EMPTY_COMMENT}>
+      <CommentRichText read={written}>
         <CommentEditor
           content={initialContent ?? EMPTY_COMMENT}
           placeholder={props.placeholder}

@@ -3,17 +3,22 @@ import type { ReactNode } from 'react'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
 import { textOf } from './commentSchema.ts'
 
+interface CommentRichTextProps {
+  read(): JSONContent
+  children: ReactNode
+}
+
 /** Around a comment's preview or editor: when that fails, the comment's plain text stays. */
-export function CommentRichText({ content, children }: { content: JSONContent; children: ReactNode }) {
+export function CommentRichText({ read, children }: CommentRichTextProps) {
   return (
-    <ErrorBoundary fallback={<PlainText content={content} />} reportType="CommentEditorCrash">
+    <ErrorBoundary fallback={<PlainText read={read} />} reportType="CommentEditorCrash">
       {children}
     </ErrorBoundary>
   )
 }
 
-const PlainText = ({ content }: { content: JSONContent }) => (
+const PlainText = ({ read }: Pick<CommentRichTextProps, 'read'>) => (
   <div className="memo-comment-text" style={{ whiteSpace: 'pre-wrap' }}>
-    {textOf(content)}
+    {textOf(read())}
   </div>
 )
