@@ -218,7 +218,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
         recording={recording}
         summary={summary}
         canRetry={canRecord && phase !== 'new'}
-        onRetry={() => void control?.summary.retrySummary()}
+        onRetry={summary?.retryUpload ?? (() => void control?.summary.retrySummary())}
         onDismiss={() => control?.dismissNotice()}
       />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only notes whether somebody writes */}

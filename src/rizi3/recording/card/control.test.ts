@@ -10,7 +10,6 @@ import { readSentences } from '../transcript/cardTranscript.ts'
 import { onUploadOfApp } from '../upload/meetingUpload.ts'
 import { cardPhase } from './cardState.ts'
 import { MeetingCardControl } from './control.ts'
-import { MeetingCardRegistry } from './registry.ts'
 
 vi.mock('../storage/workerChannel.ts', () => ({ callOpfsWorker: vi.fn(async () => undefined) }))
 vi.mock('./serverRequests.ts', () => ({
@@ -71,12 +70,6 @@ const receiveResult = listen.mock.calls[0][1]
 async function answerUpload(result: object) {
   receiveResult({ cardId: 'card', ...result } as never)
   await vi.advanceTimersByTimeAsync(0)
-}
-
-/** A recording of the card waits on the device for its upload. */
-function keepOnDevice(state: string) {
-  const recording = { dir: 'card__1', owner: currentRecordingOwner(), meta: { cardId: 'card', state } }
-  vi.mocked(callOpfsWorker).mockResolvedValue([recording] as never)
 }
 
 /** How the recording was left on the device. */
@@ -156,9 +149,6 @@ test('when the sound of a finished meeting can not be uploaded, the card says so
   const report = { dir: 'card__1', purpose: 'archive' } as const
   card.summary.handleRecoveryStatus({ ...report, type: 'failed', retryable: true })
   expect(card.summary.view.error).toContain('still on this device')
-  keepOnDevice('pending')
-  await card.summary.retrySummary()
-  expect(MeetingCardRegistry.recoveryManualAttempted).not.toContain('card')
   card.summary.handleRecoveryStatus({ ...report, type: 'completed' })
   expect(card.summary.view.error).toBeNull()
 })
@@ -274,9 +264,14 @@ test('without the file store the sound is uploaded from memory, again until it h
   expect(uploads()).toMatchObject([{ cardId: 'card', purpose: 'archive', audioBase64: ['AAAAAAA='] }])
   await answerUpload({ status: 'failed' })
   block.write({ summaryContent: 'Old' })
+  card.summary.view.retryUpload!()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(uploads()[1]).toMatchObject({ purpose: 'archive' })
+  expect(block.attributes().summaryContent).toBe('Old')
+  await answerUpload({ status: 'failed' })
   void card.summary.retrySummary()
   await vi.advanceTimersByTimeAsync(0)
-  expect(uploads()).toHaveLength(2)
+  expect(uploads()).toHaveLength(3)
   expect(block.attributes().summaryContent).toBe('')
   await answerUpload({
     status: 'success',
@@ -287,12 +282,14 @@ test('without the file store the sound is uploaded from memory, again until it h
   expect(block.attributes().summaryContent).toBe('Old')
   void card.summary.retrySummary()
   await vi.advanceTimersByTimeAsync(0)
-  expect(uploads()).toHaveLength(2)
+  expect(uploads()).toHaveLength(3)
 })
 
 test('a summary that is written again is awaited until it comes, also while the sound is being uploaded', async () => {
   const { card, block } = open({ recordStartTime: 1, recordEndTime: 2, summaryContent: 'Old' })
-  keepOnDevice('archive-pending')
+  const meta = { cardId: 'card', state: 'archive-pending' }
+  const waiting = [{ dir: 'card__1', owner: currentRecordingOwner(), meta }]
+  vi.mocked(callOpfsWorker).mockResolvedValue(waiting as never)
   await card.summary.retrySummary()
   card.summary.handleSummary()
   expect(card.summary.view).toMatchObject({ request: null, promisedAt: Date.now() })

@@ -25,8 +25,10 @@ export interface SummaryView {
   error: string | null
   /** Another attempt would end the same way. */
   isFinal: boolean
-  /** The recording that this is about, where its upload or the summary from it failed. */
+  /** The recording whose summary failed for good. */
   failedDir: string | null
+  /** Repeats an upload that failed. It replaces no summary. */
+  retryUpload: (() => void) | null
 }
 
 const NOTHING: SummaryView = {
@@ -35,6 +37,7 @@ const NOTHING: SummaryView = {
   error: null,
   isFinal: false,
   failedDir: null,
+  retryUpload: null,
 }
 
 interface RecordedCard {
@@ -107,16 +110,18 @@ export class CardSummary {
     const { edition } = this
     if (!sound.length) return this.skip('archive', 'auto', 'no_data')
     this.archives++
+    if (this.view.error) this.show(NOTHING)
     try {
       this.noteUpload('archive', 'auto', sound)
       const result = await this.upload(sound, 'archive')
       this.record('archive_response', { status: result.status ?? 'error' })
       if (result.status !== 'success') throw new Error(result.errorMsg)
-      if (edition === this.edition && this.view.error) this.show(NOTHING)
     } catch (error) {
       console.warn('[AIMeetingNote] 存档上传失败，本地文件仍在', error)
       this.skip('archive', 'auto', 'process_failed')
-      if (edition === this.edition) this.fail(translate('memo.meeting.recording.process.failed'))
+      const retryUpload = () => void this.uploadArchive()
+      if (edition === this.edition)
+        this.fail(translate('memo.meeting.recording.process.failed'), { retryUpload })
     } finally {
       this.archives--
     }
@@ -145,10 +150,9 @@ export class CardSummary {
       this.record('sync_upload_response', { status: result.status ?? 'error' })
       if (result.status === 'success' && result.summaryBusinessSucceeded !== false) return this.awaitSummary()
       this.restoreSummary(before)
-      this.fail(
-        result.errorMsg || translate('memo.meeting.summary.generate.failed'),
-        result.summaryBusinessSucceeded === false,
-      )
+      this.fail(result.errorMsg || translate('memo.meeting.summary.generate.failed'), {
+        isFinal: result.summaryBusinessSucceeded === false,
+      })
     } catch (error) {
       if (edition !== this.edition) return
       console.error('[AIMeetingNote] 录音数据处理失败:', error)
@@ -162,21 +166,17 @@ export class CardSummary {
   async retrySummary(): Promise<void> {
     if (this.view.request || !isAiAvailable()) return
     if (navigator.onLine === false) return this.fail(translate('memo.meeting.summary.offline'))
+    if (this.card.soundInMemory().length) return this.syncAndGenerate()
     const { cardId } = this.block
     const onDevice = await listLocalRecordings().catch(() => [])
-    const { failedDir } = this.view
-    const waiting = onDevice.find(({ dir, meta }) => {
-      if (meta?.cardId !== cardId || meta.state === 'uploaded') return false
-      // The server writes the summary from the live transcript, whether or not it has this sound.
-      return meta.state !== 'archive-pending' || dir === failedDir
-    })
+    // Where only the sound waits for its upload, the summary is written from the live transcript.
+    const waiting = onDevice.find(
+      ({ meta }) => meta?.cardId === cardId && !['archive-pending', 'uploaded'].includes(meta.state),
+    )
     if (waiting) {
-      // An upload that failed is only repeated: it takes away no summary that people have corrected.
-      if (waiting.dir !== failedDir) MeetingCardRegistry.recoveryManualAttempted.add(cardId)
-      const { docLocalId = '', accountId = '', orgId = '' } = getHostProps() ?? {}
-      return postRecoveryMessage({ type: 'retry', dir: waiting.dir, cardId, docLocalId, accountId, orgId })
+      MeetingCardRegistry.recoveryManualAttempted.add(cardId)
+      return this.uploadFromDevice(waiting.dir)
     }
-    if (this.card.soundInMemory().length) return this.syncAndGenerate()
     const before = this.takeSummarySnapshot()
     const answer = requestSummaryRetry(cardId, this.card.language())
     if (!answer) return
@@ -195,7 +195,7 @@ export class CardSummary {
     if (this.view.request) return
     const isRejected = summaryBusinessSucceeded === false
     if (status === 'success' && !isRejected) this.awaitSummary()
-    else this.fail(errorMsg || translate('memo.meeting.summary.generate.failed'), isRejected)
+    else this.fail(errorMsg || translate('memo.meeting.summary.generate.failed'), { isFinal: isRejected })
   }
 
   /** The service has a summary to write. It may have been quicker than its answer. */
@@ -244,10 +244,10 @@ export class CardSummary {
     if (this.card.hasLeftOrganisation() || type === 'queued') return
     if (type === 'completed') this.card.soundIsSafe(each => each.dir === dir)
     if (this.card.isRecording()) return
+    const retryUpload = () => this.uploadFromDevice(dir)
     if (purpose === 'archive') {
       // The summary doesn't need this sound, but nobody else has it.
-      const error = translate('memo.meeting.recording.process.failed')
-      if (type === 'failed') this.show({ ...NOTHING, error, failedDir: dir })
+      if (type === 'failed') this.fail(translate('memo.meeting.recording.process.failed'), { retryUpload })
       else if (this.view.error) this.show(NOTHING)
       return
     }
@@ -266,7 +266,7 @@ export class CardSummary {
     if (report.manualAttempted) MeetingCardRegistry.recoveryManualAttempted.add(cardId)
     const isUnclear = summarySubmitted && summaryBusinessSucceeded !== false
     const key = isUnclear ? 'memo.meeting.recording.process.failed' : 'memo.meeting.summary.generate.failed'
-    this.show({ ...NOTHING, error: translate(key), isFinal, failedDir: dir })
+    this.fail(translate(key), { isFinal, failedDir: dir, retryUpload })
   }
 
   /** The user doesn't want to hear of the failed summary any more. */
@@ -294,8 +294,13 @@ export class CardSummary {
     return result
   }
 
-  private fail(error: string, isFinal = false) {
-    this.show({ ...NOTHING, error, isFinal })
+  private uploadFromDevice(dir: string) {
+    const { docLocalId = '', accountId = '', orgId = '' } = getHostProps() ?? {}
+    postRecoveryMessage({ type: 'retry', dir, cardId: this.block.cardId, docLocalId, accountId, orgId })
+  }
+
+  private fail(error: string, more: Partial<SummaryView> = {}) {
+    this.show({ ...NOTHING, error, ...more })
   }
 
   private takeSummarySnapshot(): SummarySnapshot {
