@@ -40,7 +40,7 @@ function Meeting({ props }: { props: HostProps }) {
   const host = useRecordingHost()
   const recordingState = host.read<HostState>('recordingState', 'idle')
   const language = host.read('transcriptLanguage', '')
-  const session = useSession(props, cardId, isDraft, memo, language)
+  const session = useSession(props, cardId, isDraft, memo)
   const view = useSyncExternalStore(session.subscribe, () => session.view)
   const notes = useRef<{ json: JSONContent; text: string }>(undefined)
   const deliverNotes = useRef(() => {})
@@ -171,22 +171,14 @@ function useRecordingHost() {
   }
 }
 
-function useSession(
-  props: HostProps,
-  cardId: string,
-  isDraft: boolean,
-  memo: MeetingMemo | null,
-  lang: string,
-) {
+function useSession(props: HostProps, cardId: string, isDraft: boolean, memo: MeetingMemo | null) {
   const { docLocalId } = props
   const title = isDraft && typeof props.recordingTitle === 'string' ? props.recordingTitle : undefined
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is told to the session that runs
   const session = useMemo(
     () =>
       new TranscriptSession({
         cardId,
         docLocalId,
-        lang,
         target: isDraft
           ? { recordingDraft: true, targetId: docLocalId }
           : { standalone: true, targetType: 'ONLINE_MEETING', targetId: docLocalId },

@@ -12,7 +12,7 @@ beforeEach(() => {
   openTestBrowser()
   emit = vi.spyOn(hostBus, 'emit')
   const target = { recordingDraft: true }
-  session = new TranscriptSession({ cardId: 'card', docLocalId: 'memo', lang: 'en', target })
+  session = new TranscriptSession({ cardId: 'card', docLocalId: 'memo', target })
   states = [session.view.state]
   session.subscribe(() => {
     if (states.at(-1) !== session.view.state) states.push(session.view.state)
@@ -31,6 +31,14 @@ async function connect() {
   session.open()
   await wait(0)
 }
+
+test('the first connection names the language, and no sound waits for an answer', async () => {
+  session.setLanguage('de')
+  await connect()
+  session.sendFrame(new ArrayBuffer(4))
+  expect(new URL(TestSocket.current.url).searchParams.get('lang')).toBe('de')
+  expect(TestSocket.current.sent).toEqual([expect.any(ArrayBuffer)])
+})
 
 /** The reports of the session, each with its reason. */
 const reports = () =>

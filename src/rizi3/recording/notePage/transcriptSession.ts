@@ -24,7 +24,6 @@ export interface SessionView {
 interface SessionOptions {
   cardId: string
   docLocalId: string
-  lang: string
   target: Partial<MeetingSocketOptions>
   onSentence?(sentence: TranscriptMessage): void
 }
@@ -47,7 +46,7 @@ export class TranscriptSession {
   private readonly target: Partial<MeetingSocketOptions>
 
   constructor(private readonly options: SessionOptions) {
-    const { cardId, docLocalId, lang, target } = options
+    const { cardId, docLocalId, target } = options
     const record = (stage: string, fields: object) => emitDiagnostic({ stage, cardId, docLocalId, ...fields })
     this.target = {
       ...target,
@@ -60,7 +59,7 @@ export class TranscriptSession {
       record('language_switch', { outcome, ...details })
     }
     this.language = createLanguageSync({
-      initialLang: lang,
+      initialLang: '',
       onApplied: tell('applied'),
       onFailed: tell('failed'),
     })
@@ -129,7 +128,9 @@ export class TranscriptSession {
   }
 
   setLanguage(lang: string) {
-    this.language.request(lang)
+    if (this.opening) this.language.request(lang)
+    // The first connection names it.
+    else this.language.reset(lang)
   }
 
   /** Relays 16-bit samples of the host. */
