@@ -96,7 +96,7 @@ export async function uploadMeetingSound(upload: Upload): Promise<MeetingGenerat
 
 async function send({ sound, isRecording, ...fields }: Upload): Promise<MeetingGenerateResult> {
   const isEmbedded = Platform.isEmbedded()
-  if (!isEmbedded && sound.reduce((sum, { size }) => sum + size, 0) > MAX_BASE64_BYTES)
+  if (!isEmbedded && sound.some(({ size }) => size > MAX_BASE64_BYTES))
     throw new Error('The sound is too large to be uploaded')
   const uploadRequestId = isEmbedded ? randomId() : undefined
   const payload: MeetingUploadPayload = {
