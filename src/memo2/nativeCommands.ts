@@ -83,7 +83,8 @@ const COMMANDS: Readonly<Record<number, Command>> = {
     const range = editor.getSelection()
     if (range) editor.format('blockquote', !editor.getFormat(range.index).blockquote, 'user')
   },
-  [MemoCommand.INSERT_IMAGE]: ({ editor }, { files }) => insertMemoMediaFiles(editor, files ?? []),
+  [MemoCommand.INSERT_IMAGE]: ({ editor }, { files }) =>
+    insertMemoMediaFiles(editor, (files ?? []).map(withoutNulls)),
   [MemoCommand.AUDIO_PLAY_PAUSE]({ editor }) {
     console.log('音频播放停止命令触发')
     resetMemoAudioButtons(editor.root)

@@ -8,7 +8,7 @@ type Rights = Pick<HostProps, 'auth' | 'readonly' | 'forceReadonly'>
 
 /** Whether the host's configuration lets this person edit the memo. */
 export function hasEditRight(props: Rights | null): boolean {
-  return EDITING_RIGHTS.includes(props?.auth ?? undefined) && !isForcedReadOnly(props)
+  return EDITING_RIGHTS.includes(props?.auth) && !isForcedReadOnly(props)
 }
 
 function isForcedReadOnly(props: Rights | null): boolean {

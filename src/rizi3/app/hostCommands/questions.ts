@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { withoutNulls } from '../../../common/withoutNulls.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
 import {
@@ -176,7 +175,7 @@ export function listenForQuestions(): () => void {
 export function answerHost(name: QuestionName, { requestId, ...question }: AnyQuestion) {
   const { hasFormat }: Answerer = QUESTIONS[name]
   whenFormatIsReady(hasFormat ? toContentFormat(question.format) : 'text', () =>
-    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, withoutNulls(question)) } as Answers),
+    hostBus.emit(`${name}.response`, { requestId, ...replyTo(name, question) } as Answers),
   )
 }
 

@@ -74,7 +74,7 @@ test('the host pastes behind a message link as one undo step, and a copy of a ca
   await run({ html: 'x'.repeat(2_000_001) })
   expect(types()).toEqual(['paragraph', 'messageLinkBlot'])
   const html = `<div data-type="messageLinkBlot" data-id="link" data-href="https://a.example/copylink/y"></div><p>text</p>`
-  await run({ html })
+  await run({ html, text: null })
   expect(types()).toEqual(['paragraph', 'messageLinkBlot', 'messageLinkBlot', 'paragraph'])
   expect(memo.state.doc.child(2).attrs.id).not.toBe('link')
   memo.commands.undo()

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import { isRecord } from '../../../common/isRecord.ts'
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { getRangeQuoteText } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { startComment } from '../../collab/anchors/commentServices.ts'
@@ -94,7 +95,7 @@ interface CardClipboard {
 /** What the host sent to be pasted, unless it is nothing, or too much. */
 export function validateCardClipboard(value: unknown): CardClipboard | null {
   if (!isRecord(value)) return null
-  const { html = '', text = '' } = value
+  const { html = '', text = '' } = withoutNulls(value)
   if (typeof html !== 'string' || typeof text !== 'string') return null
   if (html.length + text.length > LONGEST_CLIPBOARD || (!html.trim() && !text)) return null
   return { html, text }

@@ -87,6 +87,10 @@ test('the host sets the levels of the block that asked, and of no other', async 
   expect(depth()).toBe(1)
   host.send('editor.subpageIndex.setLevels', { ...(payload as object), maxDepth: 3 })
   expect(depth()).toBe(3)
+  getSubpageIndexController(memo).openSettings('index')
+  const { payload: next } = host.emitted.findLast(({ event }) => event === 'editor.subpageIndex.settings')!
+  host.send('editor.subpageIndex.setLevels', { ...(next as object), maxDepth: null })
+  expect(depth()).toBeNull()
 })
 
 test('a displayed text names the memo whose subpages it shows', async () => {

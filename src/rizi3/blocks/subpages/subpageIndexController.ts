@@ -109,7 +109,7 @@ export function createSubpageIndexController(editor: Editor) {
 
   function setLevels(payload: unknown) {
     if (!isRecord(payload) || editor.isDestroyed || !isSubpageIndexEnabled(editor)) return
-    const { memoId, cardId, requestId, maxDepth } = payload
+    const { memoId, cardId, requestId, maxDepth = null } = payload
     const isExpected =
       memoId === syncIdentity() &&
       isValidSubpageDepth(maxDepth) &&

@@ -1,7 +1,6 @@
 import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { isRecord } from '../../../common/isRecord.ts'
 import { randomId } from '../../../common/randomId.ts'
-import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getSubAppName } from '../../shell/container.ts'
 
@@ -113,9 +112,8 @@ function listenToHost() {
   if (isListening) return
   isListening = true
   for (const name of NOTICES) {
-    hostBus.on(name, message => {
-      const notice = isRecord(message) && withoutNulls(message)
-      if (!notice || typeof notice.fileId !== 'string') return
+    hostBus.on(name, notice => {
+      if (!isRecord(notice) || typeof notice.fileId !== 'string') return
       for (const listener of [...(listeners.get(`${name} ${notice.nodeId}`) ?? [])]) listener(notice)
     })
   }

@@ -1,4 +1,3 @@
-import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import type { HostFailure } from '../../shell/editorHostError.ts'
 import { getRuntime } from '../core/index.ts'
@@ -9,7 +8,7 @@ const NOT_READY: HostFailure = { errorCode: 'E_EDITOR_NOT_READY', error: 'E_EDIT
 /** Answers the host's questions for the content of the page's table, until the returned function is called. */
 export function bindGridContentRequest(tableId: () => string): () => void {
   return hostBus.on('editor.content.get.request', (question, messageId) => {
-    const { format = 'html', requestId = messageId } = withoutNulls(question ?? {})
+    const { format = 'html', requestId = messageId } = question ?? {}
     if (!isSupportedContentFormat(format)) return
     const content = getRuntime().mountedTableContent?.(tableId())?.contentAs(format)
     const answer = content ? { content } : { content: '', ...NOT_READY }

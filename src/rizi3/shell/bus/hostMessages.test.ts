@@ -47,6 +47,8 @@ test.each<[title: string, event: string, message: unknown, payload: unknown, req
   ['wrapped', 'editor.editable', { payload: { a: 1 }, _source: 'memo' }, { a: 1 }],
   ['wrapped beside others', 'editor.ask', { payload: { a: 1 }, requestId: 'r', _sentAt: 7 }, { a: 1 }, 'r'],
   ['bare', 'editor.editable', { a: 1, _source: 'memo' }, { a: 1 }],
+  ['left empty in part', 'editor.ask', { params: { a: 1, b: null } }, { a: 1 }],
+  ['for a database, where null empties a cell', 'editor.grid.value.commit', { value: null }, { value: null }],
   ['bare with an id', 'editor.done', { id: 'block' }, { id: 'block' }],
   ['a text', 'editor.name', 'Memo', 'Memo'],
   [
@@ -86,6 +88,7 @@ test('a host configuration becomes exact', () => {
   })
   expect(empty).not.toHaveProperty('cardId')
   expect(normalizeHostProps({}).userColor).toBe(empty.userColor)
+  expect(normalizeHostProps({ auth: '', displayEditor: '', editMode: '', route: null })).toEqual(empty)
   expect(
     normalizeHostProps({ isPC: true, device: 'iPhone', userId: 7, deviceId: 'd', scene: 'web' }),
   ).toMatchObject({

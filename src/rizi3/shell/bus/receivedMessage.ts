@@ -1,4 +1,5 @@
 import { isRecord } from '../../../common/isRecord.ts'
+import { withoutNulls } from '../../../common/withoutNulls.ts'
 
 /** What stands beside the payload's own fields when a host writes them at the top of its message. */
 const NATIVE_ENVELOPE = ['id', 'type', 'cmdId', 'commandId', 'params', 'payload', 'invokeSource', '_source']
@@ -15,7 +16,9 @@ export function readMessage(
   if (!isRecord(message)) return [message, undefined]
   const isNative = 'cmdId' in message
   const content = [message.params, message.payload].find(isRecord)
-  const payload = content ?? without(message, isNative ? NATIVE_ENVELOPE : CONTAINER_ENVELOPE)
+  const fields = content ?? without(message, isNative ? NATIVE_ENVELOPE : CONTAINER_ENVELOPE)
+  // In databases, null is a value: an empty cell, or no filter.
+  const payload = event.startsWith('editor.grid.') ? fields : withoutNulls(fields)
   const id = message.requestId ?? (isNative || content ? message.id : undefined)
   const requestId = typeof id === 'string' ? id : undefined
   if (!event.startsWith('toolbar.command.')) return [payload, requestId]

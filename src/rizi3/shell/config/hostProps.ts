@@ -1,3 +1,5 @@
+import { withoutNulls } from '../../../common/withoutNulls.ts'
+
 /** Everything that the editor knows about its host, as `normalizeHostProps` returns it. */
 export interface HostProps {
   userColor: string
@@ -71,7 +73,7 @@ export interface HostProps {
 
 /** Makes the exact record out of what a host sent. */
 export function normalizeHostProps(raw: Record<string, unknown> = {}): HostProps {
-  const { cardId, ...fields } = raw
+  const { cardId, ...fields } = withoutNulls(raw)
   const userId = text(raw.userId)
   const deviceId = text(raw.deviceId)
   return {
@@ -94,8 +96,8 @@ export function normalizeHostProps(raw: Record<string, unknown> = {}): HostProps
     docLocalId: text(raw.docLocalId),
     documentId: text(raw.documentId),
     ...(cardId ? { cardId: text(cardId) } : {}),
-    displayEditor: (raw.displayEditor ?? 'edit') as HostProps['displayEditor'],
-    editMode: (raw.editMode ?? 'normal') as HostProps['editMode'],
+    displayEditor: (raw.displayEditor || 'edit') as HostProps['displayEditor'],
+    editMode: (raw.editMode || 'normal') as HostProps['editMode'],
   }
 }
 

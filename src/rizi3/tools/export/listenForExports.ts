@@ -1,4 +1,3 @@
-import { withoutNulls } from '../../../common/withoutNulls.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { EditorHostError, failedReply } from '../../shell/editorHostError.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -34,7 +33,7 @@ declare module '../../shell/bus/hostEvents.ts' {
 /** Exports the memo when the host asks for it, until the returned function is called. */
 export function listenForExports(): () => void {
   return hostBus.on('editor.export.request', async (request, messageId) => {
-    const { requestId = messageId, format: asked, ...options } = withoutNulls(request ?? {})
+    const { requestId = messageId, format: asked, ...options } = request ?? {}
     const format = asked === 'html' ? 'html' : 'image'
     const answer = (result: object & { ok: boolean }) =>
       hostBus.emit('editor.export.response', { requestId, format, ...result })
