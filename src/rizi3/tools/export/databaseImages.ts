@@ -61,12 +61,12 @@ export async function renderGridSnapshotsIntoExport(
   }
 }
 
-/** Beside other columns, a table has only the width of its own. */
+/** In a column or a quote, a table has only the width of that. */
 export function widthFor(block: Element, availableWidth: number): number {
-  const column = block.closest('[data-type="column"]')
-  if (!column) return availableWidth
-  const { paddingLeft, paddingRight } = getComputedStyle(column)
-  const inner = column.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+  const place = block.closest('[data-type="column"], blockquote')
+  if (!place) return availableWidth
+  const { paddingLeft, paddingRight } = getComputedStyle(place)
+  const inner = place.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
   return inner > 0 ? Math.min(inner, availableWidth) : availableWidth
 }
 

@@ -137,7 +137,7 @@ export function createSegmentLabels(
   })
 }
 
-/** Cuts each table that is wider than the page, or than its column, into parts below each other. */
+/** Cuts each table that is wider than the page, or than its column or quote, into parts below each other. */
 export function segmentWideTables(clone: Element, pageWidth: number): void {
   for (const [at, table] of [...clone.querySelectorAll('table')].entries()) {
     if (!columnsOf(table).length) continue
