@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { isRecord } from '../../../common/isRecord.ts'
+import { deleteBlocks } from '../../blocks/actions/blockRange.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { toggleTableHeader } from '../commands/toggleHeader.ts'
@@ -110,7 +111,7 @@ function run(
       return toggleTableHeader(editor, tablePos, 'column')
     case 'deleteTable': {
       const { node, pos } = resolveTable(editor, tablePos)!
-      editor.view.dispatch(editor.state.tr.delete(pos, pos + node.nodeSize))
+      editor.view.dispatch(deleteBlocks(editor.state.tr, { from: pos, to: pos + node.nodeSize }))
       return true
     }
     case 'mergeCells':
