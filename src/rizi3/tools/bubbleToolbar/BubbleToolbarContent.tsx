@@ -123,6 +123,7 @@ function ColorMenu({ editor }: { editor: Editor }) {
         icon={memoAction('textColor').icon}
         className="memo-colors-menu"
         placement="top-start"
+        closesOnLeave
       >
         <TextColorHighlightPanel editor={editor} />
       </ToolbarMenu>
