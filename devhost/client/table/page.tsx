@@ -2,6 +2,7 @@ import '../host.css'
 import './table.css'
 import { createRoot } from 'react-dom/client'
 import { io } from 'socket.io-client'
+import { randomId } from '../../../src/common/randomId.ts'
 import {
   attachmentType,
   configureGrid,
@@ -81,7 +82,7 @@ createRoot(place).render(
 )
 
 async function storeFile(file: File, { signal }: { signal: AbortSignal }): Promise<GridAttachment> {
-  const fileId = crypto.randomUUID()
+  const fileId = randomId()
   const url = `${location.origin}/files/stored/${fileId}/${encodeURIComponent(file.name)}`
   const answer = await fetch(url, { method: 'POST', body: file, signal })
   if (!answer.ok) throw new Error('The file store refused it')
