@@ -1,23 +1,27 @@
-import { createServer } from 'node:http'
-import { setTimeout as wait } from 'node:timers/promises'
-import { Server } from 'socket.io'
+import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
-import { GRID_SOCKET_PATH } from '../core/model/contract.ts'
 import { createRealtime } from './createRealtime.ts'
 
-test('a server that ends the connection is not asked for another one at once', async () => {
-  vi.stubGlobal('location', new URL('http://localhost/'))
-  const http = createServer()
-  const sockets = new Server(http, { path: GRID_SOCKET_PATH })
-  const onConnection = vi.fn(socket => socket.disconnect())
-  sockets.on('connection', onConnection)
-  const port = await new Promise(resolve => http.listen(0, () => resolve(Object(http.address()).port)))
-  updateHostProps({ databaseWsUrl: `http://localhost:${port}`, userId: 'ada', orgId: 'org', token: 'token' })
+const { io } = vi.hoisted(() => ({ io: vi.fn() }))
+vi.mock('socket.io-client', () => ({ io }))
+
+test('a server that ends each connection is asked for the next one after ever longer pauses', () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('location', new URL('https://orvik.test/'))
+  updateHostProps({ databaseWsUrl: 'https://orvik.test', userId: 'ada', orgId: 'org', token: 'token' })
+  const socket = Object.assign(new EventEmitter(), { connect: vi.fn(), close() {} })
+  io.mockReturnValue(socket)
   const connection = createRealtime({ tableId: 'table', clientId: 'page' }, { onOp() {} })
-  await expect.poll(() => onConnection.mock.calls.length).toBeGreaterThan(0)
-  await wait(300)
-  expect(onConnection).toHaveBeenCalledOnce()
+  for (const [at, pause] of [1000, 2000, 4000].entries()) {
+    socket.emit('disconnect', 'io server disconnect')
+    vi.advanceTimersByTime(pause - 1)
+    expect(socket.connect).toHaveBeenCalledTimes(at)
+    vi.advanceTimersByTime(1)
+    expect(socket.connect).toHaveBeenCalledTimes(at + 1)
+  }
+  socket.emit('disconnect', 'io server disconnect')
   connection!.close()
-  await sockets.close()
+  vi.runAllTimers()
+  expect(socket.connect).toHaveBeenCalledTimes(3)
 })
