@@ -2,12 +2,13 @@ import { openLink } from '../../editing/links/openLink.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
 import { translate } from '../../shell/i18n.ts'
-import { getContacts, requestContacts } from '../../shell/services/contacts.ts'
+import { getContacts, requestContacts, subscribeContacts } from '../../shell/services/contacts.ts'
 import { showHostToast, ToastType } from '../../shell/services/hostToast.ts'
 import { requestServer } from '../../shell/services/requestServer.ts'
 import {
   configureGrid,
   describeGridSchema,
+  ensureFieldRefs,
   type GridRuntime,
   getGridCacheKey,
   handleGridMock,
@@ -61,6 +62,8 @@ export function registerGridRuntime(): void {
     if (!('fieldTypes' in payload)) emitGridEvent(GRID_OUT_EVENTS.schema, { ...describeGridSchema() })
   })
   installGridSim()
+  // The host may not have had any yet when a table asked for them.
+  subscribeContacts(() => void ensureFieldRefs('USER').catch(() => {}))
   const isNative = isNativeHostMode()
   configureGrid({
     request,

@@ -125,13 +125,8 @@ export function resolveViewers(tableId: string, selfUserId: string | undefined):
 
 /** Calls the listener when others come or go, and once their names are known. */
 export function subscribeViewers(tableId: string, listener: () => void): () => void {
-  const endings = [
-    subscribePresence(tableId, () => {
-      ensureFieldRefs('USER').catch(() => {})
-      listener()
-    }),
-    subscribeFieldRefs(listener),
-  ]
+  ensureFieldRefs('USER').catch(() => {})
+  const endings = [subscribePresence(tableId, listener), subscribeFieldRefs(listener)]
   return () => {
     for (const end of endings) end()
   }

@@ -6,7 +6,7 @@ import { keepFocus } from '../../../ui/controls/keepFocus.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import nameRests from '../../../ui/nameRests.css?inline'
 import { addStyles } from '../../../ui/styleRoot.ts'
-import { type GridSession, getRuntime, specOf, toStoredValue } from '../../core/index.ts'
+import { type GridSession, getRuntime, specOf, subscribeFieldRefs, toStoredValue } from '../../core/index.ts'
 import { loadPersons } from '../cells/persons.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { CellTextEditor, CellTextView } from './CellText.tsx'
@@ -88,12 +88,9 @@ export function GridTableCanvas({
   }, [cells, fields, records, columns, isEditable, rowHeights])
 
   useEffect(() => {
-    if (fields.some(field => specOf(field.uidt).display === 'person')) {
-      void loadPersons().then(
-        () => cells?.grid.redraw(),
-        () => {},
-      )
-    }
+    if (!cells || !fields.some(field => specOf(field.uidt).display === 'person')) return
+    loadPersons().catch(() => {})
+    return subscribeFieldRefs(() => cells.grid.redraw())
   }, [cells, fields])
 
   useEffect(() => {

@@ -3,13 +3,17 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid } from '../../core/index.ts'
 import { createPersonField } from '../cells/personField.ts'
+import { column } from '../testing/tableForTests.tsx'
 import { RowHistoryList } from './RowHistoryList.tsx'
 
-test('the history of a row names who wrote, also in a table without persons', async () => {
+test('the history of a row names who wrote, and shows changes that are told as the new value alone', async () => {
   configureGrid({ fields: { USER: createPersonField({ load: async () => [{ id: 'u_1', name: 'Mei' }] }) } })
-  const entry = { opId: 'a', opType: 'ROW_CREATE', actorId: 'u_1', ts: 0, rev: 1, rowId: 'r', tableId: 't' }
-  const content = [{ ...entry, changes: {} }]
-  const loadHistory = async () => ({ hasNext: false, size: 1, total: 1, content })
-  await render(<RowHistoryList fields={[]} loadHistory={loadHistory} />)
+  const changes = { Name: 'Desk', Pieces: null, Gone: 3, __sortKey: 'a' } as never
+  const entry = { opId: 'o', opType: 'ROW_CREATE', actorId: 'u_1', ts: 0, rev: 1, rowId: 'r1', tableId: 't' }
+  const loadHistory = async () => ({ hasNext: false, size: 1, total: 1, content: [{ ...entry, changes }] })
+  const fields = [column('Name'), column('Pieces', 'NUMBER')]
+  const { container } = await render(<RowHistoryList fields={fields} loadHistory={loadHistory} />)
   await expect.element(page.getByText('Mei')).toBeVisible()
+  const shown = [...container.querySelectorAll('.grid-history-change')].map(each => each.textContent)
+  expect(shown).toEqual(['NameDesk', 'PiecesEmpty', 'Gone3'])
 })
