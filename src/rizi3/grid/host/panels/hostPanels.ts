@@ -38,19 +38,16 @@ export const hostPanels: GridPanels = {
 
 /** In ms. */
 const DOUBLE_CLICK = 500
-let asked: { cell: string; time: number; close: ClosePanel } | undefined
+let last: { cell: string; time: number; close: ClosePanel } | undefined
 
 /** Each click of a double click asks for the panel. Of several, only the last could write what the user chooses. */
 function openValueOnce(request: ValueInputRequest): ClosePanel {
-  const cell = JSON.stringify([request.tableId, request.rowId, request.field.fieldId])
-  if (asked?.cell === cell && Date.now() - asked.time < DOUBLE_CLICK) return asked.close
-  const end = request.kind === 'attachment' ? openHostAttachmentSession(request) : openHostValue(request)
-  const close = () => {
-    if (asked?.close === close) asked = undefined
-    end()
+  const cell = [request.tableId, request.rowId, request.field.fieldId].join()
+  if (last?.cell !== cell || Date.now() - last.time > DOUBLE_CLICK) {
+    const open = request.kind === 'attachment' ? openHostAttachmentSession : openHostValue
+    last = { cell, time: Date.now(), close: open(request) }
   }
-  asked = { cell, time: Date.now(), close }
-  return close
+  return last.close
 }
 
 /** So long an app's panel may wait for what colleagues have set, in ms. */
