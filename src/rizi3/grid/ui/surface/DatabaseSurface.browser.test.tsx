@@ -2,40 +2,55 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid } from '../../core/index.ts'
+import { mountedTableContent } from '../content/mountedTables.ts'
 import type { GridTableHandle } from '../runtimeHooks.ts'
 import { SIZE } from '../tokens.ts'
 import { DatabaseSurface } from './DatabaseSurface.tsx'
 
-test('a column that the app adds comes into sight', async () => {
-  let handle: GridTableHandle | undefined
-  let opened = ''
+/** A new table with room for two columns. `opened` names the column whose title was pressed last. */
+async function showToApp(tableId: string, top = 0) {
+  const app: { handle?: GridTableHandle; opened?: string } = {}
   const close = () => {}
   configureGrid({
     panels: {
       valueInputKinds: [],
       fieldEdit({ field }) {
-        opened = field.name
+        app.opened = field.name
         return close
       },
     },
-    bindTable(table) {
-      handle = table
+    bindTable(handle) {
+      app.handle = handle
       return close
     },
   })
   const { container } = await render(
-    <div style={{ width: 2 * SIZE.colWidth + SIZE.addColumnWidth }}>
-      <DatabaseSurface tableId="new" wireTableId={() => undefined} readonly={false} />
+    <div style={{ width: 2 * SIZE.colWidth + SIZE.addColumnWidth, marginTop: top }}>
+      <DatabaseSurface tableId={tableId} wireTableId={() => undefined} readonly={false} />
     </div>,
   )
+  await expect.poll(() => app.handle?.fields().length).toBe(1)
+  return { app, handle: app.handle!, container }
+}
+
+test('a column that the app adds comes into sight', async () => {
+  const { app, handle, container } = await showToApp('new')
   await expect.poll(() => container.querySelector('.grid-canvas canvas')).not.toBeNull()
-  await expect.poll(() => handle?.fields().length).toBe(1)
-  for (const name of ['One', 'Two', 'Three']) await handle!.addField({ name, uidt: 'NUMBER' })
+  for (const name of ['One', 'Two', 'Three']) await handle.addField({ name, uidt: 'NUMBER' })
   const canvas = page.elementLocator(container.querySelector('.grid-canvas')!)
   await expect
     .poll(async () => {
       await canvas.click({ position: { x: 1.5 * SIZE.colWidth, y: SIZE.headerHeight / 2 } })
-      return opened
+      return app.opened
     })
     .toBe('Three')
+})
+
+test('the app adds a row to a table that has not been in sight yet', async () => {
+  const { handle, container } = await showToApp('below', 20 * innerHeight)
+  expect(container.querySelector('.grid-canvas')).toBeNull()
+  const rowCount = () => mountedTableContent('below')?.contentAs('text').split('\n').length
+  const before = rowCount()!
+  handle.newRow!()
+  await expect.poll(rowCount).toBe(before + 1)
 })
