@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { type EditorState, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { Platform } from '../../shell/platform.ts'
 
 const key = new PluginKey<boolean>('drawnSelection')
 
@@ -31,6 +32,12 @@ export const DrawnSelection = Extension.create({
           handleDOMEvents: {
             // The browser's own drawing would lie above.
             blur: ({ state }) => void (hasText(state) && window.getSelection()?.removeAllRanges()),
+            // A panel that closes gives the focus back, and the browser puts the caret at the start: WebKit does so after this
+            // event, unless there is a selection. ProseMirror takes that caret for the user's when it hears of it late.
+            focus: view => {
+              const isPressed = view.dom.matches(':active')
+              if (!isPressed && !Platform.isIOS()) view.focus()
+            },
           },
         },
       }),

@@ -54,6 +54,15 @@ test('a pressed block is selected before the editor takes the focus, so that Web
   expect(selected).toBe('horizontalRule')
 })
 
+test('the selection is back as soon as something gives the focus back', () => {
+  const memo = openMemo('<p>one two</p>')
+  memo.commands.setTextSelection({ from: 5, to: 8 })
+  memo.view.focus()
+  memo.view.dom.blur()
+  memo.view.dom.focus()
+  expect(String(window.getSelection())).toBe('two')
+})
+
 test('a block that is clicked first of all stays selected in a shadow root', async () => {
   const element = document.createElement('div')
   document.body.appendChild(document.createElement('div')).attachShadow({ mode: 'open' }).append(element)
