@@ -23,7 +23,8 @@ export const tables: HostFeature = {
   answers: (_person, { view }, send) => ({
     /** The menu that the native app draws for a row or column. */
     'editor.table.actions'(message) {
-      const { show, rowAnchor, colAnchor } = message as unknown as TableActionState
+      // Like most apps, it writes null for what it leaves out.
+      const { show, rowAnchor = null, colAnchor = null } = message as unknown as TableActionState
       // On the web, the page's own message comes back on the bus, too.
       if (!show || view === 'web' || view === 'shadow') return undefined
       const run = (command: string) =>

@@ -20,8 +20,9 @@ export interface TableAction {
   command: TableCommand | 'close'
   rowAnchor?: TableLineAnchor
   colAnchor?: TableLineAnchor
-  bgColor?: string | null
-  color?: string | null
+  /** Missing where the colour is removed. */
+  bgColor?: string
+  color?: string
 }
 
 /** Marks the transaction that ends every action of the native menu. */
@@ -31,16 +32,15 @@ export function parseTableAction(message: unknown): TableAction | null {
   if (!isRecord(message)) return null
   const { command, rowAnchor, colAnchor, bgColor, color } = message
   if (command !== 'close' && !TABLE_COMMANDS.includes(command as TableCommand)) return null
-  if (![rowAnchor, colAnchor].every(anchor => anchor == null || isTableLineAnchor(anchor))) return null
-  if (![bgColor, color].every(each => each == null || typeof each === 'string')) return null
+  if (![rowAnchor, colAnchor].every(anchor => anchor === undefined || isTableLineAnchor(anchor))) return null
+  if (![bgColor, color].every(each => each === undefined || typeof each === 'string')) return null
   return message as unknown as TableAction
 }
 
 /** The table and the lines that an action names, or null when its menu entry would no longer be shown. */
 export function resolveTableActionTarget(editor: Editor, { command, rowAnchor, colAnchor }: TableAction) {
-  // Some hosts send null for what they leave out.
-  const row = rowAnchor ? resolveTableAnchor(editor, rowAnchor) : undefined
-  const column = colAnchor ? resolveTableAnchor(editor, colAnchor) : undefined
+  const row = rowAnchor && resolveTableAnchor(editor, rowAnchor)
+  const column = colAnchor && resolveTableAnchor(editor, colAnchor)
   if (row === null || column === null) return null
   if (row && column && row.tablePos !== column.tablePos) return null
   const target = {
@@ -77,11 +77,7 @@ interface Target {
 const ACROSS_MERGED_CELLS = { snapOutOfMergedSpan: false }
 
 /** The target shows that the command can run here, so its own index is there. */
-function run(
-  editor: Editor,
-  { command, bgColor = null, color = null }: TableAction,
-  target: Target,
-): boolean {
+function run(editor: Editor, { command, bgColor, color }: TableAction, target: Target): boolean {
   const { tablePos, rowIndex, colIndex } = target
   const [row, column] = [rowIndex!, colIndex!]
   const [orientation, index]: [LineOrientation, number] =
@@ -121,16 +117,16 @@ function run(
         ? unmergeCellsInLine(editor, tablePos, orientation, index)
         : splitOneCell(editor, tablePos, row, column)
     case 'setBgColor':
-      return setCellAttrOnLines(editor, tablePos, rowIndex, colIndex, 'backgroundColor', bgColor)
+      return setCellAttrOnLines(editor, tablePos, rowIndex, colIndex, 'backgroundColor', bgColor ?? null)
     case 'toggleBold':
     case 'toggleStrike':
     case 'toggleItalic':
     case 'toggleUnderline':
       return toggleLineMark(editor, tablePos, orientation, index, MARKS[command])
     case 'setTextColor':
-      return setLineMarkColor(editor, tablePos, orientation, index, 'textStyle', color)
+      return setLineMarkColor(editor, tablePos, orientation, index, 'textStyle', color ?? null)
     case 'setTextHighlight':
-      return setLineMarkColor(editor, tablePos, orientation, index, 'highlight', color)
+      return setLineMarkColor(editor, tablePos, orientation, index, 'highlight', color ?? null)
     default:
       return false
   }

@@ -81,7 +81,7 @@ test.each<[string, string, Place, Omit<TableAction, 'rowAnchor' | 'colAnchor'>, 
   ['deletes the table', 'ab', { rowIndex: 0 }, { command: 'deleteTable' }, ''],
 ])('the app %s', (_name, before, place, action, after) => {
   const editor = openTable(before)
-  const { rowAnchor = null, colAnchor = null } = getTableActionState(editor, { tablePos: 0, ...place })!
+  const { rowAnchor, colAnchor } = getTableActionState(editor, { tablePos: 0, ...place })!
   const message = JSON.parse(JSON.stringify({ ...action, rowAnchor, colAnchor }))
   expect(executeTableAction(editor, parseTableAction(message)!)).toBe(true)
   expect(drawTable(editor.state.doc)).toBe(after)
