@@ -1,6 +1,5 @@
 import type { Editor } from '@tiptap/core'
 import { isRecord } from '../../../common/isRecord.ts'
-import { deleteBlocks } from '../../blocks/actions/blockRange.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { toggleTableHeader } from '../commands/toggleHeader.ts'
@@ -105,11 +104,8 @@ function run(editor: Editor, { command, bgColor, color }: TableAction, target: T
       return toggleTableHeader(editor, tablePos, 'row')
     case 'toggleHeaderColumn':
       return toggleTableHeader(editor, tablePos, 'column')
-    case 'deleteTable': {
-      const { node, pos } = resolveTable(editor, tablePos)!
-      editor.view.dispatch(deleteBlocks(editor.state.tr, { from: pos, to: pos + node.nodeSize }))
-      return true
-    }
+    case 'deleteTable':
+      return deleteLineRange(editor, tablePos, 'row', 0, resolveTable(editor, tablePos)!.map.height)
     case 'mergeCells':
       return mergeCellsOfLine(editor, tablePos, orientation, index)
     case 'splitCell':

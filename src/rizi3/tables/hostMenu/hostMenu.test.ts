@@ -106,16 +106,6 @@ test('an action finds its row after others changed the table, and is refused onc
   expect(executeTableAction(editor, { command: 'addRowBelow', rowAnchor })).toBe(false)
 })
 
-test('after the app has deleted a table, the next letter leaves the card below alone', () => {
-  const editor = openTable('ab')
-  editor.commands.insertContentAt(editor.state.doc.content.size, { type: 'horizontalRule' })
-  editor.commands.setTextSelection(4)
-  const { rowAnchor } = getTableActionState(editor, { tablePos: 0, rowIndex: 0 })!
-  executeTableAction(editor, { command: 'deleteTable', rowAnchor })
-  editor.view.dispatch(editor.state.tr.insertText('x'))
-  expect(editor.state.doc.toString()).toBe('doc(paragraph("x"), horizontalRule)')
-})
-
 test('the text of a row is made bold, and plain again', () => {
   const editor = openTable('ab/cd')
   const { rowAnchor } = getTableActionState(editor, { tablePos: 0, rowIndex: 0 })!

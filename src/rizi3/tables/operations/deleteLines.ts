@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import { deleteBlocks } from '../../blocks/actions/blockRange.ts'
 import { removeLine } from './changeLines.ts'
 import {
   type LineOrientation,
@@ -73,7 +74,7 @@ function removeLines(
   const fromLast = [...new Set(indices)].sort((one, other) => other - one)
   if (!fromLast.length || fromLast.some(index => !(index >= 0 && index < count))) return false
   const { tr } = editor.state
-  if (fromLast.length === count) tr.delete(table.pos, table.pos + table.node.nodeSize)
+  if (fromLast.length === count) deleteBlocks(tr, { from: table.pos, to: table.pos + table.node.nodeSize })
   else {
     for (const index of fromLast) removeLine(tr, tableAt(tr.doc, table.pos)!, { orientation, index })
   }

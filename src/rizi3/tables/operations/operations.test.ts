@@ -177,6 +177,15 @@ test('with the last column, the caret goes to the cell before it', () => {
   expect(editor.state.selection.$from.parent.textContent).toBe('a')
 })
 
+test('when all rows are deleted, the next letter leaves the card below the table alone', () => {
+  const editor = openTable('a/b')
+  editor.commands.insertContentAt(editor.state.doc.content.size, { type: 'horizontalRule' })
+  editor.commands.setTextSelection(4)
+  deleteLines(editor, 0, 'row', [0, 1])
+  editor.view.dispatch(editor.state.tr.insertText('x'))
+  expect(editor.state.doc.toString()).toBe('doc(paragraph("x"), horizontalRule)')
+})
+
 test('lines are found again after others were added, moved and deleted', () => {
   const editor = openTable('abc/def/ghi')
   const table = () => editor.state.doc.firstChild
