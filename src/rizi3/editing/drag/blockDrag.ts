@@ -1,7 +1,8 @@
 import { Extension } from '@tiptap/core'
-import type { Node, Slice } from '@tiptap/pm/model'
+import type { Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { getCardId } from '../blockTypes.ts'
 import { holdSection } from '../headings/sectionDrag.ts'
 import { draggedRange, heldBlocks, holdBlocks, sliceOf } from './heldBlocks.ts'
 
@@ -22,15 +23,14 @@ export function dragBlock(view: EditorView, position: number, copies = false): S
 function holdBlock(view: EditorView, position: number, copies?: boolean) {
   if (holdSection(view, position, copies)) return
   const dragged = view.state.doc.nodeAt(position)!
-  const idOf = ({ attrs }: Node): unknown => attrs.id || attrs.cardId
-  const id = idOf(dragged)
+  const id = getCardId(dragged)
   holdBlocks(view, {
     copies,
     range({ doc }) {
       let from = -1
       // A block without an id is found for as long as nobody changes it.
       doc.descendants((node, at) => {
-        if (from < 0 && (id ? idOf(node) === id : node === dragged)) from = at
+        if (from < 0 && (id ? getCardId(node) === id : node === dragged)) from = at
         return from < 0 && !node.isTextblock
       })
       return from < 0 ? null : { from, to: from + doc.nodeAt(from)!.nodeSize }

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { Mapping } from '@tiptap/pm/transform'
+import { getCardId, isBlockActionLocked } from '../blockTypes.ts'
 import { endOfInsertion, writeOnBehind } from '../commands/writeOnBehind.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
 import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts'
@@ -57,8 +58,9 @@ function endOfNewCard(
   { selection }: EditorState,
 ): number | null {
   if (!(selection instanceof NodeSelection) || !selection.node.isBlock || !selection.node.isAtom) return null
-  const { id } = selection.node.attrs
-  const isOld = id && findBlock(before, id)
+  const { type, attrs } = selection.node
+  // A recording that begins in the selected card must not be replaced either.
+  const isOld = findBlock(before, getCardId(selection.node)) && !isBlockActionLocked(type.name, attrs)
   return isOld || changes.some(change => change.getMeta('uiEvent') === 'drop') ? null : selection.to
 }
 
@@ -76,9 +78,9 @@ function placeOfDeletedCard(
   const { pos, deletedAfter } = mapping.mapResult(card.from)
   if (!deletedAfter) return null
   if (selection instanceof NodeSelection) {
-    const { isAtom, attrs } = selection.node
+    const { node } = selection
     // A block that was moved is selected in its new place, an item with the list around it.
-    return isAtom && attrs.id !== card.node.attrs.id ? pos : null
+    return node.isAtom && getCardId(node) !== getCardId(card.node) ? pos : null
   }
   const { type } = card.$from.parent
   const $place = doc.resolve(pos)

@@ -37,6 +37,16 @@ test('whoever selected a block that somebody else deletes keeps the blocks aroun
   expect(anna.getText({ blockSeparator: '|' })).toMatch(/^xone\|ytwo\|.*three$/)
 })
 
+test('whoever selected a meeting card that somebody else deletes keeps the one below it', () => {
+  const card = (id: string) => `<div data-type="aiMeetingNote" data-meeting='{"cardId":"${id}"}'></div>`
+  const { anna, mei, synchronise } = open(`<p>one</p>${card('a')}${card('b')}<p>two</p>`)
+  anna.commands.setNodeSelection(5)
+  mei.commands.deleteRange({ from: 5, to: 6 })
+  synchronise()
+  anna.commands.insertContent('y')
+  expect(placesOf(anna, 'aiMeetingNote')).toHaveLength(1)
+})
+
 test('undo selects the block that it brings back', () => {
   const { anna } = open('<p>one</p><hr><p>two</p>')
   anna.commands.setNodeSelection(5)

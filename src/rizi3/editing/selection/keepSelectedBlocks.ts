@@ -4,6 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
+import { getCardId } from '../blockTypes.ts'
 import { gapCursorLike } from '../keyboard/gapCursor.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
 import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
@@ -62,16 +63,16 @@ function afterUndo({ selection: before, doc }: EditorState, { selection }: Edito
   if (!(selection instanceof NodeSelection)) return selection
   const { node } = selection
   const isSelectedStill = before instanceof NodeSelection && isSame(before.node, node)
-  const isBack = node.attrs.id && !findBlock(doc, node.attrs.id)
+  const isBack = getCardId(node) && find(doc, node) === null
   return isSelectedStill || isBack ? selection : caretNear(selection)
 }
 
 function isSame(one: Node, other: Node): boolean {
-  return one.type === other.type && one.attrs.id === other.attrs.id
+  return one.type === other.type && getCardId(one) === getCardId(other)
 }
 
 function find(doc: Node, block: Node | null): number | null {
-  return (block?.attrs.id && findBlock(doc, block.attrs.id)?.position) ?? null
+  return (block && findBlock(doc, getCardId(block))?.position) ?? null
 }
 
 function caretNear({ $from }: Selection): Selection {

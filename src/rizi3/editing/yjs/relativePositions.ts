@@ -72,7 +72,7 @@ export function isRestoredHere(
 }
 
 /** The block with this id, or null. */
-export function findBlock(doc: Node, id: string): { position: number; node: Node } | null {
+export function findBlock(doc: Node, id: string | null): { position: number; node: Node } | null {
   if (!id) return null
   let found: { position: number; node: Node } | null = null
   doc.descendants((node, position) => {
