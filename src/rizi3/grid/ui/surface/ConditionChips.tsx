@@ -28,7 +28,8 @@ interface ConditionChipsProps {
 /** The conditions and sorts in force, each as a chip that opens its editor. */
 export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps) {
   const translate = useTranslate()
-  const [open, setOpen] = useState<{ place: number | 'new'; anchor: PopoverAnchor } | null>(null)
+  /** The condition that is edited: behind the last one, a new one. */
+  const [open, setOpen] = useState<{ place: number; anchor: PopoverAnchor } | null>(null)
   const { fields: shownFields, allFields: fields = shownFields } = view.store.snapshot()
   const { filter = null, sorts = [] } = view.store.getViewConfig() ?? {}
   const group = asGroup(filter)
@@ -38,13 +39,13 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
   const change = (next: readonly Filter[]) =>
     void view.change({ query: { filter: withConditions(group, next) } }).catch(() => {})
   const close = () => setOpen(null)
-  function openAt(place: number | 'new', button: HTMLElement) {
+  function openAt(place: number, button: HTMLElement) {
     // The native app has its own panel for them.
     if (!getRuntime().panels?.chipStyleFilter) return openQueryPanel(view, tableId, 'filter', button)
     setOpen({ place, anchor: elementAnchor(button) })
     void view.refresh()
   }
-  const edited = typeof open?.place === 'number' ? conditions[open.place] : undefined
+  const edited = open && conditions[open.place]
   const [sort] = sorts
   const sortedBy = fields.find(field => field.fieldId === sort?.fieldId)
 
@@ -74,7 +75,12 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
             onClick={event => openAt(place, event.currentTarget)}
           >
             {field && <FieldIcon uidt={field.uidt} />}
-            <span>{conditionSummary(fields, condition)}</span>
+            <span>
+              {/* While its value is typed, it stays as wide as it is: the editor closes when its place moves. */}
+              {open?.place === place
+                ? (field?.name ?? condition.fieldId)
+                : conditionSummary(fields, condition)}
+            </span>
             {!readonly && <Icon icon={ChevronDown} size={14} />}
           </button>
         )
@@ -83,7 +89,7 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
         <button
           type="button"
           className="grid-chip grid-chip-add"
-          onClick={event => openAt('new', event.currentTarget)}
+          onClick={event => openAt(conditions.length, event.currentTarget)}
         >
           <Icon icon={Plus} size={14} />
           <span>{translate('memo.database.filter')}</span>
@@ -109,40 +115,42 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
           {!readonly && <Icon icon={ChevronDown} size={14} />}
         </button>
       )}
-      {open?.place === 'new' && (
-        <GridPopover anchor={open.anchor} label={translate('memo.database.filter')} onClose={close}>
-          <FieldPicker
-            fields={fieldsWith(fields, 'filter')}
-            onPick={fieldId => {
-              const field = fields.find(each => each.fieldId === fieldId)!
-              change([...conditions, newFilterCondition(field)])
-              setOpen({ place: conditions.length, anchor: open.anchor })
-            }}
-          />
-        </GridPopover>
-      )}
-      {open && edited && !isFilterGroup(edited) && (
+      {open && (
+        // One panel for both: another one would get the focus late, and what is typed at once would be lost.
         <GridPopover
-          key={open.place}
           anchor={open.anchor}
           label={translate('memo.database.filter')}
-          className="grid-chip-editor"
+          className={edited ? 'grid-chip-editor' : undefined}
           onClose={close}
         >
-          <FilterRule
-            fields={fields}
-            condition={edited}
-            onChange={next => change(conditions.with(open.place as number, next))}
-          />
-          <IconButton
-            icon={Trash2}
-            data-size="small"
-            label={translate('memo.database.filtering.delete')}
-            onClick={() => {
-              change(conditions.toSpliced(open.place as number, 1))
-              close()
-            }}
-          />
+          {edited && !isFilterGroup(edited) ? (
+            <>
+              <FilterRule
+                fields={fields}
+                condition={edited}
+                onChange={next => change(conditions.with(open.place, next))}
+              />
+              <IconButton
+                icon={Trash2}
+                data-size="small"
+                label={translate('memo.database.filtering.delete')}
+                onClick={() => {
+                  change(conditions.toSpliced(open.place, 1))
+                  close()
+                }}
+              />
+            </>
+          ) : (
+            <FieldPicker
+              fields={fieldsWith(fields, 'filter')}
+              onPick={fieldId => {
+                const field = fields.find(each => each.fieldId === fieldId)!
+                change([...conditions, newFilterCondition(field)])
+                // Its chip moves the button: the editor's place is there from now on.
+                setOpen({ ...open, anchor: { ...open.anchor } })
+              }}
+            />
+          )}
         </GridPopover>
       )}
     </div>
