@@ -97,6 +97,8 @@ export function SelectInput(props: SelectInputProps) {
   function endDrag() {
     setDragged(null)
     setDropTarget(null)
+    // The drag has focused the option's button, which Enter would press.
+    search.searchFor(search.text)
   }
 
   function drop(target: string) {
