@@ -266,21 +266,46 @@ test('what is typed in the menu of a column is its new name, and the menu of row
   await expect.element(page.getByRole('menuitem', { name: /delete.row$/ })).toBeVisible()
 })
 
-test('a press means the row under it, also when it stores a text that sorts the rows anew', async () => {
-  const rows = ['a', 'b', 'c'].map(name => ({ name }))
-  const { canvas, click, position, values, view } = await showTable(
-    [column('name'), column('done', 'CHECKBOX')],
-    rows,
-  )
-  await view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })
-  await click(0, 1)
-  await userEvent.keyboard('z')
-  await canvas.click({ position: { x: SIZE.colWidth + SIZE.paddingL + 8, y: position(1, 2).y } })
-  expect([values('name'), values('done')]).toEqual([
-    ['z', 'b', 'c'],
-    [null, true, null],
-  ])
-})
+test.each<[string, (table: Table) => Promise<unknown>, unknown[]]>([
+  [
+    'double click',
+    async ({ canvas, position }) => {
+      await canvas.dblClick({ position: position(1, 2) })
+      await userEvent.keyboard('9{Enter}')
+    },
+    [1, 29, null],
+  ],
+  [
+    'right click',
+    async ({ canvas, position }) => {
+      await canvas.click({ position: position(1, 2), button: 'right' })
+      await page.getByRole('menuitem', { name: /delete.row$/ }).click()
+    },
+    [1, null],
+  ],
+  [
+    'click on "Open"',
+    async ({ canvas, position }) => {
+      await canvas.hover({ position: position(0, 2) })
+      await page.getByRole('button', { name: 'Open', exact: true }).click()
+      await page.getByRole('textbox', { name: 'size' }).fill('29')
+      await userEvent.keyboard('{Escape}')
+    },
+    [1, 29, null],
+  ],
+])(
+  'a %s means the row under it, also when it stores a text that sorts the rows anew',
+  async (_name, press, sizes) => {
+    configureGrid({ panels: webPanels })
+    onTestFinished(() => configureGrid({ panels: undefined }))
+    const table = await people()
+    await table.view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })
+    await table.click(0, 1)
+    await userEvent.keyboard('z')
+    await press(table)
+    await expect.poll(() => table.values('size')).toEqual(sizes)
+  },
+)
 
 test('cells that are selected by dragging can be cleared with the keyboard', async () => {
   const { canvas, position, values } = await people()
@@ -414,14 +439,17 @@ test('an IME searches the options of a cell with what is chosen in it', async ()
   expect(values('state')).toEqual(['再见'])
 })
 
-test('an option that is typed joins the one that was clicked before', async () => {
-  const topics = column('topics', 'MULTI_SELECT', ['risk', 'build'])
+test('an option that is typed joins those that were clicked before, also after one was dragged', async () => {
+  const topics = column('topics', 'MULTI_SELECT', ['risk', 'build', 'design'])
   const { click, values } = await showTable([column('name'), topics], [{}])
   await click(1, 1)
   await userEvent.keyboard('{Enter}')
-  await page.getByRole('button', { name: 'risk' }).click()
-  await userEvent.keyboard('build{Enter}{Escape}')
-  expect(values('topics')).toEqual([['risk', 'build']])
+  const optionNamed = (name: string) => page.getByRole('button', { name }).last()
+  await optionNamed('risk').click()
+  await userEvent.keyboard('build{Enter}')
+  await optionNamed('design').dropTo(optionNamed('risk'))
+  await userEvent.keyboard('design{Enter}{Escape}')
+  expect(values('topics')).toEqual([['risk', 'build', 'design']])
 })
 
 test('one undo brings an option back that was deleted in a cell that has it', async () => {

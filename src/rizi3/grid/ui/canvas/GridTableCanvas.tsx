@@ -204,12 +204,13 @@ function CellTexts({ cells, view: { store }, opensRows }: RowsProps) {
 
 /** What can be done to the row under the pointer. */
 function RowTools({ cells, view: { store }, isEditable, opensRows }: RowsProps & { isEditable: boolean }) {
-  const { hovered, unfolded, linked, isEditing } = useSyncExternalStore(cells.subscribe, cells.get)
+  const { hovered, ...texts } = useSyncExternalStore(cells.subscribe, cells.get)
   if (!hovered) return null
   const place = { rowId: hovered, fieldId: store.snapshot().fields[0].fieldId }
   const rectOf = () => cells.grid.rectOf(place)
-  const isUnfolded = unfolded?.rowId === hovered && unfolded.fieldId === place.fieldId
-  const isCovered = isUnfolded || isEditing || linked !== null
+  const isCovered = [texts.unfolded, texts.linked, texts.edited].some(
+    text => text?.rowId === hovered && text.fieldId === place.fieldId,
+  )
   return (
     <>
       {opensRows && !showsOpenRow() && !isCovered && (

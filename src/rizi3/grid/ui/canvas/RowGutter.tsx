@@ -1,6 +1,7 @@
 import { GripVertical, PanelRight, Plus } from 'lucide-react'
 import { useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
+import { keepFocus } from '../../../ui/controls/keepFocus.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { SIZE } from '../tokens.ts'
 import type { LayoutCounter } from './layoutCounter.ts'
@@ -90,6 +91,8 @@ export function OpenRowButton({ onOpen }: { onOpen(): void }) {
       type="button"
       className="grid-row-open"
       tabIndex={-1}
+      // What is typed is stored with the click: stored before, it may sort the row away from under the pointer.
+      onMouseDown={keepFocus}
       onClick={event => {
         // A click on the text around it would edit that.
         event.stopPropagation()

@@ -48,8 +48,8 @@ export interface CellControllerState {
   unfolded: CellPlace | null
   /** The cell whose text is edited with its links. */
   linked: CellPlace | null
-  /** A text is typed into a cell. */
-  isEditing: boolean
+  /** The cell that a text is typed into. */
+  edited: CellPlace | null
   /** The row under the pointer. */
   hovered: string | null
 }
@@ -73,7 +73,7 @@ const NOTHING: CellControllerState = {
   chosen: null,
   unfolded: null,
   linked: null,
-  isEditing: false,
+  edited: null,
   hovered: null,
 }
 
@@ -110,7 +110,7 @@ export function createCellController(options: CellControllerOptions) {
     if (Object.entries(next).every(([key, value]) => before[key as keyof CellControllerState] === value))
       return
     state = { ...before, ...next }
-    const isBusy = ({ isEditing, linked }: CellControllerState) => isEditing || linked !== null
+    const isBusy = ({ edited, linked }: CellControllerState) => edited !== null || linked !== null
     if (isBusy(before) !== isBusy(state)) getRuntime().onEditingChange?.(isBusy(state))
     changes.emit()
   }
@@ -210,7 +210,7 @@ export function createCellController(options: CellControllerOptions) {
       commit(place, value, seed || null)
       return true
     },
-    onEditingChange: isEditing => update({ isEditing }),
+    onEdit: edited => update({ edited }),
   })
 
   function onSelect(cell: CellPlace | null) {
@@ -294,6 +294,8 @@ export function createCellController(options: CellControllerOptions) {
     const place = { rowId: press.rowId, fieldId: press.fieldId }
     const cell = cellAt(store, place)
     if (!cell) return
+    // The second press may have selected another row, sorted under the pointer by the first one.
+    if (press.kind === 'dblclick' && !isSame(grid.selected(), place)) grid.select(place)
     const { field, record } = cell
     const value = record?.[field.fieldId]
     const { input: kind } = specOf(field.uidt)
@@ -307,7 +309,7 @@ export function createCellController(options: CellControllerOptions) {
       event: press.kind,
       kind,
       isSecondClick: isSame(lastPressed, place),
-      isBusy: [state.chosen, state.linked, input.edited()].some(busy => isSame(busy, place)),
+      isBusy: [state.chosen, state.linked, state.edited].some(busy => isSame(busy, place)),
       isTouched: isCoarsePointer(),
       isOnBox: press.x < 2 * SIZE.paddingL + SIZE.checkbox,
       readOnly: !isCellEditable,
