@@ -8,7 +8,7 @@ import LinkCreateMenu from './LinkCreateMenu.tsx'
 
 afterEach(() => document.body.replaceChildren())
 
-const link = (text: string, address = 'https://example.com/') => `<a href="${address}">${text}</a>`
+const link = (text: string, address = 'https://example.com') => `<a href="${address}">${text}</a>`
 
 const columns = (...each: string[]) =>
   `<div data-type="columns">${each.map(content => `<div data-type="column"><p>${content}</p></div><div data-type="columnTool"></div>`).join('')}</div>`
@@ -43,9 +43,9 @@ test.each([
     `<p>${link('a')}|</p>`,
   ],
   [
-    'leaves an address as it was written',
+    'leaves a Chinese address readable',
     '<p>|a|</p>',
-    'https://a.example/日本?q=中文',
+    'a.example/日本?q=中文',
     undefined,
     `<p>${link('a', 'https://a.example/日本?q=中文')}|</p>`,
   ],

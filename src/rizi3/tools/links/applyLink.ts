@@ -11,11 +11,12 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
  * leads nowhere.
  */
 export function applyLink(editor: Editor, address: string, text?: string): boolean {
-  const target = linkTarget(address)
-  // A whole address stays as it was written: encoded, nobody could read a Chinese one.
-  const href = target && /^https?:\/\//i.test(address.trim()) ? address.trim() : target
   const { state, view } = editor
-  if (!href || !editor.isEditable) return false
+  const target = linkTarget(address)
+  if (!target || !editor.isEditable) return false
+  // A web address stays as it was written: encoded, nobody could read a Chinese one.
+  const written = address.trim().replace(/^(?!https?:\/\/)/i, 'https://')
+  const href = linkTarget(written) === target ? written : target
   const link = state.schema.marks.link.create({ href, linkType: linkTypeOf(href) })
   const { empty, ranges } = state.selection
   const from = ranges[0].$from.pos
