@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { configureGrid, getRuntime } from './runtime.ts'
 import { clearGridTrace, dumpGridTrace, formatTraceValue, gridTrace } from './trace.ts'
 
-test('hooks join those of earlier calls, and getters follow the account', () => {
+test('hooks join those of earlier calls, and getters follow the account', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   let account = 'ada'
   configureGrid({
@@ -15,7 +15,7 @@ test('hooks join those of earlier calls, and getters follow the account', () => 
   account = 'bob'
   expect(getRuntime().cacheKey).toBe('bob')
   expect(Object.keys(getRuntime().fields!)).toEqual(['PERCENT', 'USER'])
-  expect(warn.mock.calls).toEqual([[expect.stringContaining('"PERCENT"')]])
+  await vi.waitFor(() => expect(warn.mock.calls).toEqual([[expect.stringContaining('"PERCENT"')]]))
 })
 
 test.each([

@@ -1,6 +1,5 @@
 import type { ApiEnvelope } from './model/answer.ts'
 import type { GridField } from './model/field.ts'
-import { hasSpec } from './model/fieldTypes.ts'
 import type { CellValue } from './model/row.ts'
 
 /**
@@ -54,16 +53,22 @@ let runtime: GridRuntime = {}
  * Adds hooks to the page's runtime. A hook given as a getter stays one, so that it follows the host's current account.
  */
 export function configureGrid(hooks: GridRuntime): void {
-  for (const uidt of Object.keys(hooks.fields ?? {})) {
+  if (hooks.fields) void warnOfUnknownTypes(Object.keys(hooks.fields))
+  runtime = Object.defineProperties(
+    {},
+    { ...Object.getOwnPropertyDescriptors(runtime), ...Object.getOwnPropertyDescriptors(hooks) },
+  )
+}
+
+/** Memos without a table need this file, but not the table of field types. */
+async function warnOfUnknownTypes(types: readonly string[]) {
+  const { hasSpec } = await import('./model/fieldTypes.ts')
+  for (const uidt of types) {
     if (hasSpec(uidt)) continue
     console.warn(
       `[grid-core] 注册了 schema 里没有的字段类型 "${uidt}" —— 渲染会生效，但它不会出现在加列下拉里，也不会经 describeGridSchema() 告知 App。请先在 schema/registry 加一条声明。`,
     )
   }
-  runtime = Object.defineProperties(
-    {},
-    { ...Object.getOwnPropertyDescriptors(runtime), ...Object.getOwnPropertyDescriptors(hooks) },
-  )
 }
 
 /** The runtime now. Ask for it at each use: a kept record misses the host's later changes. */
