@@ -14,12 +14,15 @@ export interface MemoLinkPatterns {
 const EMAIL = /[\w.%+-]{1,64}@[a-z\d.-]{1,255}\.[a-z]{2,}/gi
 const DOMAIN = String.raw`\b(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.){1,10}[a-z]{2,}`
 
-/** How a memo finds links: inside HTML, as mere candidates in a text, and as the exact parts of a text to link. */
+/**
+ * How a memo finds links: inside HTML, as mere candidates in a text, and as the exact parts of a text to link. Chinese and
+ * Japanese write no blank behind a punctuation mark, so theirs end an address wherever they stand.
+ */
 export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', MemoLinkPatterns>> = {
   html: {
     // The words behind a blank are no part of an address, however the blank is written. Nor is the end of a sentence.
-    url: /https?:\/\/(?:(?!&nbsp;)[^\s<>"])*(?!&nbsp;)[^\s<>".,:!?]/gi,
-    www: /www\.(?:(?!&nbsp;)[^\s<>"])*(?!&nbsp;)[^\s<>".,:!?]/gi,
+    url: /https?:\/\/(?:(?!&nbsp;)[^\s<>"。，、；：！？])*(?!&nbsp;)[^\s<>".,:!?。，、；：！？]/gi,
+    www: /www\.(?:(?!&nbsp;)[^\s<>"。，、；：！？])*(?!&nbsp;)[^\s<>".,:!?。，、；：！？]/gi,
     email: EMAIL,
     domain: new RegExp(String.raw`${DOMAIN}\b`, 'gi'),
   },
@@ -32,8 +35,8 @@ export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', M
   match: {
     // A question mark begins a query, without which an address leads elsewhere. At the end it belongs to the sentence, as
     // full stops and colons do.
-    url: /https?:\/\/[^\s<>"'`,;!]*[^\s<>"'`,;!?.:]/gi,
-    www: /(?:^|[^/])(www\.[^\s<>"'`,;!]*[^\s<>"'`,;!?.:])/gi,
+    url: /https?:\/\/[^\s<>"'`,;!。，、；：！？]*[^\s<>"'`,;!?.:。，、；：！？]/gi,
+    www: /(?:^|[^/])(www\.[^\s<>"'`,;!。，、；：！？]*[^\s<>"'`,;!?.:。，、；：！？])/gi,
     email: EMAIL,
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`,;!?]|$)`, 'gi'),
   },

@@ -41,11 +41,11 @@ export function buildVersionDiffDelta(versions: VersionsToCompare): [old: Delta,
       return { ...op, insert: { 'version-del-blot': { innerHTML } } }
     }),
   )
-  return [older, new Delta(changesBetween(older, newer).map(showChange))]
+  return [older, new Delta(differenceOf(older, newer).map(showChange))]
 }
 
-/** Delta takes all embeds for one character, and a kept picture for a removed one. Here each has its own character. */
-function changesBetween(older: Delta, newer: Delta): Op[] {
+/** `Delta.diff` compares all embeds as one character, and takes kept pictures for others. Here each has its own. */
+function differenceOf(older: Delta, newer: Delta): Delta {
   const text = JSON.stringify([older, newer])
   const characters = new Map<string, string>()
   const embeds = new Map<string, Op['insert']>()
@@ -61,11 +61,12 @@ function changesBetween(older: Delta, newer: Delta): Op[] {
     }
     return { ...op, insert: characters.get(embed) }
   }
-  const changes = new Delta(older.map(toText)).diff(new Delta(newer.map(toText)))
-  return changes.ops.flatMap(op => {
-    if (typeof op.insert !== 'string') return op
-    return Array.from(op.insert, character => ({ ...op, insert: embeds.get(character) ?? character }))
-  })
+  const difference = new Delta()
+  for (const op of new Delta(older.map(toText)).diff(new Delta(newer.map(toText))).ops) {
+    if (typeof op.insert !== 'string') difference.push(op)
+    else for (const each of op.insert) difference.push({ ...op, insert: embeds.get(each) ?? each })
+  }
+  return difference
 }
 
 function documentOf(text: AttributedText, pool: PoolData): Delta {
