@@ -360,8 +360,9 @@ test('the quote of the caret line decides for all selected lines', async () => {
 test('addresses become links when they are finished or pasted', async () => {
   const { keyboard } = phone.page
   await phone.write('')
-  await keyboard.type('see www.a.test/@me, http://wiki or me@')
-  // A word that the keyboard suggests brings its blank along.
+  // What a keyboard suggests comes at once, and brings its blank along.
+  await keyboard.insertText('see www.a.test/@me, ')
+  await keyboard.type('http://wiki or me@')
   await keyboard.insertText('a.test ')
   const pasted = 'me@b.test'
   await phone.paste('text/plain', pasted)
