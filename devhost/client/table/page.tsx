@@ -21,6 +21,7 @@ import { mountedTableContent } from '../../../src/rizi3/grid/ui/content/mountedT
 import { webPanels } from '../../../src/rizi3/grid/ui/panels/webPanels.tsx'
 import { DatabaseSurface } from '../../../src/rizi3/grid/ui/surface/DatabaseSurface.tsx'
 import { translate } from '../../../src/rizi3/shell/i18n.ts'
+import { leaveKeysToInputMethod } from '../../../src/rizi3/ui/keysWhileComposing.ts'
 import { newToken, type Person, people } from '../../people.ts'
 import { make } from '../make.ts'
 import { requestServer } from '../requestServer.ts'
@@ -74,6 +75,7 @@ const place = make('main')
 document.body.append(make('header', {}, [make('strong', { textContent: name }), unsent]), place, refused)
 document.body.style.setProperty('--person', color)
 startDevMemoryWatch()
+leaveKeysToInputMethod()
 // For tests and the console: nobody can read a canvas.
 const shownText = () => mountedTableContent(tableId)?.contentAs('text') ?? ''
 Object.assign(window, { grid: { sessions: gridSessions, trace: dumpGridTrace, shownText } })

@@ -5,14 +5,14 @@ const COMPOSING = 229
 
 /**
  * Leaves two keys to the input method while a word is composed: Escape cancels the word, and closes no field or dialog. Enter
- * ends it, and doesn't send a field; the memo's editor has rules of its own for it.
+ * ends it, and sends no field; ProseMirror has rules of its own for that.
  */
 export function leaveKeysToInputMethod(): void {
   const keep = (event: Event) => {
     const { key, isComposing, keyCode } = event as KeyboardEvent
     if (!isComposing && keyCode !== COMPOSING) return
-    const isInField = (event.composedPath()[0] as Element).matches('input, textarea')
-    if (key === 'Escape' || (key === 'Enter' && isInField)) event.stopImmediatePropagation()
+    const isInEditor = (event.composedPath()[0] as Element).matches('.ProseMirror')
+    if (key === 'Escape' || (key === 'Enter' && !isInEditor)) event.stopImmediatePropagation()
   }
   styleRoot().addEventListener('keydown', keep, true)
 }

@@ -159,7 +159,7 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
 
   function press(event: KeyboardEvent) {
     event.stopPropagation()
-    const isEnter = event.key === 'Enter' && !event.shiftKey && !event.isComposing && event.keyCode !== 229
+    const isEnter = event.key === 'Enter' && !event.shiftKey
     if (event.key !== 'Escape' && !(isEnter && editor.isEditable)) return
     event.preventDefault()
     if (isEnter) {

@@ -61,7 +61,7 @@ export function SpeakerPicker(props: SpeakerPickerProps) {
           onKeyDown={event => {
             const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
             if (step) setActive((current + step + found.length) % Math.max(1, found.length))
-            else if (event.key === 'Enter' && !event.nativeEvent.isComposing) choose(found[current])
+            else if (event.key === 'Enter') choose(found[current])
             else return
             event.preventDefault()
           }}

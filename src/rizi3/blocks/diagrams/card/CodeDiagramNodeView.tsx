@@ -118,7 +118,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
           onKeyDown={event => {
             event.stopPropagation()
             // Tab indents the source.
-            if (event.key === 'Escape' && !event.nativeEvent.isComposing) saveAndExit()
+            if (event.key === 'Escape') saveAndExit()
           }}
           onKeyUp={event => event.stopPropagation()}
         >

@@ -80,7 +80,7 @@ export function EditFieldPanel(props: FieldEditRequest & { onClose(): void }) {
           onFocus={event => event.target.select()}
           onChange={event => setName(event.target.value)}
           onKeyDown={event => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) onClose()
+            if (event.key === 'Enter') onClose()
           }}
         />
         {!changeTypeBlocked && (

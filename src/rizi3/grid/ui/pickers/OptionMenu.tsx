@@ -45,7 +45,7 @@ export function OptionMenu({ anchor, option, names, onChange, onDelete, onClose 
         error={isDuplicate ? translate('memo.database.option.name.duplicated') : undefined}
         onChange={event => setTyped(event.target.value)}
         onKeyDown={event => {
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          if (event.key !== 'Enter') return
           // The button that gets the focus back would open the menu again.
           event.preventDefault()
           onClose()

@@ -32,7 +32,7 @@ export function FieldPicker({ fields, title, noneLabel, selectedFieldId, onPick 
         autoFocus
         onChange={event => setSearch(event.target.value)}
         onKeyDown={event => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing && shown[0]) onPick(shown[0].fieldId)
+          if (event.key === 'Enter' && shown[0]) onPick(shown[0].fieldId)
         }}
       />
       {noneLabel && (

@@ -122,7 +122,7 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
               }}
               onChange={event => view.preferences.patch({ search: event.target.value })}
               onKeyDown={event => {
-                if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+                if (event.key !== 'Escape') return
                 // The memo around a table would take the focus.
                 event.preventDefault()
                 endSearch()

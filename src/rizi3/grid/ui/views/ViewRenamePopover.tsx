@@ -58,7 +58,7 @@ export function ViewRenamePopover({ name, anchor, save, close }: ViewRenamePopov
         onFocus={event => event.target.select()}
         onChange={event => setText(event.target.value)}
         onKeyDown={event => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) void submit()
+          if (event.key === 'Enter') void submit()
         }}
       />
       <Button data-style="primary" disabled={!isValid || state === 'saving'} onClick={() => void submit()}>
