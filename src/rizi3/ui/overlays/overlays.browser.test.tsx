@@ -111,6 +111,5 @@ test('a panel above its place stays there while its content gets shorter', async
   const bottom = () => page.getByLabelText('Found').element().getBoundingClientRect().bottom
   await expect.poll(bottom).toBe(innerHeight - 154)
   await rerender(popover(20))
-  await new Promise(requestAnimationFrame)
-  expect(bottom()).toBe(innerHeight - 154)
+  await expect.poll(bottom).toBe(innerHeight - 154)
 })
