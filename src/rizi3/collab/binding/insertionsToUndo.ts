@@ -101,14 +101,11 @@ export function insertionsToUndo(
     if (!(content instanceof Y.ContentString) || own.has((parent as Y.XmlElement)._item!)) return false
     // What this user had written on there is undone by now.
     while (right?.deleted) right = right.right
-    return right !== null && !own.has(right) && isBehindOwn(right)
-  }
-
-  function isBehindOwn({ origin }: Y.Item): boolean {
-    if (!origin) return false
-    return (
-      Y.isDeleted(step.insertions, origin) || isBehindOwn(Y.getItem(transaction.doc.store, origin) as Y.Item)
-    )
+    if (!right || own.has(right)) return false
+    let { origin } = right
+    while (origin && !Y.isDeleted(step.insertions, origin))
+      origin = (Y.getItem(transaction.doc.store, origin) as Y.Item).origin
+    return Boolean(origin)
   }
 
   function isOfOthers({ id }: Y.Item): boolean {
