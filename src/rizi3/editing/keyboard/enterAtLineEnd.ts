@@ -1,5 +1,4 @@
 import { Plugin, PluginKey, type Selection, TextSelection } from '@tiptap/pm/state'
-import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { typesOrMoves } from './keepStoredMarks.ts'
 
 /** Whether the caret was at the end of its line when the user last typed or moved it. */
@@ -12,9 +11,7 @@ export function enterAtLineEnd(): Plugin<boolean> {
     state: {
       init: () => false,
       apply: (transaction, wasAtEnd) =>
-        typesOrMoves(transaction) || transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation
-          ? isAtLineEnd(transaction.selection)
-          : wasAtEnd,
+        typesOrMoves(transaction) ? isAtLineEnd(transaction.selection) : wasAtEnd,
     },
     props: {
       handleDOMEvents: {

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
+import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts'
 
 /** Keeps stored marks until the user types or moves the caret. ProseMirror clears them on every document change, remote ones included. */
@@ -22,8 +23,9 @@ export const KeepStoredMarks = Extension.create({
   ],
 })
 
-/** Whether the user types or moves the caret with this transaction. */
+/** Whether the user types or moves the caret with this transaction. Undo and redo do both. */
 export function typesOrMoves(transaction: Transaction): boolean {
+  if (transaction.getMeta(ySyncPluginKey)?.isUndoRedoOperation) return true
   if (comesFromSharedDocument(transaction)) return false
   return transaction.selectionSet || transaction.steps.some(step => step instanceof ReplaceStep)
 }
