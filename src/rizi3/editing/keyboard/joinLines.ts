@@ -21,7 +21,7 @@ export function joinLineBelow(editor: Editor): boolean {
   const { empty, $from } = state.selection
   const { isTextblock, content } = $from.parent
   if (!empty || !isTextblock || $from.parentOffset < content.size) return false
-  // The framework would take the line away, and the caret into the next cell or column.
+  // Tiptap would delete the line, and the caret would go on in the next cell or column.
   if (!content.size && !whatFollows($from)) return true
   if (!content.size && !listItemAround($from)) return false
   if (state.doc.resolve($from.after()).nodeAfter?.isTextblock) return false
