@@ -29,6 +29,12 @@ test.each([
     `<ul><li><p>one</p></li></ul>${code('two\nthree|')}<ul><li><p>four</p></li></ul>`,
   ],
   [
+    'code has the source of a formula',
+    'codeBlock',
+    '<p>one</p><p>an area of <span data-type="katex" data-text="x^2"></span>|</p><p>two</p>',
+    `<p>one</p>${code('an area of x^2|')}<p>two</p>`,
+  ],
+  [
     'a quote takes the lines of each column',
     'blockquote',
     `${columns('<p>o|ne</p>', '<p>tw|o</p><p>three</p>')}<p>four</p>`,

@@ -1,7 +1,7 @@
 import type { Command } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
-import { leafText } from '../content/leafText.ts'
+import { copiedText } from '../content/leafText.ts'
 import { liftOutOfLists } from './liftOutOfLists.ts'
 
 /**
@@ -26,7 +26,7 @@ export const toggleCodeBlock =
     if (!parent.canReplaceWith(startIndex, endIndex, codeBlock)) return false
     if (!dispatch) return true
 
-    const text = tr.doc.textBetween(start, end, '\n', leafText)
+    const text = copiedText(tr.doc.slice(start, end).content)
     const { id } = parent.child(startIndex).attrs
     tr.replaceWith(start, end, codeBlock.create({ id }, text ? state.schema.text(text) : null))
     tr.setSelection(Selection.near(tr.doc.resolve(start + 1 + text.length)))
