@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core'
-import { Selection } from '@tiptap/pm/state'
+import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { deleteBlocks } from '../../blocks/actions/blockRange.ts'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { removeLine } from './changeLines.ts'
 import {
   type LineOrientation,
@@ -84,6 +85,8 @@ function removeLines(
   const $place = tr.doc.resolve(tr.mapping.map(editor.state.selection.head))
   if (/^table(Row)?$/.test($place.parent.type.name) && !$place.nodeAfter)
     tr.setSelection(Selection.near($place, -1))
+  // The next letter would replace a card in that cell.
+  if (tr.selection instanceof NodeSelection) writeOnBehind(tr, tr.selection.to)
   editor.view.dispatch(tr)
   return true
 }

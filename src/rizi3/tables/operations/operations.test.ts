@@ -1,3 +1,4 @@
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { CellSelection } from '@tiptap/pm/tables'
 import { expect, test, vi } from 'vitest'
 import { drawTable } from '../../testing/drawTable.ts'
@@ -170,11 +171,24 @@ test('a selection over the grid is clamped, and names a line only when it is one
   expect(planLineReorder(5, [1, 2], 1, 2)).toBeNull()
 })
 
-test('with the last column, the caret goes to the cell before it', () => {
-  const editor = openTable('ab/cd')
-  editor.state.doc.descendants((node, at) => void (node.text === 'b' && editor.commands.setTextSelection(at)))
+test('with the last column, the caret goes to the cell before it, and behind a card there', () => {
+  const editor = openTable('abc')
+  const placeOf = (text: string) => {
+    let place = 0
+    editor.state.doc.descendants((node, position) => {
+      if (node.text === text) place = position
+    })
+    return place
+  }
+  editor.commands.setTextSelection(placeOf('c'))
+  deleteLines(editor, 0, 'column', [2])
+  expect(editor.state.selection.from).toBe(placeOf('b') + 1)
+  const { tr, schema } = editor.state
+  editor.view.dispatch(
+    tr.replaceWith(placeOf('a') - 1, placeOf('a') + 2, schema.nodes.horizontalRule.create()),
+  )
   deleteLines(editor, 0, 'column', [1])
-  expect(editor.state.selection.$from.parent.textContent).toBe('a')
+  expect(editor.state.selection).toBeInstanceOf(GapCursor)
 })
 
 test('when all rows are deleted, the next letter leaves the card below the table alone', () => {
