@@ -1,6 +1,8 @@
 import type { Editor } from '@tiptap/core'
-import { Selection, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, Selection, TextSelection } from '@tiptap/pm/state'
 import { listItemAround } from '../../editing/commands/listItemAround.ts'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
+import { collapseSelection } from '../../editing/focus/clearEditorSelection.ts'
 import { isCompactLayout } from '../../shell/config/modes.ts'
 import { columnDepth } from './columnSlices.ts'
 import { removeColumnAt } from './columnSteps.ts'
@@ -100,8 +102,13 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
     return leaveBelow(editor, isOnly ? after : after - 2)
   },
 
-  Tab: ({ editor }) =>
-    isAtEdge(editor, 'last') && isAtTextEnd(editor) && !isInList(editor) && focusNextColumn(editor),
+  Tab: ({ editor }) => {
+    if (!isAtEdge(editor, 'last') || !isAtTextEnd(editor) || isInList(editor)) return false
+    focusNextColumn(editor)
+    // The next letter would replace a card that stands there.
+    collapseSelection(editor.view)
+    return true
+  },
   ArrowDown: ({ editor }) =>
     isAtEdge(editor, 'last') && editor.view.endOfTextblock('down') && focusNextColumn(editor),
   ArrowUp: ({ editor }) =>
@@ -116,6 +123,8 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
     const removed = removeColumnAt(transaction, place.$from.before(place.depth))
     if (!removed) return false
     transaction.setSelection(Selection.near(transaction.doc.resolve(removed.caret), removed.bias))
+    // The next letter would replace a card.
+    if (transaction.selection instanceof NodeSelection) writeOnBehind(transaction, removed.caret)
     editor.view.dispatch(transaction.scrollIntoView())
     editor.view.focus()
     return true

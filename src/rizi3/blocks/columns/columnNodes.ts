@@ -49,7 +49,9 @@ export const Columns = Node.create({
         const content = Array.from({ length: wanted }, () => [empty, { type: columnTool.name }]).flat()
         return chain()
           .command(insertBehindSelection([{ type: 'columns', content }, { type: paragraph.name }]))
-          .command(({ tr }) => {
+          .command(({ tr, dispatch }) => {
+            // Tiptap's can() has inserted nothing.
+            if (!dispatch) return true
             // Writing begins in the first column.
             let position = tr.selection.from
             while (position > 0 && tr.doc.nodeAt(position)?.type.name !== 'columns') position--

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { Fragment } from '@tiptap/pm/model'
-import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
-import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
+import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { writeInOwnLine } from '../../editing/commands/writeOnBehind.ts'
 import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
 import {
   comesFromSharedDocument,
@@ -51,11 +51,7 @@ export function columnsAutoClean(): Plugin {
         const caret = removeColumnAt(transaction, transaction.mapping.map(now))
         // What was dragged out of the columns has taken the caret along.
         const isOutside = selection.to < $column.start() || selection.from > $column.end()
-        if (!caret || isOutside) continue
-        transaction.setSelection(Selection.near(transaction.doc.resolve(caret.caret), caret.bias))
-        // The next letter would replace the card.
-        if (transaction.selection instanceof NodeSelection)
-          writeOnBehind(transaction, transaction.selection.to)
+        if (caret && !isOutside) writeInOwnLine(transaction, caret.caret)
       }
       return transaction.docChanged ? inHistoryWith(changes[0], transaction) : null
     },

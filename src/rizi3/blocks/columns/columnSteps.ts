@@ -124,9 +124,9 @@ export function removeColumnAt(
     transaction.delete(columnPosition, after)
     normalizeColumnWidths(transaction, position)
     const previous = columns.findLast(each => each.position < columnPosition)
-    return isFirst || !previous
-      ? { caret: position, bias: 1 }
-      : { caret: previous.position + previous.node.nodeSize - 1, bias: -1 }
+    return previous
+      ? { caret: previous.position + previous.node.nodeSize - 1, bias: -1 }
+      : { caret: position + 2, bias: 1 }
   }
   const other = columns.find(each => each.position !== columnPosition)
   if (!other || isEmptyColumn(other.node)) {

@@ -62,16 +62,33 @@ test.each([
   expect($from.parent.attrs.indent).toBeFalsy()
 })
 
-test('a column that is emptied goes, one that was made empty stays', async () => {
-  const memo = takeCaret(openMemo(row(column('<p>a</p>'), column('<p>|b|</p>'), column('<p></p>'))))
-  await userEvent.keyboard('{Delete}')
-  expect(drawn(memo)).toBe('{a/}')
+test.each([
+  ['the first of two columns', row(column('<p>|a|</p>'), column('<p>b</p>')), 'x|b'],
+  ['the second of two columns', row(column('<p>a</p>'), column('<p>|b|</p>')), 'a|x'],
+  ['the only column with text', `${row(column('<p>|a|</p>'), column('<p></p>'))}<p>b</p>`, 'x|b'],
+  ['one of three columns', row(column('<p>a</p>'), column('<p>|b|</p>'), column('<p></p>')), '{a,x/}'],
+])('%s goes when it is emptied, and the next word begins a line', async (_which, before, after) => {
+  const memo = takeCaret(openMemo(before))
+  await userEvent.keyboard('{Delete}x')
+  expect(drawn(memo)).toBe(after)
 })
 
-test('the next letter after a column was emptied leaves the picture beside it alone', async () => {
-  const memo = takeCaret(openMemo(row(column('<img src="/a.svg" data-id="a">'), column('<p>b|</p>'))))
-  await userEvent.keyboard('{Backspace}c')
-  expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',', '*')).toBe('*,c')
+const PICTURE = '<img src="/a.svg" data-id="a">'
+
+test.each([
+  ['a column was emptied', row(column(PICTURE), column('<p>b|</p>')), '{Backspace}', '*,x'],
+  ['Backspace took a column away', row(column(PICTURE), column('<p>|b</p>')), '{Backspace}', '*,x'],
+  ['Tab led to its column', row(column('<p>a|</p>'), column(PICTURE)), '{Tab}', 'a,*,x'],
+  [
+    'all text of its column was selected',
+    row(column(`${PICTURE}<p>a|</p><p>b</p>`), column('<p>c</p>')),
+    '{ControlOrMeta>}a{/ControlOrMeta}',
+    '*,x,c',
+  ],
+])('the next letter leaves a picture alone once %s', async (_what, before, keys, after) => {
+  const memo = takeCaret(openMemo(before))
+  await userEvent.keyboard(`${keys}x`)
+  expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',', '*')).toBe(after)
 })
 
 test.each<[string, string, (memo: Editor) => unknown]>([
@@ -108,12 +125,6 @@ test('keys lead through the columns and out of them', async () => {
   expect(drawn(memo)).toBe('x5|{a4/31b}|2')
 })
 
-test('what replaces all text of a column leaves the picture above it', async () => {
-  const memo = takeCaret(openMemo(row(column('<img src="/a.svg"><p>a|</p><p>b</p>'), column('<p>c</p>'))))
-  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}d')
-  expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',', '*')).toBe('*,d,c')
-})
-
 test('in a list at the edge of a column, keys change the level of the item', async () => {
   const memo = takeCaret(openMemo(row(column('<ul><li>a</li><li>b|</li></ul>'), column('<p>c</p>'))))
   await userEvent.keyboard('{Tab}')
@@ -131,6 +142,13 @@ test('columns are inserted, and pasted ones never stand in a column', () => {
   memo.view.pasteHTML(row(column('<p>a</p>'), column('<p>b</p>')))
   expect(drawn(memo).match(/\{/g)).toHaveLength(1)
   expect(drawn(memo)).toContain('a,b')
+})
+
+test('columns are inserted below a picture that is all there is', () => {
+  const memo = openMemo(PICTURE)
+  memo.commands.setNodeSelection(0)
+  expect(runAction(memo, 'column')).toBe(true)
+  expect(drawn(memo)).toBe('|{/}|')
 })
 
 test('a divider leaves alone what a colleague does with another one while it is dragged', async () => {

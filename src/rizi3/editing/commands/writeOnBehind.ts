@@ -1,5 +1,5 @@
 import type { Node } from '@tiptap/pm/model'
-import { Selection, type Transaction } from '@tiptap/pm/state'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { placeGapCursorIfValid } from '../keyboard/gapCursor.ts'
 
 /**
@@ -20,10 +20,15 @@ export function writeOnBehind(transaction: Transaction, end = endOfInsertion(tra
   if ($place.parent.inlineContent) return transaction.setSelection(Selection.near($place))
   // Behind a table, keyboards of phones would write into its last cell.
   if ((!last || last.isAtom) && placeGapCursorIfValid(transaction, place)) return transaction
-  const next = $place.nodeAfter
+  return writeInOwnLine(transaction, place)
+}
+
+/** Puts the caret into an empty line at a place between blocks. */
+export function writeInOwnLine(transaction: Transaction, place: number): Transaction {
+  const next = transaction.doc.nodeAt(place)
   if (next?.type.name !== 'paragraph' || next.content.size)
-    transaction.insert(place, doc.type.schema.nodes.paragraph.create())
-  return transaction.setSelection(Selection.near(transaction.doc.resolve(place + 1)))
+    transaction.insert(place, transaction.doc.type.schema.nodes.paragraph.create())
+  return transaction.setSelection(TextSelection.create(transaction.doc, place + 1))
 }
 
 function isOpen(node: Node): boolean {
