@@ -1,5 +1,4 @@
 import type { Editor, FocusPosition } from '@tiptap/core'
-import { NodeSelection } from '@tiptap/pm/state'
 import { collapseSelection } from './clearEditorSelection.ts'
 import { beginFocusGuard, dismissEditorFocus } from './focusGuards.ts'
 
@@ -15,8 +14,8 @@ export function focusEditor(editor: Editor, position: FocusPosition = 'end') {
   const isAll = position === 'all'
   if (isAll) beginFocusGuard(1000)
   editor.commands.focus(position, { scrollIntoView: !isAll })
-  // A card stands there, and the next letter would replace it.
-  if (editor.state.selection instanceof NodeSelection) collapseSelection(editor.view)
+  // The next letter would replace a card that stands there.
+  if (!isAll) collapseSelection(editor.view)
 }
 
 export function blurEditor(editor: Editor) {
