@@ -17,10 +17,15 @@ export function beginFocusGuard(duration = 400) {
   }
 }
 
-/** Takes the focus from the memo, wherever in it the focus is: a caption or a formula has a field of its own. Its selection stays. */
+/**
+ * Takes the focus from the memo, wherever in it the focus is: a caption or a formula has a field of its own. The editor keeps
+ * its selection; the browser loses its own, or WebKit would write the next letters there.
+ */
 export function dismissEditorFocus(dom = getLiveEditor()?.editor.view.dom) {
   const { activeElement } = (dom?.getRootNode() ?? document) as Document | ShadowRoot
-  if (activeElement instanceof HTMLElement && dom?.contains(activeElement)) activeElement.blur()
+  if (!(activeElement instanceof HTMLElement) || !dom?.contains(activeElement)) return
+  activeElement.blur()
+  window.getSelection()?.removeAllRanges()
 }
 
 let isSuppressed = false

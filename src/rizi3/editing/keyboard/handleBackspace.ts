@@ -3,7 +3,7 @@ import { GapCursor } from '@tiptap/pm/gapcursor'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, TableMap } from '@tiptap/pm/tables'
 import { Platform } from '../../shell/platform.ts'
-import { beginFocusGuard } from '../focus/focusGuards.ts'
+import { beginFocusGuard, dismissEditorFocus } from '../focus/focusGuards.ts'
 import { eraseBesideFold } from '../headings/foldKeys.ts'
 import { isCaretAtBlockStart, isEmptyBlock, isEmptyParagraph } from './caretPlace.ts'
 import { placeGapCursor, placeGapCursorIfValid } from './gapCursor.ts'
@@ -136,5 +136,5 @@ function placeCaret(transaction: Transaction, place: number, bias: 1 | -1): bool
 function dispatch({ view }: Editor, transaction: Transaction, hasCaret: boolean) {
   if (!hasCaret) beginFocusGuard()
   view.dispatch(transaction)
-  if (!hasCaret) view.dom.blur()
+  if (!hasCaret) dismissEditorFocus(view.dom)
 }

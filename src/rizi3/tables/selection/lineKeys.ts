@@ -76,7 +76,7 @@ export function lineKeys(editor: Editor): Plugin {
         // A resized column or a button of the host gives the focus back. Phones keep their keyboard.
         focus({ state, dom }) {
           const isAway = selectedLines(state) !== null && hasHoverTools(getHostProps())
-          if (isAway) dom.blur()
+          if (isAway) dismissEditorFocus(dom)
           return isAway
         },
       },
