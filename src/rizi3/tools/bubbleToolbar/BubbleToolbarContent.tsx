@@ -85,9 +85,9 @@ function Formatting({ editor }: { editor: Editor }) {
         <ActionEntry editor={editor} name="outdent" />
       </ToolbarMenu>
       <Separator decorative />
-      <ActionButton editor={editor} name="bold" isOn={editor.isActive('bold')} />
-      <ActionButton editor={editor} name="italic" isOn={editor.isActive('italic')} />
-      <ActionButton editor={editor} name="underline" isOn={editor.isActive('underline')} />
+      <ActionButton editor={editor} name="bold" keys="mod+b" isOn={editor.isActive('bold')} />
+      <ActionButton editor={editor} name="italic" keys="mod+i" isOn={editor.isActive('italic')} />
+      <ActionButton editor={editor} name="underline" keys="mod+u" isOn={editor.isActive('underline')} />
       <ActionButton
         editor={editor}
         name={editor.isActive('link') ? 'unlink' : 'link'}
@@ -95,7 +95,7 @@ function Formatting({ editor }: { editor: Editor }) {
       />
       <ActionButton editor={editor} name="formula" />
       <ActionButton editor={editor} name="blockFormula" />
-      <ActionButton editor={editor} name="strike" isOn={editor.isActive('strike')} />
+      <ActionButton editor={editor} name="strike" keys="mod+shift+s" isOn={editor.isActive('strike')} />
       <ColorMenu editor={editor} />
       <Separator decorative />
     </>
@@ -195,11 +195,13 @@ interface ActionButtonProps {
   editor: Editor
   /** Nothing shows until a feature brings the action. */
   name: string
+  /** Its shortcut, such as "mod+b". */
+  keys?: string
   isOn?: boolean
   hasSeparator?: boolean
 }
 
-function ActionButton({ editor, name, isOn, hasSeparator }: ActionButtonProps) {
+function ActionButton({ editor, name, keys, isOn, hasSeparator }: ActionButtonProps) {
   const translate = useTranslate()
   const action = findAction(name)
   if (!action || action.isAllowed?.(editor) === false) return null
@@ -210,6 +212,7 @@ function ActionButton({ editor, name, isOn, hasSeparator }: ActionButtonProps) {
       <IconButton
         icon={action.icon}
         label={translate(action.text)}
+        shortcutKeys={keys}
         aria-pressed={isOn}
         data-active-state={isOn ? 'on' : 'off'}
         disabled={!canRunAction(editor, known)}
