@@ -5,7 +5,7 @@ import type { Feature, MemoAction } from '../editing/features.ts'
 import { isInCell } from '../editing/keepOutOfCells.ts'
 import { mergeCellsAction, splitCellAction } from './commands/mergeActions.ts'
 import { TableUiLayer } from './controls/TableUiLayer.tsx'
-import { listenToHostTableMenu } from './hostMenu/hostTableMenu.ts'
+import { listenToHostTableMenu } from './hostMenu/listenToHostTableMenu.ts'
 import { TableNodeHighlight } from './selection/tableNodeHighlight.ts'
 import { TableExtensionKit } from './tableExtensionKit.ts'
 

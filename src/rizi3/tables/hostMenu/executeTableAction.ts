@@ -11,6 +11,7 @@ import { expandLines, moveLineTo } from '../operations/moveLines.ts'
 import { type LineOrientation, lineCount, resolveTable } from '../operations/resolveTable.ts'
 import { selectWholeLine } from '../operations/selectCells.ts'
 import { splitCellAt, unmergeCellsInLine } from '../operations/unmergeCellsInLine.ts'
+import { tableActionEndMeta } from '../selection/lineSelection.ts'
 import { getTableActionState, TABLE_COMMANDS, type TableCommand } from './tableActionState.ts'
 import { isTableLineAnchor, resolveTableAnchor, type TableLineAnchor } from './tableAnchors.ts'
 
@@ -23,9 +24,6 @@ export interface TableAction {
   bgColor?: string
   color?: string
 }
-
-/** Marks the transaction that ends every action of the native menu. */
-export const tableActionEndMeta = 'tableActionEnd'
 
 export function parseTableAction(message: unknown): TableAction | null {
   if (!isRecord(message)) return null

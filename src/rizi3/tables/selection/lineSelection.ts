@@ -4,7 +4,6 @@ import { type EditorState, Plugin, PluginKey, Selection, type Transaction } from
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
-import { tableActionEndMeta } from '../hostMenu/executeTableAction.ts'
 import { cellsOfLines } from '../operations/cellsOfLines.ts'
 import {
   captureLineIdentity,
@@ -37,6 +36,8 @@ interface Change {
 }
 
 const key = new PluginKey<State>('tableLineSelection')
+/** Marks the transaction that ends every action of the native menu. */
+export const tableActionEndMeta = 'tableActionEnd'
 const NOTHING: State = { identity: null, look: 'selected', lines: null, decorations: DecorationSet.empty }
 
 const CLASSES: Record<Look, string> = {
