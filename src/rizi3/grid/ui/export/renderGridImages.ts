@@ -152,7 +152,7 @@ async function loadImages(
     throw new Error('Database 附件图片过多，请缩小视图范围后重试')
   }
   faces.delete('')
-  // A face that doesn't load is drawn as initials.
+  // A face that doesn't load is drawn as a letter.
   for (const url of faces) loads.push(() => holdImage(url).catch(() => () => {}))
 
   const releases: (() => void)[] = []
