@@ -488,9 +488,11 @@ test('a number that is refused stays open in its own cell', async () => {
 })
 
 test('undo gives a text back that letters have replaced', async () => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
   const { click, values } = await people()
   await click(0, 2)
-  await userEvent.keyboard('x{ControlOrMeta>}z{/ControlOrMeta}')
+  await userEvent.keyboard('xyz{ControlOrMeta>}z{/ControlOrMeta}')
   await click(0, 3)
   expect(values('name')).toEqual(['a', 'b', 'c'])
 })

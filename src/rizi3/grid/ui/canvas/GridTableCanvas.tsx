@@ -213,8 +213,13 @@ function RowTools({ cells, view: { store }, isEditable, opensRows }: RowsProps &
   )
   return (
     <>
-      {opensRows && !showsOpenRow() && !isCovered && (
-        <RowEnd layout={cells.layout} rectOf={rectOf} onOpen={() => cells.openDetail(hovered)} />
+      {opensRows && !showsOpenRow() && (
+        <RowEnd
+          layout={cells.layout}
+          rectOf={rectOf}
+          isCovered={isCovered}
+          onOpen={() => cells.openDetail(hovered)}
+        />
       )}
       {isEditable && (
         <RowGutter

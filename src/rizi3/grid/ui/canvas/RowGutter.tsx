@@ -65,10 +65,13 @@ export function RowGutter({ rectOf, layout, draggable, onInsert, onDragStart }: 
 export function RowEnd({
   rectOf,
   layout,
+  isCovered,
   onOpen,
 }: {
   rectOf(): { left: number; top: number; width: number; height: number } | null
   layout: LayoutCounter
+  /** A text lies over the cell. */
+  isCovered: boolean
   onOpen(): void
 }) {
   useSyncExternalStore(layout.subscribe, layout.get)
@@ -77,6 +80,8 @@ export function RowEnd({
   return (
     <div
       className="grid-row-end"
+      // Chromium ends an undo step when an element goes: the first letter in the cell would be one by itself.
+      hidden={isCovered}
       style={{ width: Math.max(rect.left + rect.width, 0), top: rect.top, height: rect.height }}
     >
       <OpenRowButton onOpen={onOpen} />
