@@ -204,11 +204,11 @@ function CellTexts({ cells, view: { store }, opensRows }: RowsProps) {
 
 /** What can be done to the row under the pointer. */
 function RowTools({ cells, view: { store }, isEditable, opensRows }: RowsProps & { isEditable: boolean }) {
-  const { hovered, ...texts } = useSyncExternalStore(cells.subscribe, cells.get)
+  const { hovered, unfolded, linked } = useSyncExternalStore(cells.subscribe, cells.get)
   if (!hovered) return null
   const place = { rowId: hovered, fieldId: store.snapshot().fields[0].fieldId }
   const rectOf = () => cells.grid.rectOf(place)
-  const isCovered = [texts.unfolded, texts.linked, texts.edited].some(
+  const isCovered = [unfolded, linked, cells.edited()].some(
     text => text?.rowId === hovered && text.fieldId === place.fieldId,
   )
   return (

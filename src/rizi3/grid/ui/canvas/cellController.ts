@@ -48,8 +48,8 @@ export interface CellControllerState {
   unfolded: CellPlace | null
   /** The cell whose text is edited with its links. */
   linked: CellPlace | null
-  /** The cell that a text is typed into. */
-  edited: CellPlace | null
+  /** A text is typed into a cell. */
+  isEditing: boolean
   /** The row under the pointer. */
   hovered: string | null
 }
@@ -73,7 +73,7 @@ const NOTHING: CellControllerState = {
   chosen: null,
   unfolded: null,
   linked: null,
-  edited: null,
+  isEditing: false,
   hovered: null,
 }
 
@@ -110,7 +110,7 @@ export function createCellController(options: CellControllerOptions) {
     if (Object.entries(next).every(([key, value]) => before[key as keyof CellControllerState] === value))
       return
     state = { ...before, ...next }
-    const isBusy = ({ edited, linked }: CellControllerState) => edited !== null || linked !== null
+    const isBusy = ({ isEditing, linked }: CellControllerState) => isEditing || linked !== null
     if (isBusy(before) !== isBusy(state)) getRuntime().onEditingChange?.(isBusy(state))
     changes.emit()
   }
@@ -210,7 +210,7 @@ export function createCellController(options: CellControllerOptions) {
       commit(place, value, seed || null)
       return true
     },
-    onEdit: edited => update({ edited }),
+    onEditingChange: isEditing => update({ isEditing }),
   })
 
   function onSelect(cell: CellPlace | null) {
@@ -309,7 +309,7 @@ export function createCellController(options: CellControllerOptions) {
       event: press.kind,
       kind,
       isSecondClick: isSame(lastPressed, place),
-      isBusy: [state.chosen, state.linked, state.edited].some(busy => isSame(busy, place)),
+      isBusy: [state.chosen, state.linked, input.edited()].some(busy => isSame(busy, place)),
       isTouched: isCoarsePointer(),
       isOnBox: press.x < 2 * SIZE.paddingL + SIZE.checkbox,
       readOnly: !isCellEditable,
@@ -412,6 +412,8 @@ export function createCellController(options: CellControllerOptions) {
     layout,
     get: () => state,
     subscribe: changes.subscribe,
+    /** The cell that a text is typed into. */
+    edited: input.edited,
     paint(content: Parameters<typeof grid.paint>[0]) {
       const couldEdit = isEditable
       isEditable = content.isEditable

@@ -18,8 +18,7 @@ interface CellInputOptions {
   labelOf(place: CellPlace): string
   /** Stores what was typed in place of `seed`. False keeps the editor open, because the cell can't hold it. */
   commit(place: CellPlace, text: string, seed: string): boolean
-  /** Gets the cell that is edited from now on; null for none. */
-  onEdit(place: CellPlace | null): void
+  onEditingChange(isEditing: boolean): void
 }
 
 interface EditOptions {
@@ -38,7 +37,7 @@ const MOST_HEIGHT = 240
  * selected cell, so that the first letter typed, or an IME's first composition, already goes into it.
  */
 export function createCellInput(options: CellInputOptions) {
-  const { layer, rectOf, textOf, onLetters, inputModeOf, labelOf, commit, onEdit } = options
+  const { layer, rectOf, textOf, onLetters, inputModeOf, labelOf, commit, onEditingChange } = options
   const input = document.createElement('textarea')
   Object.assign(input, { className: 'grid-cell-input', rows: 1, spellcheck: false, autocomplete: 'off' })
   layer.append(input)
@@ -82,7 +81,7 @@ export function createCellInput(options: CellInputOptions) {
     edited = { place, seed, ...options }
     keepCaretAtDoubleClick(input)
     show()
-    onEdit(place)
+    onEditingChange(true)
   }
 
   function begin(place: CellPlace, takesLines = false) {
@@ -99,7 +98,7 @@ export function createCellInput(options: CellInputOptions) {
     input.value = ''
     input.removeAttribute('aria-invalid')
     show()
-    onEdit(null)
+    onEditingChange(false)
   }
 
   const isChanged = ({ seed }: { seed: string }) => input.value !== seed.replace(/\r\n?/g, '\n')
