@@ -23,7 +23,7 @@ const answers: Record<string, NativeResult> = {
     data: {
       list: [
         { userId: 'mei', fullName: '陈美玲' },
-        { userId: 'bot', fullName: null, headImgThumbnailUrl: null },
+        { userId: 'bot', fullName: null, headImgThumbnailUrl: null, searchInfo: { name: null } },
         { fullName: 'nobody' },
       ],
     },

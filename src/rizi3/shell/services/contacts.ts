@@ -71,7 +71,8 @@ export async function requestContacts(): Promise<void> {
                 id: userId,
                 label: fullName || userId,
                 avatar: avatar || '',
-                ...(searchInfo && { searchInfo }),
+                // Without a name in it, nobody would find this person.
+                ...((searchInfo?.name || searchInfo?.alias) && { searchInfo }),
               },
             ]
           : [],
