@@ -145,9 +145,11 @@ test('whoever records hears that the card was deleted', async () => {
 })
 
 test('when the sound of a finished meeting can not be uploaded, the card says so until it is', async () => {
-  const { card } = open({ recordStartTime: 1, recordEndTime: 2, summaryContent: 'Done' })
+  const { card, block } = open({ recordStartTime: 1, recordEndTime: 2, summaryContent: 'Done' })
   const report = { dir: 'card__1', purpose: 'archive' } as const
   card.summary.handleRecoveryStatus({ ...report, type: 'failed', retryable: true })
+  block.write({ summaryContent: 'Corrected' })
+  card.summary.handleSummary()
   expect(card.summary.view.error).toContain('still on this device')
   card.summary.handleRecoveryStatus({ ...report, type: 'completed' })
   expect(card.summary.view.error).toBeNull()

@@ -206,9 +206,10 @@ export class CardSummary {
 
   /** Call it when the summary in the block has changed. */
   handleSummary() {
-    const { promisedAt, error } = this.view
-    if ((promisedAt || error) && summaryChangedSince(this.takeSummarySnapshot(), this.known))
-      this.show(NOTHING)
+    const { promisedAt, error, retryUpload } = this.view
+    // What wasn't uploaded is still missing.
+    const isAboutSummary = promisedAt || (error && !retryUpload)
+    if (isAboutSummary && summaryChangedSince(this.takeSummarySnapshot(), this.known)) this.show(NOTHING)
   }
 
   /** Has the summary of a meeting written that was recorded elsewhere. */
@@ -266,7 +267,7 @@ export class CardSummary {
     if (report.manualAttempted) MeetingCardRegistry.recoveryManualAttempted.add(cardId)
     const isUnclear = summarySubmitted && summaryBusinessSucceeded !== false
     const key = isUnclear ? 'memo.meeting.recording.process.failed' : 'memo.meeting.summary.generate.failed'
-    this.fail(translate(key), { isFinal, failedDir: dir, retryUpload })
+    this.fail(translate(key), { isFinal, failedDir: dir, ...(type === 'failed' && { retryUpload }) })
   }
 
   /** The user doesn't want to hear of the failed summary any more. */
