@@ -45,6 +45,12 @@ test.each([
     [['a1'], ['b1']],
     ['1/2', '2/2'],
   ],
+  [
+    'what is too wide for its quote',
+    `<blockquote style="width:400px">${table([300, 300], '<tr><td>a</td><td>b</td></tr>')}</blockquote>`,
+    [['a1'], ['b1']],
+    ['1/2', '2/2'],
+  ],
   ['nothing of a table that fits', table([300, 300], '<tr><td>a</td><td>b</td></tr>'), [['a1 b1']], []],
 ])('a wide table is cut: %s', (_name, html, parts, labels) => {
   const page = show(html)
