@@ -268,12 +268,12 @@ test('what is typed in the menu of a column is its new name, and the menu of row
 
 test.each<[string, (table: Table) => Promise<unknown>, unknown[]]>([
   [
-    'double click',
-    async ({ canvas, position }) => {
-      await canvas.dblClick({ position: position(1, 2) })
+    'click',
+    async ({ click }) => {
+      await click(1, 2)
       await userEvent.keyboard('9{Enter}')
     },
-    [1, 29, null],
+    [1, 9, null],
   ],
   [
     'right click',

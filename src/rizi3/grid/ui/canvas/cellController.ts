@@ -294,8 +294,6 @@ export function createCellController(options: CellControllerOptions) {
     const place = { rowId: press.rowId, fieldId: press.fieldId }
     const cell = cellAt(store, place)
     if (!cell) return
-    // The second press may have selected another row, sorted under the pointer by the first one.
-    if (press.kind === 'dblclick' && !isSame(grid.selected(), place)) grid.select(place)
     const { field, record } = cell
     const value = record?.[field.fieldId]
     const { input: kind } = specOf(field.uidt)

@@ -299,13 +299,10 @@ export function createGridCanvas(
     return placeAt(col, row)
   }
 
-  /**
-   * The cells that the last two presses meant. A press stores what was typed in another cell, which may sort other rows under
-   * the pointer: under the second press of a double click, too.
-   */
-  let pressed: (CellPlace | null)[] = []
+  /** The cell that was pressed last. The press stores what was typed in another one, which may sort other rows under it. */
+  let pressed: CellPlace | null = null
   const notePressed = (event: PointerEvent) => {
-    pressed = [cellUnder(event), pressed[0]]
+    pressed = cellUnder(event)
   }
   container.addEventListener('pointerdown', notePressed, true)
 
@@ -317,7 +314,7 @@ export function createGridCanvas(
       if (field) events.onHeaderPress(field.fieldId)
       else events.onAddField()
     }
-    const place = placeAt(col, row) && pressed[kind === 'click' ? 0 : 1]
+    const place = placeAt(col, row) && pressed
     if (!place || !event) return
     const box = container.getBoundingClientRect()
     const { left, top, width, height } = widget.getCellRelativeRect(col, row)
@@ -440,7 +437,7 @@ export function createGridCanvas(
       noteSelection()
     },
     cellUnder,
-    pressed: () => pressed[0] ?? null,
+    pressed: () => pressed,
     /** Clears the selection without telling. The keys begin where it was. */
     unselect() {
       if (selected) start = selected.from
