@@ -129,6 +129,7 @@ export function testCard(attributes: Partial<MeetingCardAttributes> = {}) {
     },
     isDeleted: () => false,
     isEditable: () => true,
+    deselect() {},
     isOtherCardRecording: () => false,
   }
   return block

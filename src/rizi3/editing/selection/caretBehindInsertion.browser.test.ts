@@ -30,14 +30,11 @@ test('a selected card that gets its id late stays selected', () => {
   expect(memo.state.selection.from).toBe(3)
 })
 
-test('a selected meeting card stays selected when it changes, unless it begins to record', () => {
+test('a selected meeting card stays selected when it changes', () => {
   const memo = openMemo(`<div data-type="aiMeetingNote" data-meeting='{"cardId":"a"}'></div>`)
   memo.commands.setNodeSelection(0)
   memo.commands.updateAttributes('aiMeetingNote', { lang: 'de' })
   expect(memo.state.selection).toBeInstanceOf(NodeSelection)
-  memo.commands.updateAttributes('aiMeetingNote', { recordingStatus: 'RECORDING' })
-  memo.commands.insertContent('x')
-  expect(memo.state.doc.children.map(({ textContent }) => textContent)).toEqual(['', 'x'])
 })
 
 test.each([

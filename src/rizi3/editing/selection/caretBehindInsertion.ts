@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { Mapping } from '@tiptap/pm/transform'
-import { getCardId, isBlockActionLocked } from '../blockTypes.ts'
+import { getCardId } from '../blockTypes.ts'
 import { endOfInsertion, writeOnBehind } from '../commands/writeOnBehind.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
 import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts'
@@ -58,9 +58,7 @@ function endOfNewCard(
   { selection }: EditorState,
 ): number | null {
   if (!(selection instanceof NodeSelection) || !selection.node.isBlock || !selection.node.isAtom) return null
-  const { type, attrs } = selection.node
-  // A recording that begins in the selected card must not be replaced either.
-  const isOld = findBlock(before, getCardId(selection.node)) && !isBlockActionLocked(type.name, attrs)
+  const isOld = findBlock(before, getCardId(selection.node))
   return isOld || changes.some(change => change.getMeta('uiEvent') === 'drop') ? null : selection.to
 }
 

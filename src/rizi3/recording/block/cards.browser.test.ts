@@ -13,6 +13,7 @@ import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { cardBlockIn } from '../card/cardBlock.ts'
+import { MeetingCardControl } from '../card/control.ts'
 import { SETTINGS } from '../settings.ts'
 import { findMeetingCard } from './attributes.ts'
 import { insertHostCards } from './hostCards.ts'
@@ -184,4 +185,15 @@ test('what is written in a card offline is due for the copy of the host', () => 
   cardBlockIn(editors[0], 'card').write({ notesContentText: 'Bring the plan' })
   expect(documentAttachManager.hasPendingLocalDraft('memo', copies[0])).toBe(true)
   documentAttachManager.leave('memo')
+})
+
+test('whoever starts a selected card writes on behind it, also before the recording runs', () => {
+  const editor = openMemo()
+  editor.commands.setContent({ type: 'doc', content: [card('a'), card('b')] })
+  editor.commands.setNodeSelection(0)
+  const control = new MeetingCardControl(cardBlockIn(editor, 'a'))
+  void control.handleStart()
+  editor.commands.insertContent('x')
+  control.dispose()
+  expect(editor.state.doc.children.map(({ textContent }) => textContent)).toEqual(['', 'x', ''])
 })

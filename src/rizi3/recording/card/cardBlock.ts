@@ -1,6 +1,8 @@
 import type { Editor } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
 import type * as Y from 'yjs'
 import { documentAttachManager } from '../../collab/saving/documentAttachManager.ts'
+import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { DEFAULT_ATTRIBUTES, findMeetingCard, type MeetingCardAttributes } from '../block/attributes.ts'
 import { isOtherCardRecording } from '../block/meetingCards.ts'
@@ -22,6 +24,8 @@ export interface CardBlock {
   /** Whether somebody has removed it from the memo, which is still open. */
   isDeleted(): boolean
   isEditable(): boolean
+  /** Moves the caret behind the block if that is selected: the next letter would replace it. */
+  deselect(): void
   isOtherCardRecording(): boolean
 }
 
@@ -46,6 +50,11 @@ export function cardBlockIn(editor: Editor, cardId: string): CardBlock {
     },
     isDeleted: () => !editor.isDestroyed && !findMeetingCard(editor.state.doc, cardId),
     isEditable: () => editor.isEditable,
+    deselect() {
+      const { doc, selection, tr } = editor.state
+      if (selection instanceof NodeSelection && selection.node === findMeetingCard(doc, cardId)?.node)
+        editor.view.dispatch(writeOnBehind(tr, selection.to))
+    },
     isOtherCardRecording: () => isOtherCardRecording(editor, cardId),
   }
 }

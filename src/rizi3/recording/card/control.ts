@@ -203,6 +203,7 @@ export class MeetingCardControl {
   private async whileStarting<Result>(run: (isWanted: () => boolean) => Promise<Result>) {
     const attempt = {}
     this.starting = attempt
+    this.block.deselect()
     this.show({ isStarting: true, notice: null })
     try {
       return await run(() => this.starting === attempt)
