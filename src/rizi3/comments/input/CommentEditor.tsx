@@ -1,10 +1,10 @@
 import { type Editor, Extension, type JSONContent } from '@tiptap/core'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { type RefObject, useEffect, useRef } from 'react'
+import { holdsWords } from '../../editing/content/holdsWords.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { setSubmitShortcutHandler } from '../../kits/submitShortcut.ts'
 import { translate } from '../../shell/i18n.ts'
-import { holdsWords } from '../../tools/paste/holdsWords.ts'
 import { sanitizeCommentContent } from './commentSchema.ts'
 
 export interface CommentEditorProps {

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid, fieldOptions } from '../../core/index.ts'
+import { createAttachmentField } from '../attachments/attachmentField.ts'
 import { createPersonField } from '../cells/personField.ts'
 import { loadPersons, toTextList } from '../cells/persons.ts'
 import { showPersonCard } from '../cells/showPersonCard.tsx'
@@ -34,6 +35,26 @@ test.each<[string, (table: Table) => unknown]>([
   await userEvent.keyboard('typed')
   await leave(table)
   await expect.poll(() => table.values('name').slice(0, 3)).toEqual(['typed', 'b', 'c'])
+})
+
+test('cells of a spreadsheet are pasted as such from a cell with files on, not as the picture that comes with them', async () => {
+  const upload = vi.fn()
+  configureGrid({
+    fields: { ATTACHMENT: createAttachmentField({ maxFiles: 9, maxFileSize: 9, upload }) },
+  })
+  onTestFinished(() => configureGrid({ fields: {} }))
+  const { click, values } = await showTable(
+    [column('name'), column('files', 'ATTACHMENT'), column('note')],
+    [{}],
+  )
+  await click(0, 1)
+  await userEvent.keyboard('{ArrowRight}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<table><tr><td>Rent</td><td>1200</td></tr></table>')
+  clipboardData.items.add(new File([], 'image.png', { type: 'image/png' }))
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  await expect.poll(() => values('note')).toEqual(['1200'])
+  expect(upload).not.toHaveBeenCalled()
 })
 
 test('new and pasted rows get what the filter asks for, or stay in sight until somebody leaves them or sets another filter', async () => {

@@ -1,5 +1,6 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
 import { listenToPage } from '../../../../common/listenToPage.ts'
+import { holdsWords } from '../../../editing/content/holdsWords.ts'
 import { personColor } from '../../../ui/controls/personColor.ts'
 import {
   type CellValue,
@@ -469,7 +470,7 @@ export function createCellController(options: CellControllerOptions) {
       if (!range) return
       const place = grid.selected()
       if (event.type === 'paste') {
-        if (place && data.files.length && uploadInto(place, [...data.files])) return
+        if (place && data.files.length && !holdsWords(event) && uploadInto(place, [...data.files])) return
         if (isEditable) void pasteCells(view, range, data).catch(ignore)
       } else if (copyCells(view, range, data)) {
         event.preventDefault()
