@@ -4,7 +4,7 @@ export const mentions: Sample = {
   content: [
     paragraph(
       'Type "@" to name somebody, also by pinyin: ',
-      block('mention', [], { id: 'mei', label: '陈美玲' }),
+      block('mention', [], { id: '4641603982383516983', label: '陈美玲' }),
       ' holds the lease.',
     ),
   ],
