@@ -20,6 +20,8 @@ test.each([
   ['match', 'url', 'http://a.test/b?c=d&e? http://f.test/g.', ['http://a.test/b?c=d&e', 'http://f.test/g']],
   ['match', 'url', '见http://a.test/路。请看http://b.test/c，谢谢', ['http://a.test/路', 'http://b.test/c']],
   ['html', 'www', '见www.a.test/b。请看www.c.test，谢谢', ['www.a.test/b', 'www.c.test']],
+  ['match', 'url', '(http://a.test/b_(c)). （http://d.test）', ['http://a.test/b_(c)', 'http://d.test']],
+  ['html', 'url', '(http://a.test/b_(c)). （http://d.test）', ['http://a.test/b_(c)', 'http://d.test']],
   ['match', 'www', 'http://www.a.test www.b.test, WWW.c.test', ['www.b.test', 'WWW.c.test']],
   ['match', 'email', 'to me.too+x@mail.a.test, @b.test', ['me.too+x@mail.a.test']],
   ['html', 'domain', 'a.test/b 1.2 -c-d.test-', ['a.test', 'c-d.test']],

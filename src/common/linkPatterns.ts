@@ -15,14 +15,24 @@ const EMAIL = /[\w.%+-]{1,64}@[a-z\d.-]{1,255}\.[a-z]{2,}/gi
 const DOMAIN = String.raw`\b(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.){1,10}[a-z]{2,}`
 
 /**
- * How a memo finds links: inside HTML, as mere candidates in a text, and as the exact parts of a text to link. Chinese and
- * Japanese write no blank behind a punctuation mark, so theirs end an address wherever they stand.
+ * The rest of an address. `inside` is what belongs to it only where more of it follows, as at the end it is the sentence's;
+ * brackets belong to it only in pairs. Chinese and Japanese write no blank behind a mark, so theirs end it wherever they stand.
  */
+function restOfAddress(inside: string, outside = ''): string {
+  // The words behind a blank are no part of an address, however the blank is written.
+  const letter = String.raw`(?!&nbsp;)[^\s<>"()。，、；：！？（）${inside}${outside}]`
+  return String.raw`(?:[${inside}]*(?:${letter}|\((?:${letter}|[${inside}])*\)))+`
+}
+
+const IN_HTML = restOfAddress('.,:!?')
+// A question mark begins a query, without which an address leads elsewhere.
+const IN_TEXT = restOfAddress('.:?', "'`,;!")
+
+/** How a memo finds links: inside HTML, as mere candidates in a text, and as the exact parts of a text to link. */
 export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', MemoLinkPatterns>> = {
   html: {
-    // The words behind a blank are no part of an address, however the blank is written. Nor is the end of a sentence.
-    url: /https?:\/\/(?:(?!&nbsp;)[^\s<>"。，、；：！？])*(?!&nbsp;)[^\s<>".,:!?。，、；：！？]/gi,
-    www: /www\.(?:(?!&nbsp;)[^\s<>"。，、；：！？])*(?!&nbsp;)[^\s<>".,:!?。，、；：！？]/gi,
+    url: new RegExp(`https?://${IN_HTML}`, 'gi'),
+    www: new RegExp(String.raw`www\.${IN_HTML}`, 'gi'),
     email: EMAIL,
     domain: new RegExp(String.raw`${DOMAIN}\b`, 'gi'),
   },
@@ -33,10 +43,8 @@ export const memoLinkPatterns: Readonly<Record<'html' | 'candidate' | 'match', M
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`]|$)`, 'gi'),
   },
   match: {
-    // A question mark begins a query, without which an address leads elsewhere. At the end it belongs to the sentence, as
-    // full stops and colons do.
-    url: /https?:\/\/[^\s<>"'`,;!。，、；：！？]*[^\s<>"'`,;!?.:。，、；：！？]/gi,
-    www: /(?:^|[^/])(www\.[^\s<>"'`,;!。，、；：！？]*[^\s<>"'`,;!?.:。，、；：！？])/gi,
+    url: new RegExp(`https?://${IN_TEXT}`, 'gi'),
+    www: new RegExp(String.raw`(?:^|[^/])(www\.${IN_TEXT})`, 'gi'),
     email: EMAIL,
     domain: new RegExp(`${DOMAIN}(?=[\\s<>"'\`,;!?]|$)`, 'gi'),
   },
