@@ -62,6 +62,8 @@ function createSheets(person: Person, address: MemoAddress, send: Send) {
       return undefined
     }
     const element = make('div', { className: 'comment-sheet' })
+    // A press must not take the caret out of the comment, as a native button doesn't.
+    element.onmousedown = event => event.preventDefault()
     element.append(make('button', { textContent: 'Close', onclick: () => void leave() }))
     if (display === 'comment') {
       const { userId: id, name: label } = people[0]
