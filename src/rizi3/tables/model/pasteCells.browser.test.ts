@@ -3,6 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { canRunAction, runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
+import { dragBlock } from '../../editing/drag/blockDrag.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { toggleTableHeader } from '../commands/toggleHeader.ts'
@@ -195,4 +196,15 @@ test('after whole columns are cut, the next letter replaces nothing beside them'
   await userEvent.cut()
   await userEvent.keyboard('!')
   expect(drawTable(editor.state.doc)).toBe('!bc/ef')
+})
+
+test.each(['a', 'c'])('a table that is dropped on cell "%s" stays where it is', text => {
+  const editor = openMemo(`${html('ab')}${html('cd')}`)
+  const before = editor.getJSON()
+  dragBlock(editor.view, 0, text === 'a')
+  const cell = [...editor.view.dom.querySelectorAll('td')].find(({ textContent }) => textContent === text)!
+  const { left, bottom } = cell.getBoundingClientRect()
+  const place = { clientX: left + 12, clientY: bottom - 12, bubbles: true, cancelable: true }
+  editor.view.dom.dispatchEvent(new DragEvent('drop', { dataTransfer: new DataTransfer(), ...place }))
+  expect(editor.getJSON()).toEqual(before)
 })

@@ -15,6 +15,8 @@ import {
 import { Transform } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
+import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
+import { isInCell } from '../../editing/keepOutOfCells.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
 import { insertEmptyLine } from '../operations/changeLines.ts'
@@ -44,6 +46,8 @@ export function pasteCells(): Plugin {
         const $target = dropTarget === null ? selection.$from : doc.resolve(dropTarget)
         return flattenTablesInSlice(slice, findTable($target) !== null)
       },
+      // Only a paste takes a whole table for its cells.
+      handleDrop: createNodeDropGuard('table', isInCell),
       handlePaste(view, _event, slice) {
         if (!isInTable(view.state)) return false
         if (!resolveTable({ state: view.state })) return pasteAsText(view, slice)
