@@ -5,6 +5,7 @@ import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { toggleTableHeader } from '../commands/toggleHeader.ts'
 import { setCellAttrOnLines } from '../operations/cellAttrs.ts'
 import { deleteLineRange } from '../operations/deleteLines.ts'
+import { deleteTable } from '../operations/deleteTable.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
 import { setLineMarkColor, toggleLineMark } from '../operations/lineMarks.ts'
 import { expandLines, moveLineTo } from '../operations/moveLines.ts'
@@ -103,7 +104,7 @@ function run(editor: Editor, { command, bgColor, color }: TableAction, target: T
     case 'toggleHeaderColumn':
       return toggleTableHeader(editor, tablePos, 'column')
     case 'deleteTable':
-      return deleteLineRange(editor, tablePos, 'row', 0, resolveTable(editor, tablePos)!.map.height)
+      return deleteTable(editor, tablePos)
     case 'mergeCells':
       return mergeCellsOfLine(editor, tablePos, orientation, index)
     case 'splitCell':

@@ -1,9 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
-import { deleteBlocks } from '../../blocks/actions/blockRange.ts'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { removeLine } from './changeLines.ts'
+import { deleteTable } from './deleteTable.ts'
 import {
   type LineOrientation,
   lineCount,
@@ -74,11 +74,9 @@ function removeLines(
   const count = lineCount(table, orientation)
   const fromLast = [...new Set(indices)].sort((one, other) => other - one)
   if (!fromLast.length || fromLast.some(index => !(index >= 0 && index < count))) return false
+  if (fromLast.length === count) return deleteTable(editor, table.pos)
   const { tr } = editor.state
-  if (fromLast.length === count) deleteBlocks(tr, { from: table.pos, to: table.pos + table.node.nodeSize })
-  else {
-    for (const index of fromLast) removeLine(tr, tableAt(tr.doc, table.pos)!, { orientation, index })
-  }
+  for (const index of fromLast) removeLine(tr, tableAt(tr.doc, table.pos)!, { orientation, index })
   // Whole columns that were selected would leave their neighbours selected, and the next letter would replace those.
   if (tr.selection instanceof CellSelection) tr.setSelection(Selection.near(tr.selection.$anchorCell))
   // Behind the last line, the caret would go on below the table, or in the next row.

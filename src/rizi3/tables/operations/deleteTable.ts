@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
-import { tableAt } from '../operations/resolveTable.ts'
+import { tableAt } from './resolveTable.ts'
 
 /** Deletes a table. The user writes on in an empty line in its place. */
 export function deleteTable(editor: Editor, tablePos: number): boolean {

@@ -191,13 +191,14 @@ test('with the last column, the caret goes to the cell before it, and behind a c
   expect(editor.state.selection).toBeInstanceOf(GapCursor)
 })
 
-test('when all rows are deleted, the next letter leaves the card below the table alone', () => {
+test('when all rows are deleted, the next word has a line of its own', () => {
   const editor = openTable('a/b')
-  editor.commands.insertContentAt(editor.state.doc.content.size, { type: 'horizontalRule' })
+  const below = { type: 'paragraph', content: [{ type: 'text', text: 'below' }] }
+  editor.commands.insertContentAt(editor.state.doc.content.size, below)
   editor.commands.setTextSelection(4)
   deleteLines(editor, 0, 'row', [0, 1])
   editor.view.dispatch(editor.state.tr.insertText('x'))
-  expect(editor.state.doc.toString()).toBe('doc(paragraph("x"), horizontalRule)')
+  expect(editor.state.doc.toString()).toBe('doc(paragraph("x"), paragraph("below"))')
 })
 
 test('lines are found again after others were added, moved and deleted', () => {
