@@ -297,6 +297,14 @@ test.each<[string, (table: Table) => Promise<unknown>, unknown[]]>([
     [1, 9, null],
   ],
   [
+    'double click',
+    async ({ canvas, position }) => {
+      await canvas.dblClick({ position: position(1, 2) })
+      await userEvent.keyboard('9{Enter}')
+    },
+    [1, 29, null],
+  ],
+  [
     'right click',
     async ({ canvas, position }) => {
       await canvas.click({ position: position(1, 2), button: 'right' })

@@ -295,6 +295,8 @@ export function createCellController(options: CellControllerOptions) {
     const place = { rowId: press.rowId, fieldId: press.fieldId }
     const cell = cellAt(store, place)
     if (!cell) return
+    // The second press of a double click may have selected another row.
+    if (press.kind === 'dblclick' && !isSame(grid.selected(), place)) grid.select(place)
     const { field, record } = cell
     const value = record?.[field.fieldId]
     const { input: kind } = specOf(field.uidt)

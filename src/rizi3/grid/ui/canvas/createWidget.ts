@@ -86,16 +86,18 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
 /** From here on a press is a drag, in pixels. */
 const DRAG_START = 4
 
+/** Whether the pointer has only trembled between two events. */
+export const isShake = (from: MouseEvent, to: MouseEvent) =>
+  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) < DRAG_START
+
 /**
  * By itself, the widget takes a click that moves by two pixels for a drag, and hands shake. And it puts a column down where
  * the last movement was that it heard of: a quick hand lets go before the browser tells of the next one.
  */
 function steadyDrags(widget: Widget, container: HTMLElement) {
   let pressed: PointerEvent | undefined
-  const isShake = ({ clientX, clientY }: MouseEvent) =>
-    pressed !== undefined && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) < DRAG_START
   const hold = (event: MouseEvent) => {
-    if (event.buttons && isShake(event)) event.stopPropagation()
+    if (event.buttons && pressed && isShake(pressed, event)) event.stopPropagation()
     else pressed = undefined
   }
   const press = (event: PointerEvent) => {
@@ -104,7 +106,7 @@ function steadyDrags(widget: Widget, container: HTMLElement) {
     window.addEventListener('pointerup', drop, { capture: true, once: true })
   }
   const drop = (event: PointerEvent) => {
-    if (widget.isReleased || isShake(event)) return
+    if (widget.isReleased || (pressed && isShake(pressed, event))) return
     const { stateManager, eventManager } = widget
     if (!stateManager.isMoveCol() || stateManager.columnMove.rowSource !== 0) return
     const { x, y } = widget._getMouseAbstractPoint(event)

@@ -5,7 +5,7 @@ import { subscribeCellImages } from '../cells/imageCache.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import { mostHeight, SIZE } from '../tokens.ts'
 import { buildColumns, wrapsText } from './columns.ts'
-import { createWidget, ROW_EDGE, type Widget } from './createWidget.ts'
+import { createWidget, isShake, ROW_EDGE, type Widget } from './createWidget.ts'
 import { diffRecordLists } from './diffRecordLists.ts'
 import { dragRow } from './dragRow.ts'
 import { textHeight } from './layouts/textLinks.ts'
@@ -299,12 +299,19 @@ export function createGridCanvas(
     return placeAt(col, row)
   }
 
-  /** The cell that was pressed last. The press stores what was typed in another one, which may sort other rows under it. */
-  let pressed: CellPlace | null = null
-  const notePressed = (event: PointerEvent) => {
-    pressed = cellUnder(event)
+  /** The last two presses, with the cells that they met: what a press stores may sort other rows under the pointer. */
+  let presses: { met: CellPlace | null; event: PointerEvent }[] = []
+  const notePress = (event: PointerEvent) => {
+    presses = [{ met: cellUnder(event), event }, ...presses.slice(0, 1)]
   }
-  container.addEventListener('pointerdown', notePressed, true)
+  container.addEventListener('pointerdown', notePress, true)
+
+  const pressed = () => presses[0]?.met ?? null
+  /** The cell that the first press of a double click met, unless that press fell on a text or panel over the canvas. */
+  function pressedTwice() {
+    const [last, first = last] = presses
+    return (isShake(first.event, last.event) ? first : last).met
+  }
 
   const press = (kind: CellPress['kind']) => (cell: CellEvent) => {
     const { col, row, event } = cell
@@ -314,7 +321,7 @@ export function createGridCanvas(
       if (field) events.onHeaderPress(field.fieldId)
       else events.onAddField()
     }
-    const place = placeAt(col, row) && pressed
+    const place = placeAt(col, row) && (kind === 'click' ? pressed() : pressedTwice())
     if (!place || !event) return
     const box = container.getBoundingClientRect()
     const { left, top, width, height } = widget.getCellRelativeRect(col, row)
@@ -437,7 +444,7 @@ export function createGridCanvas(
       noteSelection()
     },
     cellUnder,
-    pressed: () => pressed,
+    pressed,
     /** Clears the selection without telling. The keys begin where it was. */
     unselect() {
       if (selected) start = selected.from
