@@ -39,6 +39,7 @@ export function readGroups(value: unknown): ViewGroup[] | undefined {
 
 function readSort(value: unknown): ViewSort | undefined {
   if (!isRecord(value) || !isText(value.fieldId)) return undefined
-  const { fieldId, direction = 'asc' } = value
+  const { fieldId } = value
+  const direction = value.direction ?? 'asc'
   return direction === 'asc' || direction === 'desc' ? { fieldId, direction } : undefined
 }

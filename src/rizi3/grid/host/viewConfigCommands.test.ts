@@ -47,6 +47,7 @@ test.each([
   [sortChange, 'nothing', { sorts: [] }],
   [sortChange, [{ fieldId: 5 }], {}],
   [groupChange, { fieldId: 'a', direction: 'desc' }, { groups: [{ fieldId: 'a', direction: 'desc' }] }],
+  [groupChange, { fieldId: 'a', direction: null }, { groups: [{ fieldId: 'a', direction: 'asc' }] }],
   [groupChange, undefined, { groups: [] }],
 ])('%s with %j', (command, value, change) => {
   vi.spyOn(console, 'warn').mockReturnValue()
