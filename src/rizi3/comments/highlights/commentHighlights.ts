@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
-import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
+import { Decoration, type DecorationAttrs, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { decorateByBlock } from '../../editing/view/decorateByBlock.ts'
@@ -124,11 +124,21 @@ function decorate(doc: Node, { highlights, openId }: HighlightState): Decoration
     if (before?.key === key) return before.decorations
     const decorations = DecorationSet.create(
       block,
-      inside.map(each => Decoration.inline(each.from, each.to, looksOf(each, openId))),
+      inside.flatMap(each => decorateInside(block, each, looksOf(each, openId))),
     )
     known.set(block, { key, decorations })
     return decorations
   })
+}
+
+/** Inline decorations leave out cards. */
+function decorateInside(block: Node, { from, to }: ResolvedRange, looks: DecorationAttrs): Decoration[] {
+  const decorations = [Decoration.inline(from, to, looks)]
+  block.nodesBetween(from, to, (node, position) => {
+    if (node.isBlock && node.isAtom)
+      decorations.push(Decoration.node(position, position + node.nodeSize, looks))
+  })
+  return decorations
 }
 
 function looksOf({ commentId }: { commentId: string }, openId: string | null) {
