@@ -64,6 +64,13 @@ test.each<[keys: string, what: string, before: string, after: string]>([
   ['Delete', 'brings up a line of a quote', '<p>a|</p><blockquote><p>b</p></blockquote>', '<p>a|b</p>'],
   [
     'Delete',
+    'takes an empty quote away above a card',
+    '<blockquote><p>|</p></blockquote><hr>',
+    '<p>|</p><hr>',
+  ],
+  ['Delete', 'takes an empty item away above a card', `${list('<p>|</p>')}<hr>`, '<p>|</p><hr>'],
+  [
+    'Delete',
     'stays in a cell',
     '<table><tr><td><p>a|</p></td></tr></table><p>b</p>',
     '<table><tr><td><p>a|</p></td></tr></table><p>b</p>',
@@ -161,14 +168,14 @@ test.each([
 )
 
 test.each([
-  ['Backspace', 6],
-  ['Delete', 3],
-])('%s beside words selects a card first, then deletes it', async (key, caret) => {
-  const memo = openMemo('<p>ab</p><p>cd</p>')
+  ['Backspace', '<p>ab</p>', '<p>|cd</p>'],
+  ['Delete', '<p>ab|</p>', '<p>cd</p>'],
+  ['Delete', '<blockquote><p>ab|</p></blockquote>', '<p>cd</p>'],
+])('%s beside words selects a card first, then deletes it: %s', async (key, above, below) => {
+  const memo = takeCaret(openMemo(above + below))
   const card = { type: 'fileCard', attrs: { fileName: 'a.pdf', src: '/a.pdf' } }
-  memo.commands.insertContentAt(4, card, { updateSelection: false })
+  memo.commands.insertContentAt(memo.state.doc.child(0).nodeSize, card, { updateSelection: false })
   const blocks = () => memo.state.doc.children.map(block => block.textContent || block.type.name)
-  memo.commands.focus(caret)
   await userEvent.keyboard(`{${key}}`)
   expect(blocks()).toEqual(['ab', 'fileCard', 'cd'])
   await userEvent.keyboard(`{${key}}`)

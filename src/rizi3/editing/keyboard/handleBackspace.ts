@@ -7,6 +7,7 @@ import { beginFocusGuard, dismissEditorFocus } from '../focus/focusGuards.ts'
 import { eraseBesideFold } from '../headings/foldKeys.ts'
 import { isCaretAtBlockStart, isEmptyBlock, isEmptyParagraph } from './caretPlace.ts'
 import { placeGapCursor, placeGapCursorIfValid } from './gapCursor.ts'
+import { whatFollows } from './joinLines.ts'
 
 /** Answers null when it is not about the caret's place, else whether it did something. */
 type Rule = (editor: Editor, isDeleteKey: boolean) => boolean | null
@@ -62,9 +63,9 @@ function selectCardBeside({ state, view }: Editor, isDeleteKey: boolean): boolea
   const { isTextblock, content } = $from.parent
   if (!empty || !isTextblock || !content.size) return null
   if ($from.parentOffset !== (isDeleteKey ? content.size : 0)) return null
-  const $edge = state.doc.resolve(isDeleteKey ? $from.after() : $from.before())
-  const card = isDeleteKey ? $edge.nodeAfter : $edge.nodeBefore
-  if (!card?.isAtom || card.type.name === 'horizontalRule') return null
+  const $edge = isDeleteKey ? whatFollows($from) : state.doc.resolve($from.before())
+  const card = isDeleteKey ? $edge?.nodeAfter : $edge?.nodeBefore
+  if (!$edge || !card?.isAtom || card.type.name === 'horizontalRule') return null
   const place = isDeleteKey ? $edge.pos : $edge.pos - card.nodeSize
   view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, place)).scrollIntoView())
   return true

@@ -23,11 +23,14 @@ export function joinLineBelow(editor: Editor): boolean {
   if (!empty || !isTextblock || $from.parentOffset < content.size) return false
   // Tiptap would delete the line, and the caret would go on in the next cell or column.
   if (!content.size && !whatFollows($from)) return true
-  if (!content.size && !listItemAround($from)) return false
+  const isAlone = $from.node(-1).childCount === 1
+  if (!content.size && !isAlone && !listItemAround($from)) return false
   if (state.doc.resolve($from.after()).nodeAfter?.isTextblock) return false
   return (
     editor.chain().command(joinItemAboveOthers).run() ||
-    editor.chain().joinTextblockForward().command(joinListBelow).run()
+    editor.chain().joinTextblockForward().command(joinListBelow).run() ||
+    // Above a card, an empty quote or item goes. Tiptap would keep it and select the card.
+    (isAlone && editor.commands.liftEmptyBlock())
   )
 }
 
@@ -46,7 +49,7 @@ function joinItemAboveOthers({ tr }: CommandProps): boolean {
 }
 
 /** The place below a line and all blocks that end with it. A table cell is never left. */
-function whatFollows($line: ResolvedPos): ResolvedPos | null {
+export function whatFollows($line: ResolvedPos): ResolvedPos | null {
   for (let depth = $line.depth; depth > 0 && !$line.node(depth).type.spec.isolating; depth--) {
     const $end = $line.doc.resolve($line.after(depth))
     if ($end.nodeAfter) return $end
