@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid } from '../../core/index.ts'
 import { mountedTableContent } from '../content/mountedTables.ts'
@@ -53,4 +53,15 @@ test('the app adds a row to a table that has not been in sight yet', async () =>
   const before = rowCount()!
   handle.newRow!()
   await expect.poll(rowCount).toBe(before + 1)
+})
+
+test('the keys go back to the table after a search that was opened from a panel', async () => {
+  const { container } = await showToApp('searched')
+  await expect.poll(() => container.querySelector('.grid-canvas canvas')).not.toBeNull()
+  const panel = document.body.appendChild(document.createElement('input'))
+  panel.focus()
+  await page.getByRole('button', { name: 'Search' }).click()
+  panel.remove()
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(container.querySelector('.grid-cell-input'))
 })

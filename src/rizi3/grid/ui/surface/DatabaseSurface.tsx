@@ -174,7 +174,15 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     // biome-ignore lint/a11y/noStaticElementInteractions: undo and redo belong to everything in it
     <div onKeyDown={ownsPageKeys ? undefined : event => onKeyDown(event.nativeEvent)}>
       <Nearby height={height} stays>
-        {!staticView && <GridToolbar session={session} view={view} readonly={readonly} onNewRow={addRow} />}
+        {!staticView && (
+          <GridToolbar
+            session={session}
+            view={view}
+            readonly={readonly}
+            onNewRow={addRow}
+            focusTable={() => cells.current?.focus()}
+          />
+        )}
         {!isRead ? (
           <GridSkeleton rows={DEFAULT_ROW_COUNT} />
         ) : groupedBy ? (

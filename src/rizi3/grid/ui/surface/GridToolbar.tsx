@@ -29,10 +29,11 @@ interface GridToolbarProps {
   view: TableView
   readonly: boolean
   onNewRow(): void
+  focusTable?(): void
 }
 
 /** Everything above a table: its views, who else is here, and what narrows, orders and groups it. */
-export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarProps) {
+export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: GridToolbarProps) {
   const translate = useTranslate()
   const { entries, shown, isRead } = useSyncExternalStore(view.subscribe, view.state)
   useSyncExternalStore(view.store.subscribe, view.store.snapshot)
@@ -43,7 +44,10 @@ export function GridToolbar({ session, view, readonly, onNewRow }: GridToolbarPr
   const endSearch = () => {
     if (search) view.preferences.patch({ search: '' })
     setIsOpened(false)
-    focusedBefore.current?.focus({ preventScroll: true })
+    const before = focusedBefore.current
+    // The press on "Search" closes a panel that was open, and its field is gone.
+    if (before?.isConnected === false) focusTable?.()
+    else before?.focus({ preventScroll: true })
   }
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
   const { currentUserId, openViewMenu } = getRuntime()
