@@ -47,11 +47,10 @@ export function columnsAutoClean(): Plugin {
         }
         const column = isDeleted ? null : state.doc.nodeAt(now)
         if (column?.type.name !== 'column' || !isEmptyColumn(column)) continue
-        const $column = state.doc.resolve(now)
-        const caret = removeColumnAt(transaction, transaction.mapping.map(now))
-        // What was dragged out of the columns has taken the caret along.
-        const isOutside = selection.to < $column.start() || selection.from > $column.end()
-        if (caret && !isOutside) writeInOwnLine(transaction, caret.caret)
+        const removed = removeColumnAt(transaction, transaction.mapping.map(now))
+        // What was dragged out of the column has taken the caret along.
+        const hasCaret = selection.from > now && selection.to < now + column.nodeSize
+        if (removed && hasCaret) writeInOwnLine(transaction, removed.caret)
       }
       return transaction.docChanged ? inHistoryWith(changes[0], transaction) : null
     },

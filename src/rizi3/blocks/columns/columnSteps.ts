@@ -1,5 +1,6 @@
-import { Fragment, type Node } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
+import { ReplaceAroundStep } from '@tiptap/pm/transform'
 
 export const MIN_COLUMN_COUNT = 2
 export const MAX_COLUMN_COUNT = 5
@@ -133,7 +134,9 @@ export function removeColumnAt(
     replaceBlocks(transaction, position, end, Fragment.empty)
     return { caret: position, bias: 1 }
   }
-  replaceBlocks(transaction, position, end, other.node.content)
+  // Whoever writes in the other column keeps the caret.
+  const [from, to] = [other.position + 1, other.position + other.node.nodeSize - 1]
+  transaction.step(new ReplaceAroundStep(position, end, from, to, Slice.empty, 0))
   return isFirst ? { caret: position, bias: 1 } : { caret: position + other.node.content.size, bias: -1 }
 }
 
