@@ -89,6 +89,7 @@ export class ImageResizeMobile {
     if (this.ownsClick) this.hide()
     if (!picture || event.touches.length > 1) return
     this.pressTimer = setTimeout(() => {
+      if (!picture.isConnected) return
       this.show(picture)
       this.ownsClick = true
       this.editor.blur()
@@ -102,8 +103,8 @@ export class ImageResizeMobile {
     this.place()
   }
 
+  /** A long press goes on: the page may still scroll to what was inserted. The finger's own scrolling is a `touchmove`. */
   private hide() {
-    clearTimeout(this.pressTimer)
     if (this.drag || !this.picture) return
     console.log('隐藏调整框')
     this.picture = undefined
