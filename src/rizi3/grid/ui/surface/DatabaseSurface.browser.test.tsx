@@ -55,13 +55,19 @@ test('the app adds a row to a table that has not been in sight yet', async () =>
   await expect.poll(rowCount).toBe(before + 1)
 })
 
-test('the keys go back to the table after a search that was opened from a panel', async () => {
+test('the keys go to the table after a search that was opened from nowhere, or from a panel', async () => {
   const { container } = await showToApp('searched')
   await expect.poll(() => container.querySelector('.grid-canvas canvas')).not.toBeNull()
+  const input = container.querySelector('.grid-cell-input')
+  const search = page.getByRole('button', { name: 'Search' })
+  await search.click()
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(input)
+
   const panel = document.body.appendChild(document.createElement('input'))
   panel.focus()
-  await page.getByRole('button', { name: 'Search' }).click()
+  await search.click()
   panel.remove()
   await userEvent.keyboard('{Escape}')
-  expect(document.activeElement).toBe(container.querySelector('.grid-cell-input'))
+  expect(document.activeElement).toBe(input)
 })

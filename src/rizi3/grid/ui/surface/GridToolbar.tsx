@@ -46,8 +46,8 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
     setIsOpened(false)
     const before = focusedBefore.current
     // The press on "Search" closes a panel that was open, and its field is gone.
-    if (before?.isConnected === false) focusTable?.()
-    else before?.focus({ preventScroll: true })
+    if (before?.isConnected) before.focus({ preventScroll: true })
+    else if (!isCoarsePointer()) focusTable?.()
   }
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
   const { currentUserId, openViewMenu } = getRuntime()
