@@ -87,6 +87,19 @@ test.each([
   expect(withCaret(memo)).toBe(before)
 })
 
+test.each<[what: string, edits: ([from: number, to: number, text?: string] | 'undo')[]]>([
+  ['in a word in which one has written since', [[3, 4], [0, 14], 'undo', [2, 2, 'x'], 'undo', 'undo']],
+  ['in words that came back twice', [[3, 4], [0, 14], 'undo', [1, 13], 'undo', 'undo']],
+])('undo puts a blank back where it stood: %s', (_what, edits) => {
+  const { memo, history } = openWithoutClock('<p>We meet early</p><p>now</p>')
+  for (const edit of edits) {
+    history.stopCapturing()
+    if (edit === 'undo') memo.commands.undo()
+    else memo.view.dispatch(memo.state.tr.insertText(edit[2] ?? '', edit[0], edit[1]))
+  }
+  expect(memo.getText({ blockSeparator: '/' })).toBe('We meet early/now')
+})
+
 const ACTIONS: ActionName[] = ['text', 'taskList', 'blockquote', 'codeBlock', 'divider']
 
 test('undo and redo bring the caret to what they change', () => {
