@@ -41,7 +41,7 @@ export function chipClicks(type: NodeType, onClick: (node: Node, chip: Element) 
   return new Plugin({
     props: {
       handleDOMEvents: {
-        // Otherwise the browser selects the atom, and the next letter replaces it.
+        // Otherwise the browser selects the atom.
         mousedown(view, event) {
           const isChip = chipAt(view, event) !== null
           if (isChip) event.preventDefault()

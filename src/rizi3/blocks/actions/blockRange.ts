@@ -30,7 +30,7 @@ export function deleteBlocks(transaction: Transaction, { from, to }: Range): Tra
   if (line) transaction.replaceWith(from, to, line)
   else transaction.delete(from, to)
   if (before.from < from || before.to > to) return transaction
-  // ProseMirror may have selected the next card, whose place the next letter would take, or gone to the next cell or column.
+  // ProseMirror may have selected the next card, or gone to the next cell or column.
   const { selection } = transaction
   const $place = transaction.doc.resolve(from)
   const hasLeft = $place.parent.type.spec.isolating && selection.from > $place.end()

@@ -105,7 +105,7 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
   Tab: ({ editor }) => {
     if (!isAtEdge(editor, 'last') || !isAtTextEnd(editor) || isInList(editor)) return false
     focusNextColumn(editor)
-    // The next letter would replace a card that stands there.
+    // From a selected card, the next Tab would go to its buttons.
     collapseSelection(editor.view)
     return true
   },
@@ -123,7 +123,7 @@ export const columnKeys: Readonly<Record<string, (props: { editor: Editor }) => 
     const removed = removeColumnAt(transaction, place.$from.before(place.depth))
     if (!removed) return false
     transaction.setSelection(Selection.near(transaction.doc.resolve(removed.caret), removed.bias))
-    // The next letter would replace a card.
+    // The next Backspace would delete a selected card.
     if (transaction.selection instanceof NodeSelection) writeOnBehind(transaction, removed.caret)
     editor.view.dispatch(transaction.scrollIntoView())
     editor.view.focus()

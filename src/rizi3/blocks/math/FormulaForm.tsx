@@ -32,7 +32,7 @@ export default function FormulaForm() {
     })
   }, [formula])
 
-  // Not before the form takes the keys: they would replace a selected formula.
+  // Not before the form takes the keys: Backspace would delete a selected formula.
   useLayoutEffect(() => {
     const found = find(formula)
     if (found) formula.editor.commands.setNodeSelection(found.position)

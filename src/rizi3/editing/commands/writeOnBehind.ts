@@ -5,7 +5,7 @@ import { placeGapCursorIfValid } from '../keyboard/gapCursor.ts'
 /**
  * Puts the caret where the next word belongs after something has been inserted: right behind text, and below a card, table
  * or columns on its own, within the same cell, item or column. ProseMirror would go on before the words of the next line,
- * cell or column, or select the next card, whose place the next letter would take.
+ * cell or column, or select the next card.
  */
 export function writeOnBehind(transaction: Transaction, end = endOfInsertion(transaction)): Transaction {
   const { doc } = transaction

@@ -15,7 +15,7 @@ export function clearEditorSelection(editor: Editor | null | undefined) {
     view.dom.ownerDocument.getSelection()?.removeAllRanges()
 }
 
-/** Leaves a caret at the end of what was selected. The next letter would replace a card that is still selected. */
+/** Leaves a caret at the end of what was selected. */
 export function collapseSelection(view: EditorView) {
   const { selection, tr: transaction } = view.state
   if (selection.empty) return

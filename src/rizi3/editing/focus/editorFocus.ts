@@ -14,7 +14,7 @@ export function focusEditor(editor: Editor, position: FocusPosition = 'end') {
   const isAll = position === 'all'
   if (isAll) beginFocusGuard(1000)
   editor.commands.focus(position, { scrollIntoView: !isAll })
-  // The next letter would replace a card that stands there.
+  // ProseMirror would select a card that stands there.
   if (!isAll) collapseSelection(editor.view)
 }
 

@@ -4,8 +4,8 @@ import { placeCaretBehind } from '../keyboard/gapCursor.ts'
 import { findBlock } from '../yjs/relativePositions.ts'
 
 /**
- * Gives the focus back to the memo when what a card opened is closed, with the caret behind the card: were that selected,
- * the next letter would replace it. In the app the focus would bring up the keyboard.
+ * Gives the focus back to the memo when what a card opened is closed, with the caret behind the card. In the app the focus
+ * would bring up the keyboard.
  */
 export function focusBehindBlock(editor: Editor, id: string) {
   if (Platform.isApp() || editor.isDestroyed || !editor.isEditable) return

@@ -130,6 +130,35 @@ test('a letter typed over selected cells replaces only the one where the selecti
   expect(drawTable(memo.state.doc)).toBe('abc')
 })
 
+test.each([
+  ['a picture', 'below it', '<p>a</p><img src="/b">', 'a|[image]|x'],
+  ['a divider', 'into the empty line below', '<hr><p></p><p>a</p>', '[horizontalRule]|x|a'],
+  ['a picture', 'below it in its cell', '<table><td><img src="/a"></td><td>b</td></table>', '[image]|x|b'],
+  ['a formula', 'right behind it', '<p>a<span data-type="katex" text="b"></span>c</p>', 'a[katex]xc'],
+])('a letter on %s goes %s, and undo selects that again', async (_what, _where, content, after) => {
+  const [memo] = openSharedMemo(1, content).editors
+  ensureBlockIds(memo)
+  const look = () =>
+    memo.state.doc.textBetween(0, memo.state.doc.content.size, '|', ({ type }) => `[${type.name}]`)
+  const before = look()
+  memo.state.doc.descendants(({ isAtom, isText }, position) => {
+    if (isAtom && !isText) memo.chain().focus().setNodeSelection(position).run()
+  })
+  const { selection } = memo.state
+  await userEvent.keyboard('x')
+  expect(look()).toBe(after)
+  memo.commands.undo()
+  expect(look()).toBe(before)
+  expect(memo.state.selection.eq(selection)).toBe(true)
+})
+
+test('a word that the browser corrects stays in its line while a card is selected', async () => {
+  const memo = openMemo('<hr><p>teh end</p>')
+  memo.chain().focus().setNodeSelection(0).run()
+  memo.view.dom.querySelector('p')!.firstChild!.nodeValue = 'the end'
+  await expect.poll(() => memo.getText({ blockSeparator: '|' })).toMatch(/^\W*the end$/)
+})
+
 test('Backspace below a table selects its cells first, and below a nested list that list', async () => {
   const memo = takeCaret(openMemo('<table><tr><td>a</td><td>b</td></tr></table><p>|</p>'))
   await userEvent.keyboard('{Backspace}')

@@ -9,7 +9,7 @@ import { joinLineBelow, joinListAbove } from './joinLines.ts'
 import { listItemBackspace } from './listItemBackspace.ts'
 import { softKeyboardKeys } from './softKeyboardKeys.ts'
 import { stopHeldKeys } from './stopHeldKeys.ts'
-import { typeOverBlocks } from './typeOverBlocks.ts'
+import { typeBehindBlocks } from './typeBehindBlocks.ts'
 import { keepInputRule, undoInputRule } from './undoInputRule.ts'
 
 /** Shortcuts that change the type of the block at the caret. They replace Tiptap's shortcuts for headings 4 to 6. */
@@ -80,11 +80,11 @@ export const EditorKeys = Extension.create({
     softKeyboardKeys(),
     enterAfterComposition(),
     keepInputRule(),
-    typeOverBlocks(),
+    typeBehindBlocks(),
     new Plugin({
       key: new PluginKey('escapeIsNoText'),
       props: {
-        // WebKit sends a keypress for Escape, and ProseMirror would replace a selected block with that character.
+        // WebKit sends a keypress for Escape, and ProseMirror would write that character below a selected block.
         handleKeyPress: (_view, event) => event.charCode === ESCAPE,
       },
     }),

@@ -35,7 +35,7 @@ export function placeGapCursorIfValid(transaction: Transaction, position: number
   return isValid
 }
 
-/** Puts the caret behind a node without text. Were it left selected, the next letter would replace it. */
+/** Puts the caret behind a node without text. */
 export function placeCaretBehind(transaction: Transaction, position: number) {
   const after = position + transaction.doc.nodeAt(position)!.nodeSize
   const $after = transaction.doc.resolve(after)

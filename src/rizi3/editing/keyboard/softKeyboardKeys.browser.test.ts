@@ -118,11 +118,15 @@ test('Delete at the end of a column leaves the next one alone', async () => {
   expect(await pressed(() => pressOnPhone('Delete'))).toEqual(usual)
 })
 
-test.each(['image', 'codeBlock', 'columns', 'table', 'cells'])(
-  'an input method writes over a selection as other keyboards do: %s',
+const formula = { type: 'paragraph', content: [{ type: 'katex', attrs: { text: 'x' } }] }
+
+test.each(['image', 'codeBlock', 'columns', 'table', 'cells', 'formula'])(
+  'an input method writes where other keyboards do when this is selected: %s',
   async type => {
-    const content = [line('above'), blocks.get(type) ?? blocks.get('table')!, line('two words')]
-    const select = type === 'cells' ? selectCells : (memo: Editor) => memo.commands.setNodeSelection(7)
+    const block = type === 'formula' ? formula : (blocks.get(type) ?? blocks.get('table')!)
+    const content = [line('above'), block, line('two words')]
+    const place = type === 'formula' ? 8 : 7
+    const select = type === 'cells' ? selectCells : (memo: Editor) => memo.commands.setNodeSelection(place)
     const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
     const compose = async () => {
       for (const text of ['n', 'ni', 'nih'])

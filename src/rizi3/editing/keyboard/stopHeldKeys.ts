@@ -15,8 +15,8 @@ const SIDES: Readonly<Record<string, -1 | 1 | undefined>> = {
 const PRESSED_ANEW = 120
 
 /**
- * Lets a held Backspace or Delete erase text only: it stops before a table or card, which it would select for the next letter to
- * replace, and at the edge of the column or cell in which it was pressed.
+ * Lets a held Backspace or Delete erase text only: it stops before a table or card, which it would select and then delete, and
+ * at the edge of the column or cell in which it was pressed.
  */
 export function stopHeldKeys(): Plugin {
   let isHeld = false

@@ -7,8 +7,8 @@ import { findBlock } from '../yjs/relativePositions.ts'
 import { comesFromSharedDocument, inHistoryWith } from '../yjs/repairDocument.ts'
 
 /**
- * Puts the caret behind whatever has been pasted, and behind a new card that ProseMirror selects because no text is near:
- * the next letter would replace it. What was dropped stays selected. Where a card was deleted, one writes on in its place.
+ * Puts the caret behind whatever has been pasted, and behind a new card that ProseMirror selects because no text is near.
+ * What was dropped stays selected. Where a card was deleted, one writes on in its place.
  */
 export const CaretBehindInsertion = Extension.create({
   name: 'caretBehindInsertion',

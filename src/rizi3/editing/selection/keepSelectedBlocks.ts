@@ -11,8 +11,7 @@ import { comesFromSharedDocument } from '../yjs/repairDocument.ts'
 
 /**
  * Keeps a selected block, table cells or a caret between blocks as they are while others write. When somebody deletes the
- * block, a caret stays in its place: the binding would select the block after it, and the next letter typed would take
- * that one's place.
+ * block, a caret stays in its place: the binding would select the block after it, and Delete would take that one.
  */
 export const KeepSelectedBlocks = Extension.create({
   name: 'keepSelectedBlocks',
@@ -20,9 +19,8 @@ export const KeepSelectedBlocks = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       appendTransaction(transactions, before, state) {
-        if (!transactions.some(comesFromSharedDocument)) return null
-        const isUndo = transactions.some(isUndoOrRedo)
-        const selection = isUndo ? afterUndo(before, state) : afterOthers(before, state)
+        if (!transactions.some(comesFromSharedDocument) || transactions.some(isUndoOrRedo)) return null
+        const selection = afterOthers(before, state)
         return selection.eq(state.selection) ? null : state.tr.setSelection(selection)
       },
     }),
@@ -56,15 +54,6 @@ function sameGap(before: GapCursor, doc: Node): Selection | null {
   const above = find(doc, nodeBefore)
   const place = find(doc, nodeAfter) ?? (above === null ? null : above + doc.nodeAt(above)!.nodeSize)
   return place === null ? null : gapCursorLike(before, doc.resolve(place))
-}
-
-/** Undo selects the block that it brings back or moves back, and no other. */
-function afterUndo({ selection: before, doc }: EditorState, { selection }: EditorState): Selection {
-  if (!(selection instanceof NodeSelection)) return selection
-  const { node } = selection
-  const isSelectedStill = before instanceof NodeSelection && isSame(before.node, node)
-  const isBack = getCardId(node) && find(doc, node) === null
-  return isSelectedStill || isBack ? selection : caretNear(selection)
 }
 
 function isSame(one: Node, other: Node): boolean {

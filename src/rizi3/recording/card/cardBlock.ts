@@ -24,7 +24,7 @@ export interface CardBlock {
   /** Whether somebody has removed it from the memo, which is still open. */
   isDeleted(): boolean
   isEditable(): boolean
-  /** Moves the caret behind the block if that is selected: the next letter would replace it. */
+  /** Moves the caret behind the block if that is selected: what is pasted next would replace it. */
   deselect(): void
   isOtherCardRecording(): boolean
 }

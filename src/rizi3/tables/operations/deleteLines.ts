@@ -83,7 +83,7 @@ function removeLines(
   const $place = tr.doc.resolve(tr.mapping.map(editor.state.selection.head))
   if (/^table(Row)?$/.test($place.parent.type.name) && !$place.nodeAfter)
     tr.setSelection(Selection.near($place, -1))
-  // The next letter would replace a card in that cell.
+  // The next Delete would take a selected card in that cell.
   if (tr.selection instanceof NodeSelection) writeOnBehind(tr, tr.selection.to)
   editor.view.dispatch(tr)
   return true

@@ -33,7 +33,7 @@ export const ClickToCaret = Extension.create({
 
 /**
  * The browser's caret stays in the text while the menu of a card selects the card. A tap right there moves nothing, so that
- * ProseMirror hears of nothing, and the next letter would replace the card.
+ * ProseMirror hears of nothing, and the next letter would stand below the card.
  */
 function takeUnmovedCaret(view: EditorView, clicked: number) {
   // Wherever the click has moved the caret, ProseMirror takes it over by itself.

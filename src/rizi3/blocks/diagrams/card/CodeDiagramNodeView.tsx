@@ -66,7 +66,7 @@ export default function CodeDiagramNodeView({ editor, node, getPos, root }: Code
   const captionHost = useBlockCaption(editor, getPos, node, root)
   useNotDraggable(isEditing, field)
 
-  // The card is selected: keys that went to the memo would replace it.
+  // Letters that went to the memo would stand below the card.
   const isOpening = useRef(false)
   useLayoutEffect(() => {
     const source = isEditing ? field.current?.querySelector('textarea') : null

@@ -20,7 +20,7 @@ export function GridTableView(props: NodeViewProps) {
       className={`grid-block ${props.selected ? 'is-selected' : ''}`}
       style={{ '--grid-rows': rows } as CSSProperties}
       // A click beside its cells, or before they are there, takes the focus from the memo: with the block selected in the
-      // editor, the next letter would replace the database.
+      // editor, Backspace would delete the database.
       tabIndex={-1}
       onKeyDown={(event: KeyboardEvent) => {
         const isOwn = event.currentTarget.contains(event.target as Element)

@@ -1,0 +1,55 @@
+import { type EditorState, NodeSelection, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
+import { writeOnBehind } from '../commands/writeOnBehind.ts'
+
+/**
+ * Letters never take the place of a selected card, table or formula, whatever keyboard they come from: they go behind it, as
+ * anything new does. Of several cells, they replace the one where the selection began, as in a spreadsheet: a mouse that slips
+ * over the edge of a cell selects two. What phones and input methods write, the browser would put into the nearest line.
+ */
+export function typeBehindBlocks(): Plugin {
+  return new Plugin({
+    key: new PluginKey('typeBehindBlocks'),
+    props: {
+      handleTextInput(view, from, _to, text) {
+        // What the browser corrects elsewhere passes here, too.
+        if (from !== view.state.selection.from || !areBlocksSelected(view)) return false
+        view.dispatch(write(view.state, text))
+        return true
+      },
+      handleDOMEvents: {
+        compositionstart(view) {
+          if (!areBlocksSelected(view)) return
+          const transaction = write(view.state, ' ')
+          const { head } = transaction.selection
+          view.dispatch(transaction.delete(head - 1, head))
+          const { node, offset } = view.domAtPos(view.state.selection.head)
+          // Chromium has counted where the caret goes before the block changed. ProseMirror reads it after the first listener of
+          // the event.
+          const placeCaret = () =>
+            document.getSelection()?.collapse(node, Math.min(offset + 1, node.childNodes.length))
+          window.addEventListener('input', placeCaret, { capture: true, once: true })
+        },
+        beforeinput(view, event) {
+          if (event.inputType !== 'insertText' || !event.data || !areBlocksSelected(view)) return false
+          event.preventDefault()
+          view.dispatch(write(view.state, event.data))
+          return true
+        },
+      },
+    },
+  })
+}
+
+function write({ selection, tr }: EditorState, text: string): Transaction {
+  if (selection instanceof CellSelection) tr.setSelection(new CellSelection(selection.$anchorCell))
+  if (selection instanceof NodeSelection) writeOnBehind(tr, selection.to)
+  return tr.insertText(text).scrollIntoView()
+}
+
+function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
+  // Text in several cells or columns has a range in each.
+  const isText = selection.$from.parent.inlineContent && selection.ranges.length === 1
+  return editable && !selection.empty && (!isText || selection instanceof NodeSelection)
+}
