@@ -106,6 +106,19 @@ test('a column border stops at the border of the table above, and one undo takes
   await page.close()
 })
 
+test('in a column, too, the handles leave the line above to the pointer', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  const column = (content: string) => `<div data-type="column">${content}</div>`
+  const content = `<div data-type="columns">${column(`<p>above</p>${tableOf([['a', 'b']])}`)}${column('<p>c</p>')}</div>`
+  await memo.evaluate(html => window.editor!.commands.setContent(html), content)
+  await pointAt(page, memo, 'a')
+  await page.mouse.click(...(await centerOf(memo.getByText('above'))))
+  await page.keyboard.type('x')
+  await expect.poll(() => memo.locator('.ProseMirror').textContent()).toContain('x')
+  await page.close()
+})
+
 test('the app draws the menu of a row, whose command reaches that row, and the next tap leaves it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'mei')
   const [memo] = frames
