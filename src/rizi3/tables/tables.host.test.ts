@@ -86,6 +86,18 @@ test('a mouse button that is released outside the shadow root ends the selecting
   await page.close()
 })
 
+test('the toolbar of a row leaves the handle of the row above to the pointer', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(html => window.editor!.commands.setContent(html), tableOf([['a'], ['b'], ['c']]))
+  await pointAt(page, memo, 'a')
+  for (const row of [2, 1]) {
+    await page.mouse.click(...(await centerOf(handle(memo, 'row', row))))
+    await memo.getByRole('toolbar', { name: `Row ${row + 1}` }).waitFor()
+  }
+  await page.close()
+})
+
 test('a column border stops at the border of the table above, and one undo takes it back', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames

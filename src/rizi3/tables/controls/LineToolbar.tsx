@@ -194,7 +194,8 @@ export function anchorOfLines(
       if (!first || !last) return new DOMRect(left, top)
       const size = last.start + last.size - first.start
       return orientation === 'row'
-        ? new DOMRect(left + layout.sides.left, top + first.start, 16, size)
+        ? // Not at the handle: the toolbar would cover that of the row above.
+          new DOMRect(left + layout.visible.start, top + first.start, layout.visible.size, size)
         : new DOMRect(left + first.start, top - 16, size, 16)
     },
   }
