@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Slice } from '@tiptap/pm/model'
+import { CellSelection } from '@tiptap/pm/tables'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
@@ -461,6 +462,22 @@ test.each([
     memo.end()
   },
 )
+
+test('a comment goes along when its row is cut and pasted over an empty one', () => {
+  const rows = ['one', 'two', ''].map(text => `<tr><td><p>${text}</p></td></tr>`).join('')
+  const memo = openWithThread(1, 13, 16, `<table>${rows}</table>`)
+  const [anna] = memo.editors
+  const { state, view } = anna
+  const clipboardData = new DataTransfer()
+  const tell = (type: 'cut' | 'paste') =>
+    view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  view.dispatch(state.tr.setSelection(CellSelection.rowSelection(state.doc.resolve(11))))
+  tell('cut')
+  anna.commands.setTextSelection(13)
+  tell('paste')
+  expect(memo.quotes()).toEqual(['two'])
+  memo.end()
+})
 
 const anywhere = fc.noBias(fc.nat(999))
 const stepsOf = (people: number, edits: readonly Edit[]) =>

@@ -54,7 +54,11 @@ export function pasteCells(): Plugin {
         const placed = placeCells(view.state, slice)
         // Text goes to the caret.
         if (!placed) return false
-        asOneUndoStep(view, () => view.dispatch(replaceCells(view.state.tr, placed)))
+        asOneUndoStep(view, () =>
+          view.dispatch(
+            replaceCells(view.state.tr, placed).setMeta('paste', true).setMeta('keepsCaret', true),
+          ),
+        )
         return true
       },
     },

@@ -38,6 +38,7 @@ export function tableLineCutPlugin(editor: Editor): Plugin {
               index: isRows ? top : left,
               endIndex: isRows ? bottom : right,
               tablePos: selection.$anchorCell.start(-1) - 1,
+              isCut: true,
             }),
           )
           return true

@@ -19,10 +19,11 @@ export function deleteLineRange(
   orientation: LineOrientation,
   from: number,
   to = from + 1,
+  isCut?: boolean,
 ): boolean {
   const indices = Array.from({ length: Math.max(0, to - from) }, (_, at) => from + at)
   const table = resolveTable(editor, tablePos)
-  return Boolean(table && removeLines(editor, table, orientation, indices))
+  return Boolean(table && removeLines(editor, table, orientation, indices, isCut))
 }
 
 /** Deletes the lines, or the whole table when they are all it has. */
@@ -31,9 +32,10 @@ export function deleteLines(
   tablePos: number,
   orientation: LineOrientation,
   indices: readonly number[],
+  isCut?: boolean,
 ): boolean {
   const table = editor.isEditable ? resolveTable(editor, tablePos) : null
-  return Boolean(table && removeLines(editor, table, orientation, indices))
+  return Boolean(table && removeLines(editor, table, orientation, indices, isCut))
 }
 
 export function canDeleteRowOrColumn(
@@ -52,17 +54,18 @@ interface DeletedLines {
   endIndex?: number
   orientation?: LineOrientation
   tablePos?: number | null
+  isCut?: boolean
 }
 
 /** Deletes the named or selected line, or all up to `endIndex`. */
 export function deleteRowOrColumn(
   editor: Editor | null | undefined,
-  { index, endIndex, orientation, tablePos }: DeletedLines = {},
+  { index, endIndex, orientation, tablePos, isCut }: DeletedLines = {},
 ): boolean {
   if (!editor || !canDeleteRowOrColumn(editor, index, orientation, tablePos)) return false
   const table = resolveTable(editor, tablePos)!
   const line = resolveLineTarget(editor, index, orientation, tablePos)!
-  return deleteLineRange(editor, table.pos, line.orientation, line.index, endIndex ?? line.index + 1)
+  return deleteLineRange(editor, table.pos, line.orientation, line.index, endIndex ?? line.index + 1, isCut)
 }
 
 function removeLines(
@@ -70,6 +73,7 @@ function removeLines(
   table: TableInfo,
   orientation: LineOrientation,
   indices: readonly number[],
+  isCut?: boolean,
 ): boolean {
   const count = lineCount(table, orientation)
   const fromLast = [...new Set(indices)].sort((one, other) => other - one)
@@ -85,6 +89,6 @@ function removeLines(
     tr.setSelection(Selection.near($place, -1))
   // The next Delete would take a selected card in that cell.
   if (tr.selection instanceof NodeSelection) writeOnBehind(tr, tr.selection.to)
-  editor.view.dispatch(tr)
+  editor.view.dispatch(tr.setMeta('cut', isCut))
   return true
 }
