@@ -55,9 +55,13 @@ export function createCopyFinder(
   }
 }
 
-/** A pasted block gets an id of its own, and may get a status. A meeting card keeps its id and loses its status. */
+/**
+ * A pasted block gets an id of its own, and may get a status. A meeting card keeps its id and loses its status. A pasted
+ * database is a new table with the same name.
+ */
 function isSameLeaf(one: Node, other: Node): boolean {
   if (one.type !== other.type) return false
+  if (one.type.name === 'gridTable') return one.attrs.tableName === other.attrs.tableName
   const id = getCardId(one)
   if (id && id === getCardId(other)) return true
   return Object.entries(one.attrs).every(

@@ -463,6 +463,16 @@ test.each([
   },
 )
 
+test('a comment on a database goes along when it is cut and pasted, which makes a new table', () => {
+  const memo = openWithThread(1, 5, 6, '<p>top</p><div data-type="gridTable" data-grid-table-id="a"></div>')
+  const [{ state, view }] = memo.editors
+  view.dispatch(state.tr.delete(5, 6).setMeta('uiEvent', 'cut'))
+  const copy = state.schema.nodes.gridTable.create({ tableId: 'b', localId: 'b' })
+  view.dispatch(view.state.tr.insert(0, copy).setMeta('paste', true))
+  expect(memo.ranges(0)).toEqual([{ from: 0, to: 1 }])
+  memo.end()
+})
+
 test('a comment goes along when its row is cut and pasted over an empty one', () => {
   const rows = ['one', 'two', ''].map(text => `<tr><td><p>${text}</p></td></tr>`).join('')
   const memo = openWithThread(1, 13, 16, `<table>${rows}</table>`)
