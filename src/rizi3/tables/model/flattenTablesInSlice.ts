@@ -8,10 +8,10 @@ const TABLE = { cells: ['tableCell', 'tableHeader'], frame: ['table', 'tableRow'
  * cells stay cells, and are a table of their own elsewhere: ProseMirror would leave an empty line above it.
  */
 export function flattenTablesInSlice(slice: Slice, insideTable: boolean): Slice {
-  if (insideTable) return unwrapNested(slice, !holdsCells(slice), TABLE)
-  const { content, openStart, openEnd } = slice
+  const flat = unwrapNested(slice, insideTable && !holdsCells(slice), TABLE)
+  const { content, openStart, openEnd } = flat
   const row = content.firstChild
-  if (roleOf(row) !== 'row' || openStart !== 1 || openEnd !== 1) return slice
+  if (insideTable || roleOf(row) !== 'row' || openStart !== 1 || openEnd !== 1) return flat
   return new Slice(Fragment.from(row!.type.schema.nodes.table.create(null, content)), 0, 0)
 }
 

@@ -67,6 +67,12 @@ test.each([
     'p("a ", katex)',
   ],
   [
+    'tables that only frame a mail go, and those in the cells of others',
+    `<table><tr><td></td><td><table><tr><td>Hello</td></tr><tr><td><table><tr><td>a</td><td>b<table><tr><td>c</td><td>d</td>
+    </tr></table></td></tr></table></td></tr></table></td></tr></table>`,
+    'p("Hello") table(tableRow(tableCell(p("a")), tableCell(p("b"), p("c"), p("d")))) p',
+  ],
+  [
     'the caption of a table stands above it',
     '<table><caption>Costs</caption><tr><td>1</td></tr></table>',
     'p("Costs") table(tableRow(tableCell(p("1")))) p',

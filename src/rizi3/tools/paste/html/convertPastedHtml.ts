@@ -31,6 +31,7 @@ export function convertPastedHtml(html: string): string {
   convertEmptyLines(body)
   convertListItems(body)
   convertLines(body)
+  unwrapFrames(body)
   convertTables(body)
   convertRaisedDigits(body)
   convertTexInHtml(body)
@@ -65,6 +66,21 @@ function convertLines(body: HTMLElement) {
     const line = body.ownerDocument.createElement(isSpan && !element.hasChildNodes() ? 'br' : 'div')
     line.append(...element.childNodes)
     element.replaceWith(line)
+  }
+}
+
+/** Mails stand in tables that only frame them: their rows have one cell each, with other tables in there. */
+function unwrapFrames(body: HTMLElement) {
+  const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null
+  for (const table of body.querySelectorAll('table')) {
+    const rows = [...table.rows].map(row => [...row.cells].filter(isFilled))
+    if (!table.querySelector('table') || rows.some(cells => cells.length > 1)) continue
+    const lines = rows.flat().map(cell => {
+      const line = body.ownerDocument.createElement('div')
+      line.append(...cell.childNodes)
+      return line
+    })
+    table.replaceWith(...lines)
   }
 }
 
