@@ -3,9 +3,12 @@ import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { samples } from '../../../devhost/content/samples.ts'
 import { block, type ContentNode, paragraph } from '../editing/content/sample.ts'
+import documentStyles from '../editing/document.css?inline'
 import { DisplayExtensionKit } from '../kits/displayKit.ts'
+import { addStyles } from '../ui/styleRoot.ts'
 import { SemanticDiffViewer } from './SemanticDiffViewer.tsx'
 
+addStyles(documentStyles, 'document')
 const extensions = DisplayExtensionKit({ selectable: false })
 const MARKS = '.pm-diff-insert, .pm-diff-deleted-widget, .pm-diff-modify'
 
@@ -56,6 +59,14 @@ test('deleted content stands where it stood', async () => {
   expect([deleted.left, deleted.width]).toEqual([first.left, first.width])
   const [words] = marks
   expect(words.getBoundingClientRect().height).toBeLessThan(40)
+})
+
+test('the last column keeps its width where one before it was deleted', async () => {
+  const cell = (text: string) => block('tableCell', [paragraph(text)])
+  const row = (...words: string[]) => block('table', [block('tableRow', words.map(cell))])
+  const { container } = await compare([row('one', 'two', 'three')], [row('one', 'three')])
+  const widths = [...container.querySelectorAll('td')].map(({ clientWidth }) => clientWidth)
+  expect(Math.min(...widths)).toBeGreaterThan(30)
 })
 
 test('shows a version without the blocks that only newer builds know', async () => {
