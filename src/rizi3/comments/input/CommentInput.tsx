@@ -144,7 +144,7 @@ export function CommentInput(props: CommentInputProps) {
       className={`memo-comment-input ${props.fillHeight ? 'fills-page' : ''}`}
       data-comment-layout={isExpanded ? 'expanded' : 'inline'}
       onFocus={() => setFocused(true)}
-      onMouseDown={event => keepFocus(event, editorRef.current)}
+      onMouseDown={event => keepCaretInComment(event, editorRef.current)}
       // On a button. The text field has prevented its own.
       onKeyDown={event => event.key === 'Escape' && !event.defaultPrevented && leave()}
     >
@@ -224,7 +224,7 @@ function focusMemo() {
 }
 
 /** A click beside the text leaves the caret in it, and a phone's keyboard open. */
-function keepFocus(event: MouseEvent, editor: Editor | null) {
+function keepCaretInComment(event: MouseEvent, editor: Editor | null) {
   const target = event.target as Element
   if (!editor || target.closest('.ProseMirror')) return
   event.preventDefault()

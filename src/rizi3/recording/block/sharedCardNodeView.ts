@@ -62,7 +62,7 @@ class SharedCardNodeView extends NodeView<CardComponent> {
     if (existing && !isDouble) {
       this.record = existing
       existing.owner = this
-      keepFocus(this.editor.view, existing.renderer.element)
+      restoreFocus(this.editor.view, existing.renderer.element)
       resetElement(existing)
       existing.renderer.updateProps({ node: this.node, selected: false })
       return
@@ -146,7 +146,7 @@ function createSharedCardRenderer(owner: SharedCardNodeView, component: CardComp
 }
 
 /** Gives the caret back to whoever writes in the card: the browser takes it away where ProseMirror moves the element. */
-function keepFocus(view: EditorView, card: HTMLElement) {
+function restoreFocus(view: EditorView, card: HTMLElement) {
   const { activeElement } = view.root
   if (!(activeElement instanceof HTMLElement) || !card.contains(activeElement)) return
   const { anchorNode, anchorOffset, focusNode, focusOffset } = pageSelection(view) ?? {}

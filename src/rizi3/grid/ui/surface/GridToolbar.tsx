@@ -62,7 +62,7 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
   }))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the focus where it is
-    <div className="grid-toolbar" data-grid-chrome="" onMouseDown={keepFocus}>
+    <div className="grid-toolbar" data-grid-chrome="" onMouseDown={keepFocusInTable}>
       <div className="grid-toolbar-row">
         {openViewMenu ? (
           <div className="grid-view-menu">
@@ -172,7 +172,7 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
  * A mouse leaves the focus in the table, where it returns from the panel that the button opens: the arrow keys go on there.
  * Under a finger it goes, and the phone's keyboard with it.
  */
-function keepFocus(event: MouseEvent) {
+function keepFocusInTable(event: MouseEvent) {
   const isButton = (event.target as Element).closest('.richkit-icon-button, .grid-chip')
   if (isButton && !isCoarsePointer()) event.preventDefault()
 }
