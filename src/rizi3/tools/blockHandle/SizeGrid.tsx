@@ -32,7 +32,7 @@ export function SizeGrid({ rows: allRows, columns: allColumns, leastColumns = 1,
             type="button"
             aria-label={
               allRows === 1
-                ? `Insert ${column} columns`
+                ? translate('memo.columns.size.label', { columns: column })
                 : translate('memo.table.size.label', { rows: row, columns: column })
             }
             disabled={column < leastColumns}
