@@ -347,4 +347,6 @@ test.each<[string, (editor: Editor, fail: () => never) => void]>([
   }
   expect(reported).toHaveBeenCalledTimes(changes.length)
   expect(isWriteBackBlocked(copies[0])).toBe(false)
+  // It would fail once more, with no test to hear of it, when the colours of code arrive.
+  editor.destroy()
 })
