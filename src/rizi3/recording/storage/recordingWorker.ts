@@ -18,18 +18,19 @@ const operations = {
   async appendChunk({ dir, file, bytes }: { dir: string; file: string; bytes: ArrayBuffer }) {
     const path = `${dir}/${file}`
     if (segment?.path !== path) {
-      closeSegment()
+      await closeSegment()
       const handle = await (await directoryOf(dir, true)).getFileHandle(file, { create: true })
       segment = { path, access: await (handle as SyncFileHandle).createSyncAccessHandle() }
     }
-    const written = segment.access.write(new Uint8Array(bytes), { at: segment.access.getSize() })
+    const { access } = segment
+    const written = access.write(new Uint8Array(bytes), { at: await access.getSize() })
     if (written < bytes.byteLength) throw new Error('The device is full')
-    segment.access.flush()
+    await access.flush()
   },
 
   /** Ends a recording: closes its file, then notes how it stands. */
   async finish({ dir, meta }: { dir: string; meta: RecordingSessionMeta }) {
-    closeSegment()
+    await closeSegment()
     await writeMeta(await directoryOf(dir, true), meta)
   },
 
@@ -49,7 +50,7 @@ const operations = {
   },
 
   async discardRecording({ dir }: { dir: string }) {
-    if (segment?.path.startsWith(`${dir}/`)) closeSegment()
+    if (segment?.path.startsWith(`${dir}/`)) await closeSegment()
     const root = await rootDirectory()
     await root.removeEntry(dir, { recursive: true }).catch(error => {
       if (error.name !== 'NotFoundError') throw error
@@ -64,19 +65,21 @@ export type WorkerReply = { id: number; ok: boolean; data?: unknown; error?: str
 /** The file that is being recorded into. */
 let segment: { path: string; access: SyncAccess } | null = null
 
+/** Before Safari 16.4 and Chromium 108, all but `write` answer with a promise. */
 interface SyncAccess {
   write(bytes: Uint8Array, options: { at: number }): number
-  getSize(): number
-  truncate(size: number): void
-  flush(): void
-  close(): void
+  getSize(): number | Promise<number>
+  truncate(size: number): void | Promise<void>
+  flush(): void | Promise<void>
+  close(): void | Promise<void>
 }
 type SyncFileHandle = FileSystemFileHandle & { createSyncAccessHandle(): Promise<SyncAccess> }
 type IterableDirectory = FileSystemDirectoryHandle & { keys(): AsyncIterable<string> }
 
-function closeSegment() {
-  segment?.access.close()
+async function closeSegment() {
+  const access = segment?.access
   segment = null
+  await access?.close()
 }
 
 async function rootDirectory(create = false): Promise<FileSystemDirectoryHandle> {
@@ -94,10 +97,10 @@ async function writeText(directory: FileSystemDirectoryHandle, file: string, tex
   try {
     const bytes = new TextEncoder().encode(text)
     access.write(bytes, { at: 0 })
-    access.truncate(bytes.length)
-    access.flush()
+    await access.truncate(bytes.length)
+    await access.flush()
   } finally {
-    access.close()
+    await access.close()
   }
 }
 
