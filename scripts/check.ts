@@ -14,6 +14,7 @@ const faults = [
   ...textFaults(readTexts(), readAskedKeys()),
   ...undeclaredTexts(),
   ...costlySiblings(),
+  ...youngStyles(),
   ...sameNames(),
 ]
 for (const fault of faults) console.error(fault)
@@ -89,6 +90,17 @@ function costlySiblings(): string[] {
       [...readFileSync(file, 'utf8').matchAll(/^.*?([^\s]+) [+~] .*[{,]$/gm)]
         .filter(([, sibling]) => !/[.#[]/.test(sibling))
         .map(([selector]) => `${file}: name a class or an attribute before the "+" or "~" of ${selector}`),
+    )
+}
+
+/** The oldest web views ignore these, and the build leaves them as they are. */
+function youngStyles(): string[] {
+  return filesIn('src')
+    .filter(file => file.endsWith('.css'))
+    .flatMap(file =>
+      [...readFileSync(file, 'utf8').matchAll(/^ *(translate|rotate|scale):/gm)].map(
+        ([, property]) => `${file}: Chromium knows "${property}" since 104 only, write "transform"`,
+      ),
     )
 }
 

@@ -139,10 +139,10 @@ function CellTextBox({ label, rectOf, layout, isEditable, isEdited, children, ..
   // Beside the edge of the window, the text grows into the page.
   const keepInWindow = () => {
     const { style } = box.current!
-    style.translate = ''
+    style.transform = ''
     const { right, bottom } = box.current!.getBoundingClientRect()
     const back = (edge: number, size: number) => Math.min(0, size - 8 - edge)
-    style.translate = `${back(right, innerWidth)}px ${back(bottom, innerHeight)}px`
+    style.transform = `translate(${back(right, innerWidth)}px, ${back(bottom, innerHeight)}px)`
   }
   useLayoutEffect(keepInWindow)
   // An editor comes into its box later, and grows with what is typed.
