@@ -6,6 +6,23 @@ export function offerLastLine(root: HTMLElement) {
   if (root.isContentEditable && endsInFixedPiece(root)) root.append(lastLine)
 }
 
+/** Offers the line where the caret stands between two fixed pieces. */
+export function offerLineBetween({ focusNode, focusOffset }: Selection) {
+  const nodes = [...(focusNode?.childNodes ?? [])]
+  const hasContent = (node: Node) => node instanceof Element || node.textContent!.trim()
+  const before = nodes.slice(0, focusOffset).filter(hasContent).at(-1)
+  const after = nodes.slice(focusOffset).find(hasContent)
+  if ([before, after].every(isFixedBlock)) focusNode!.insertBefore(lastLine, nodes[focusOffset])
+}
+
+function isFixedBlock(node?: Node): boolean {
+  return (
+    node instanceof HTMLElement &&
+    !node.isContentEditable &&
+    !getComputedStyle(node).display.startsWith('inline')
+  )
+}
+
 /** Offers the line to whoever comes to write, and takes it back when undoing has put other lines below it. */
 export function keepLastLine(root: HTMLElement) {
   root.addEventListener('focus', () => offerLastLine(root))

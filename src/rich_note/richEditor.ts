@@ -2,7 +2,7 @@ import { cleanBody } from '../common/cleanHtml.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
 import { handleContentedEdit } from './initialise.ts'
-import { keepLastLine, offerLastLine, withoutLastLine } from './lastLine.ts'
+import { keepLastLine, offerLastLine, offerLineBetween, withoutLastLine } from './lastLine.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
 
@@ -73,6 +73,7 @@ export class RichEditor {
     if (!isInserted) insertWhereNobodyEdits(clean)
     offerLastLine(this.editor)
     this.leaveFixedPiece()
+    offerLineBetween(getSelection()!)
   }
 
   /** Inserts HTML that the app hands over in the form of a part of an address. */

@@ -203,6 +203,14 @@ test('somebody can write below a piece that ends the note, and changes nothing u
   expect(editor.getHtml()).toBe(`<p>1</p>${PIECE}x`)
 })
 
+test('one writes on behind a piece that was inserted between others', () => {
+  editor.setHtml(`<p>1</p>${PIECE}`)
+  getSelection()!.setPosition(editor.editor.firstChild!, 1)
+  editor.insertHTML(PIECE)
+  document.execCommand('insertText', false, 'x')
+  expect(editor.getText().replace(/\s+/g, ' ')).toBe('1 a b x a b')
+})
+
 test('undoing the insertion of a piece leaves nothing of it', () => {
   editor.setHtml('<p>1</p><p><br></p>')
   editor.focus()
