@@ -1,6 +1,6 @@
 import type { TiptapEditorHTMLElement } from '@tiptap/core'
 import { CloudOff, Copy, Download, FileUp, RotateCcw, Sparkles, UsersRound } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import { BindCardTapAndPress } from '../../blocks/cards/CardShield.tsx'
 import { useNodeCardMenuHost } from '../../blocks/cards/cardMenuHooks.ts'
 import { isAiAvailable, isFeatureEnabled } from '../../shell/config/features.ts'
@@ -38,7 +38,7 @@ import { LanguagePicker } from './LanguagePicker.tsx'
 import { type Loss, LossDialog } from './LossDialog.tsx'
 import cardStyles from './MeetingCard.css?inline'
 import { MeetingInfoHeader, useMeetingInfo } from './MeetingInfoHeader.tsx'
-import { AUDIO_FILE_ACCEPT } from './summary.ts'
+import { AUDIO_FILE_ACCEPT, type SummaryView } from './summary.ts'
 import { summaryDocument, toMarkdown } from './summaryDocument.ts'
 import { type AssignSpeaker, TranscriptList } from './TranscriptList.tsx'
 import { type TextHistory, textHistoryOf } from './textSync.ts'
@@ -103,21 +103,14 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
 
   const { summaryContent, summaryContentJSON, recordEndTime } = attributes
   const isWritten = Boolean(summaryContent || summaryContentJSON)
-  const awaitedSince = Math.max(summary?.promisedAt ?? 0, isWritten ? 0 : (recordEndTime ?? 0))
-  const isPromised = () =>
-    !summary?.error && !summary?.isFinal && Date.now() - awaitedSince < SETTINGS.summaryWait
-  const isAwaited = useEverySecond(isPromised, isPromised()) || Boolean(summary?.request)
+  const isAwaited = useIsSummaryAwaited(summary, isWritten ? null : recordEndTime)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the summary is what it looks at
   useEffect(() => control?.summary.handleSummary(), [control, summaryContent, summaryContentJSON])
   const sound = useMeetingAudioFiles(editor, attributes)
   const canPlay = sound.length > 0 && isFeatureEnabled('AI_MEETING_NOTE_PLAY')
   const tabs = tabsOf(phase, isWritten || isAwaited, canPlay)
-  const [chosen, setChosen] = useState<{ tab: Tab; of: Tab }>({ tab: tabs[0], of: tabs[0] })
   const isWriting = useRef(false)
-  // When a meeting begins or its summary comes, the new first tab opens, but not for somebody who is writing in another one.
-  const canStay = tabs.includes(chosen.tab) && (chosen.of === tabs[0] || isWriting.current)
-  const tab = canStay ? chosen.tab : tabs[0]
-  if (chosen.tab !== tab || chosen.of !== tabs[0]) setChosen({ tab, of: tabs[0] })
+  const [tab, setTab] = useShownTab(tabs, isWriting)
   const [notesHistory, summaryHistory] = useMemo(
     () =>
       // The service writes the summary's Markdown alone.
@@ -251,7 +244,7 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
                   role="tab"
                   aria-selected={each === tab}
                   onClick={() => {
-                    setChosen({ tab: each, of: tabs[0] })
+                    setTab(each)
                     // Whoever opens the notes is about to.
                     isWriting.current = each === 'notes'
                   }}
@@ -341,6 +334,26 @@ function Card({ editor, node, getPos, isStatic }: CardViewProps & { isStatic: bo
       )}
     </section>
   )
+}
+
+/** Whether a summary is to be expected: it was asked for or promised, or the meeting has just ended without one. */
+function useIsSummaryAwaited(summary: SummaryView | null, endedWithout: number | null): boolean {
+  const since = Math.max(summary?.promisedAt ?? 0, endedWithout ?? 0)
+  const isPromised = () => !summary?.error && !summary?.isFinal && Date.now() - since < SETTINGS.summaryWait
+  return useEverySecond(isPromised, isPromised()) || Boolean(summary?.request)
+}
+
+/**
+ * The tab that is shown, and what chooses another one. When a meeting begins or its summary comes, the new first tab opens,
+ * but not for somebody who is writing in another one.
+ */
+function useShownTab(tabs: readonly Tab[], isWriting: RefObject<boolean>) {
+  const [first] = tabs
+  const [chosen, setChosen] = useState({ tab: first, of: first })
+  const canStay = tabs.includes(chosen.tab) && (chosen.of === first || isWriting.current)
+  const tab = canStay ? chosen.tab : first
+  if (chosen.tab !== tab || chosen.of !== first) setChosen({ tab, of: first })
+  return [tab, (next: Tab) => setChosen({ tab: next, of: first })] as const
 }
 
 type Control = NonNullable<ReturnType<typeof useMeetingControl>>
