@@ -51,6 +51,7 @@ test.each<[title: string, event: string, message: unknown, payload: unknown, req
   ['for a database, where null empties a cell', 'editor.grid.value.commit', { value: null }, { value: null }],
   ['bare with an id', 'editor.done', { id: 'block' }, { id: 'block' }],
   ['a text', 'editor.name', 'Memo', 'Memo'],
+  ['nothing', 'HostRequestUpload', null, {}],
   [
     'a native button',
     ATOMIC,

@@ -13,7 +13,7 @@ export function readMessage(
   event: string,
   message: unknown,
 ): [payload: unknown, requestId: string | undefined] {
-  if (!isRecord(message)) return [message, undefined]
+  if (!isRecord(message)) return [message ?? {}, undefined]
   const isNative = 'cmdId' in message
   const content = [message.params, message.payload].find(isRecord)
   const fields = content ?? without(message, isNative ? NATIVE_ENVELOPE : CONTAINER_ENVELOPE)
