@@ -46,10 +46,10 @@ export function deleteGuard(editor: Editor, isEnabled: boolean, controller: Grid
           event.preventDefault()
           // Browsers also send it to a memo that has become read-only.
           if (!view.editable) return true
-          // Chromium also undoes here when the field that has the focus has nothing to undo, and from a database's panel.
+          // Chromium also undoes here when the field that has the focus has nothing to undo, and from a panel or dialog.
           const root = view.root as Document
           const isInField = root.activeElement?.matches('input, textarea')
-          if (isInField || root.querySelector('.grid-popover')) return true
+          if (isInField || root.querySelector('.grid-popover, [aria-modal=true]')) return true
           return inputType === 'historyUndo' ? editor.commands.undo() : editor.commands.redo()
         },
       },

@@ -225,7 +225,7 @@ test.each<[string, (editor: Editor) => void]>([
   ada.destroy()
 })
 
-test('the browser undoes what somebody wrote, but not from a field or in a memo that has become read-only', () => {
+test('the browser undoes what somebody wrote, but not from a field or dialog, or in a memo that has become read-only', () => {
   const [ada] = openSharedMemo(1, '<p></p>').editors
   ada.commands.insertContent('words')
   const undo = () => {
@@ -240,6 +240,10 @@ test('the browser undoes what somebody wrote, but not from a field or in a memo 
   field.focus()
   expect(undo()).toBe('words')
   field.remove()
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.ariaModal = 'true'
+  expect(undo()).toBe('words')
+  dialog.remove()
   expect(undo()).toBe('')
   ada.destroy()
 })
