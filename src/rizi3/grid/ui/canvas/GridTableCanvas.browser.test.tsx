@@ -37,6 +37,19 @@ test.each<[string, (table: Table) => unknown]>([
   await expect.poll(() => table.values('name').slice(0, 3)).toEqual(['typed', 'b', 'c'])
 })
 
+test('undo in a field beside the table leaves the selected cell alone', async () => {
+  const { click, values } = await people()
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => field.remove())
+  await click(0, 1)
+  await userEvent.keyboard('typed{Enter}')
+  field.focus()
+  await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
+  expect(document.activeElement).toBe(field)
+  await click(1, 3)
+  expect(values('name')).toEqual(['typed', 'b', 'c'])
+})
+
 test('cells of a spreadsheet are pasted as such from a cell with files on, not as the picture that comes with them', async () => {
   const upload = vi.fn()
   configureGrid({

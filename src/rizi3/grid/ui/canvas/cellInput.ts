@@ -135,6 +135,10 @@ export function createCellInput(options: CellInputOptions) {
     if (selected) onLetters(selected, letters)
   }
 
+  // Where the field with the focus has nothing to undo, browsers undo here: that would empty the selected cell.
+  input.addEventListener('beforeinput', event => {
+    if (!edited && event.inputType.startsWith('history')) event.preventDefault()
+  })
   input.addEventListener('compositionend', takeLetters)
   input.addEventListener('input', event => {
     input.removeAttribute('aria-invalid')
