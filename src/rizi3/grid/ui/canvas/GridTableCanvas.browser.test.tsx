@@ -481,6 +481,16 @@ test('an IME searches the options of a cell with what is chosen in it', async ()
   expect(values('state')).toEqual(['再见'])
 })
 
+test('a word that is given up while it is composed leaves the text of its cell', async () => {
+  const { click, values } = await people()
+  await click(0, 1)
+  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+  for (const text of ['か', ''])
+    await session.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: 0 })
+  await click(0, 2)
+  expect(values('name')).toEqual(['a', 'b', 'c'])
+})
+
 test('an option that is typed joins those that were clicked before, also after one was dragged', async () => {
   const topics = column('topics', 'MULTI_SELECT', ['risk', 'build', 'design'])
   const { click, values } = await showTable([column('name'), topics], [{}])

@@ -129,6 +129,8 @@ export function createCellInput(options: CellInputOptions) {
   /** Passes letters on that no text editor takes: those of an IME once they are chosen. */
   function takeLetters() {
     const letters = input.value
+    // Whoever takes back a composed word wants the text that it replaced.
+    if (edited?.isReplaced && !letters) return close()
     if (edited || !letters) return
     input.value = ''
     show()
