@@ -23,7 +23,7 @@ export function bindFieldCommands(handle: GridTableHandle): () => void {
     [fieldCreate]: writable(fieldCreate, payload => handle.addField(readNewField(payload))),
     [fieldUpdate]: writable(fieldUpdate, payload => {
       const field = findTargetField(handle, fieldUpdate, payload)
-      const changes = field && readChanges(payload)
+      const changes = field && readChanges(payload, field)
       if (!changes) return
       if (Object.keys(changes).length) return handle.updateField(field, changes)
       console.warn(`[grid] ${fieldUpdate} 没带任何可改字段，已忽略`, payload)
@@ -54,7 +54,7 @@ function readNewField(payload: GridPayload) {
   }
 }
 
-function readChanges(payload: GridPayload): FieldChanges {
+function readChanges(payload: GridPayload, field: GridField): FieldChanges {
   const { required, colConfig, uidt } = payload
   const name = trimmed(payload.name)
   const ignored = (reason: string) =>
@@ -62,10 +62,14 @@ function readChanges(payload: GridPayload): FieldChanges {
   if ('name' in payload && !name) ignored('name 是空白')
   const isKnown = typeof uidt === 'string' && hasSpec(uidt)
   if (uidt !== undefined && !isKnown) ignored('uidt 未登记')
+  const isConverted = isKnown && uidt !== field.uidt
+  // A column's configuration is written as a whole: what the host leaves out or empty, such as the options, stays.
+  const given = Object.entries(isRecord(colConfig) ? colConfig : {})
+  const config: FieldConfig = Object.fromEntries(given.filter(([, value]) => value !== null && value !== ''))
   return {
     ...(name && { name }),
     ...(typeof required === 'boolean' && { required }),
-    ...(isRecord(colConfig) && { colConfig: colConfig as FieldConfig }),
+    ...(Object.keys(config).length > 0 && { colConfig: { ...(!isConverted && field.colConfig), ...config } }),
     ...(isKnown && { uidt }),
   }
 }

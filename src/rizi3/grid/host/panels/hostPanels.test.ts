@@ -208,6 +208,20 @@ test('the host adds, changes and deletes columns by any id that they had, and re
   expect(names()).toEqual(['Name'])
 })
 
+test('a column keeps the options that the host leaves out', async () => {
+  const { session } = await openTable(createWorld())
+  endings.push(bindTable(createTableHandle(session.tableId, session)))
+  const options = [{ optionId: 'red', name: 'Red', color: 'red' }]
+  const { fieldId } = await session.actions.addField({
+    name: 'A',
+    uidt: 'SINGLE_SELECT',
+    colConfig: { options },
+  })
+  const change = { tableId: session.tableId, fieldId, name: 'B', colConfig: { options: null } }
+  await send(GRID_IN_EVENTS.fieldUpdate, change)
+  expect(session.store.getField(fieldId)).toMatchObject({ name: 'B', colConfig: { options } })
+})
+
 test('what the host saves of a row joins what colleagues have written since the host heard of it', async () => {
   const world = createWorld()
   const { session } = await openTable(world)
@@ -301,11 +315,9 @@ test('the host chooses options by id or by name, and makes those that are new', 
     return namesIn()
   }
   expect(await choose(['Red', { optionId: 'Blue' }])).toEqual(['Red', 'Blue'])
-  expect(await choose([{ name: ' Green ', color: 'green' }, { name: 'Red' }, { name: 'Grey' }])).toEqual([
-    'Green',
-    'Red',
-    'Grey',
-  ])
+  expect(
+    await choose([{ name: ' Green ', color: 'green' }, { name: 'Red' }, { optionId: null, name: 'Grey' }]),
+  ).toEqual(['Green', 'Red', 'Grey'])
   expect(fieldOptions(column()).map(({ name, color }) => `${name} ${color}`)).toEqual([
     ...['Red red', 'Blue red', 'Green green', 'Grey purple'],
   ])

@@ -84,7 +84,7 @@ function validateRowChanges(
 function readCell(field: GridField, value: unknown) {
   if (isReadonlyField(field)) return undefined
   if (field.uidt !== 'ATTACHMENT') return readHostValue(field, value)
-  return validateAttachmentList(value ?? [], ATTACHMENT_LIMITS, true)
+  return validateAttachmentList(value || [], ATTACHMENT_LIMITS, true)
 }
 
 function report(error: Error) {

@@ -65,7 +65,7 @@ export async function resolveOptionValues(
     if (typeof each === 'string') return each
     const { optionId, name, color } = isRecord(each) ? each : {}
     if (known.some(option => option.optionId === optionId)) return String(optionId)
-    if (optionId !== undefined) throw new Error('unknownOptionId')
+    if (optionId) throw new Error('unknownOptionId')
     if (typeof name !== 'string' || !name.trim()) throw new Error('malformed')
     return { name: name.trim(), ...(isOptionColorName(color) && { color }) }
   })
