@@ -437,7 +437,7 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   await click(1, 1)
   await userEvent.keyboard('later{Enter}done{Enter}Not done{Enter}don{Enter}')
   await click(2, 1)
-  await userEvent.keyboard('bl{Enter}red{Tab}anna l{Enter}')
+  await userEvent.keyboard('bl{Enter}red{Enter}{Tab}anna l{Enter}')
   await userEvent.keyboard('ben{Shift>}{Tab}{/Shift}blue{Tab}')
   const names = fieldOptions(session.store.getField('state')!).map(option => option.name)
   expect(names).toEqual(['do later', 'Not done', 'Done', 'later'])

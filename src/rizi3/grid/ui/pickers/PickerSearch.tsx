@@ -23,15 +23,17 @@ export function findByName<Named extends { name: string }>(list: readonly Named[
 
 /** What is searched in a picker, and the row that Enter chooses: none until somebody searches, or goes there with the arrows. */
 export function usePickerSearch(typed = '') {
-  const [{ text, row }, set] = useState(() => searching(typed))
+  const [{ text, row, isUsed }, set] = useState(() => ({ ...searching(typed), isUsed: typed !== '' }))
   const input = useRef<HTMLInputElement>(null)
   return {
     text,
     row,
+    /** Somebody has typed or chosen, so that Tab leads to the next cell and not through the list. */
+    isUsed,
     input,
     /** Also after a choice: the next letters look for another one, and Enter would press what the mouse has just chosen. */
     searchFor(next: string) {
-      set(searching(next))
+      set({ ...searching(next), isUsed: true })
       if (!isCoarsePointer()) input.current?.focus()
     },
     goTo: (next: number) => set(before => ({ ...before, row: next })),
@@ -58,7 +60,7 @@ export function PickerSearch(props: PickerSearchProps) {
     if (event.key === 'Enter') {
       event.preventDefault()
       onChoose('Enter')
-    } else if (event.key === 'Tab' && search.text.trim()) {
+    } else if (event.key === 'Tab' && search.isUsed) {
       event.preventDefault()
       onChoose(event.shiftKey ? 'Shift+Tab' : 'Tab')
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
