@@ -21,6 +21,15 @@ test("in a container, a row's panel stands above the bars of the page around it"
   )
   const onTop = () => document.elementFromPoint(1190, 20)
   expect(onTop()).toBe(shadowRoot.host)
+  // The panel of the next row opens before this one has closed.
+  const next = await render(
+    <Drawer label="Next" onClose={() => {}}>
+      <button type="button">Close</button>
+    </Drawer>,
+    { container: shadowRoot.appendChild(document.createElement('div')) },
+  )
   await unmount()
+  expect(onTop()).toBe(shadowRoot.host)
+  await next.unmount()
   expect(onTop()).toBe(bar)
 })

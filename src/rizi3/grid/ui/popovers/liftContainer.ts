@@ -1,10 +1,21 @@
 import { styleRoot } from '../../../ui/styleRoot.ts'
 
+let panels = 0
+let lower = () => {}
+
 /**
- * Brings the container's shadow root above the bars of the page around it, until the returned function is called. A z-index
- * inside of it counts only up to the next element that stacks its content by itself.
+ * Brings the container's shadow root above the bars of the page around it, until every caller has called the returned
+ * function: the panel of the next row opens before the last one has closed.
  */
 export function liftContainer(): () => void {
+  if (!panels++) lower = lift()
+  return () => {
+    if (!--panels) lower()
+  }
+}
+
+/** A z-index inside of the shadow root counts only up to the next element that stacks its content by itself. */
+function lift(): () => void {
   const root = styleRoot()
   const endings: (() => void)[] = []
   let element = root instanceof ShadowRoot ? root.host : null
