@@ -179,6 +179,20 @@ test('a lost answer is asked for again with the very same request', async () => 
   expect(requests[2].body.opId).toBe('c')
 })
 
+test('a new column waits for the one before it', async () => {
+  const page = openPage(request => {
+    if (page.sent.length === 1) throw new Error('offline')
+    return accepted(request)
+  })
+  await page.append(madeField('a', 'x'))
+  await page.flusher.flush()
+  await page.append(madeField('b', 'y'))
+  await page.flusher.flush()
+  page.clock.now += 1000
+  await page.flusher.flush()
+  expect(page.sent).toEqual(['a', 'a', 'b'])
+})
+
 test('an answer that was stored before a crash settles without asking again', async () => {
   const cacheKey = newAccount()
   const dying = openPage(accepted, {

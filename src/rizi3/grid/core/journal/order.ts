@@ -138,6 +138,8 @@ function thingsIn({ kind, body }: GridRequest): { changed: string[]; needed: str
       return { changed: [`place of ${body.rowId}`], needed: rows.map(rowNamed) }
     }
     case 'field/create':
+      // New columns stand in the order in which they arrive, too.
+      return { changed: [fieldNamed(body.fieldId), 'the last column'], needed: [] }
     case 'field/update':
     case 'field/delete':
     case 'field/convert':
