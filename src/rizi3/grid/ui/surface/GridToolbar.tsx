@@ -1,5 +1,5 @@
 import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, Table2, X } from 'lucide-react'
-import { type MouseEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { type MouseEvent, useCallback, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
 import { Button } from '../../../ui/controls/Button.tsx'
@@ -51,10 +51,10 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
   }
   const { filter = null, sorts = [], groups = [] } = view.store.getViewConfig() ?? {}
   const { currentUserId, openViewMenu } = getRuntime()
-  useSyncExternalStore(
-    changed => subscribeViewers(session.tableId, changed),
-    () => getPresence(session.tableId),
-  )
+  const { tableId } = session
+  // The same function each time: whoever subscribes anew asks the host for its contacts again while it has none.
+  const subscribe = useCallback((changed: () => void) => subscribeViewers(tableId, changed), [tableId])
+  useSyncExternalStore(subscribe, () => getPresence(tableId))
   useSyncExternalStore(subscribeFieldRefs, listPersons)
   const viewers = resolveViewers(session.tableId, currentUserId).map(({ avatarUrl, ...viewer }) => ({
     ...viewer,
