@@ -258,8 +258,7 @@ export function createGridCanvas(
       else if (change.kind === 'insert') widget.addRecords(change.records, change.index)
       else widget.updateRecords(change.records, change.indices)
     }
-    const isMoved =
-      !isSameLayout || changes.some(change => change.kind !== 'update') || before.records !== next.records
+    const isMoved = !isSameLayout || before.records !== next.records
     if (isMoved || before.rowHeights !== next.rowHeights) applyRowHeights()
     fitHeight()
     if (isMoved) restoreSelection()

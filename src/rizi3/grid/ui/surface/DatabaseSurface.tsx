@@ -14,8 +14,7 @@ import { heightOfTable } from '../tokens.ts'
 import { GridToolbar } from './GridToolbar.tsx'
 import { historyKeys } from './historyKeys.ts'
 import { useSurfaceLayout } from './surfaceLayout.ts'
-import type { OpenTable, OpenTableOptions } from './useOpenTable.ts'
-import { useOpenTable } from './useOpenTable.ts'
+import { type OpenTable, type OpenTableOptions, useOpenTable } from './useOpenTable.ts'
 
 /** What a host may do with the view that is shown. */
 export interface ConfigApi {
@@ -94,8 +93,8 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
     allRecords,
     fields,
     allFields = fields,
+    loading,
   } = useSyncExternalStore(view.store.subscribe, view.store.snapshot)
-  const { loading } = view.store.snapshot()
   const [rowCount, fieldCount] = [allRecords.length, allFields.length]
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new listener alone is no news
