@@ -62,14 +62,12 @@ function readChanges(payload: GridPayload, field: GridField): FieldChanges {
   if ('name' in payload && !name) ignored('name 是空白')
   const isKnown = typeof uidt === 'string' && hasSpec(uidt)
   if (uidt !== undefined && !isKnown) ignored('uidt 未登记')
-  const isConverted = isKnown && uidt !== field.uidt
-  // A column's configuration is written as a whole: what the host leaves out or empty, such as the options, stays.
-  const given = Object.entries(isRecord(colConfig) ? colConfig : {})
-  const config: FieldConfig = Object.fromEntries(given.filter(([, value]) => value !== null && value !== ''))
+  // The configuration is written as a whole: what the host leaves out of it, such as the options, stays.
+  const kept = isKnown && uidt !== field.uidt ? {} : field.colConfig
   return {
     ...(name && { name }),
     ...(typeof required === 'boolean' && { required }),
-    ...(Object.keys(config).length > 0 && { colConfig: { ...(!isConverted && field.colConfig), ...config } }),
+    ...(isRecord(colConfig) && Object.keys(colConfig).length > 0 && { colConfig: { ...kept, ...colConfig } }),
     ...(isKnown && { uidt }),
   }
 }

@@ -2,7 +2,13 @@ import { getOrAdd } from '../../../common/getOrAdd.ts'
 import { isRecord } from '../../../common/isRecord.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { gridTrace } from '../core/index.ts'
-import { type GridInEvent, type GridOutEvent, PANEL_SCOPED_IN, TABLE_SCOPED_IN } from './gridCommands.ts'
+import {
+  GRID_IN_EVENTS,
+  type GridInEvent,
+  type GridOutEvent,
+  PANEL_SCOPED_IN,
+  TABLE_SCOPED_IN,
+} from './gridCommands.ts'
 
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost extends Record<GridOutEvent, Readonly<Record<string, unknown>>> {}
@@ -37,7 +43,7 @@ export function onGridCommand(name: GridInEvent, listener: GridCommandListener):
 
 /** Delivers one command of the host to everything on the page that listens to it. */
 export function dispatchInboundGridCommand(name: GridInEvent, content: unknown): void {
-  const payload = toPayload(content)
+  const payload = readPayload(name, content)
   record('in', name, payload)
   const handlers = [...(listeners.get(name) ?? [])]
   gridTrace(`← ${name}（处理者 ${handlers.length}）`, payload)
@@ -62,7 +68,7 @@ function record(direction: 'in' | 'out', command: string, payload: unknown) {
 }
 
 /** Native hosts may send JSON text. */
-function toPayload(content: unknown): GridPayload {
+function readPayload(name: GridInEvent, content: unknown): GridPayload {
   let value = content
   if (typeof value === 'string') {
     try {
@@ -71,7 +77,26 @@ function toPayload(content: unknown): GridPayload {
       return {}
     }
   }
-  return isRecord(value) ? (value as GridPayload) : {}
+  return isRecord(value) ? (withoutLeftOut(value, AS_GIVEN[name]) as GridPayload) : {}
+}
+
+/** Where null is a value: an empty cell, a new row, no filter, no grouping, no history. */
+const NULLABLE = ['value', 'rowId', 'filter', 'grouping', 'history']
+
+/** Cells by column, and what the server answered: null is a value there, too. */
+const AS_GIVEN: Partial<Record<GridInEvent, string>> = {
+  [GRID_IN_EVENTS.rowCommit]: 'changes',
+  [GRID_IN_EVENTS.queueSettle]: 'data',
+}
+
+/** Everywhere else, hosts write null for what they leave out, at any depth. */
+function withoutLeftOut(content: unknown, asGiven?: string): unknown {
+  if (Array.isArray(content)) return content.map(each => withoutLeftOut(each, asGiven))
+  if (!isRecord(content)) return content
+  const members = Object.entries(content).filter(([name, value]) => value !== null || NULLABLE.includes(name))
+  return Object.fromEntries(
+    members.map(([name, value]) => [name, name === asGiven ? value : withoutLeftOut(value, asGiven)]),
+  )
 }
 
 function whyUnheard(name: GridInEvent): string {

@@ -17,7 +17,7 @@ export function readMessage(
   const isNative = 'cmdId' in message
   const content = [message.params, message.payload].find(isRecord)
   const fields = content ?? without(message, isNative ? NATIVE_ENVELOPE : CONTAINER_ENVELOPE)
-  // In databases, null is a value: an empty cell, or no filter.
+  // The commands of databases also have members in which null is a value: an empty cell, or no filter.
   const payload = event.startsWith('editor.grid.') ? fields : withoutNulls(fields)
   const id = message.requestId ?? (isNative || content ? message.id : undefined)
   const requestId = typeof id === 'string' ? id : undefined

@@ -159,8 +159,8 @@ function readChange(payload: GridPayload, name: AttachmentEvent): Change {
   if (name === GRID_IN_EVENTS.attachmentAdd) {
     return { add: validateAttachmentList(payload.attachments, ATTACHMENT_LIMITS) }
   }
-  const { fileId, fileIds, attachments: files } = payload
-  if (typeof fileId !== 'string' || !fileId || fileIds || files) {
+  const { fileId } = payload
+  if (typeof fileId !== 'string' || !fileId || 'fileIds' in payload || 'attachments' in payload) {
     throw new GridBridgeError('INVALID_PAYLOAD')
   }
   return { remove: fileId }

@@ -169,9 +169,7 @@ test('an operation on files that the host repeats happens once, and is answered 
   ])
   expect(await run(attachmentDelete, { operationId: '6', fileId: 'none' })).toMatchObject({ success: true })
   expect(cell.writes).toBe(1)
-  expect(await run(attachmentDelete, { operationId: '7', fileId: 'a', attachments: null })).toMatchObject({
-    success: true,
-  })
+  expect(await run(attachmentDelete, { operationId: '7', fileId: 'a' })).toMatchObject({ success: true })
   expect(cell.files.map(each => each.fileId)).toEqual(['b'])
   close()
   expect(await run(attachmentDelete, { operationId: '8', fileId: 'b' })).toMatchObject({
@@ -344,7 +342,7 @@ test('the host manages views, and the table shows the one that it ended on', asy
     return heard(GRID_OUT_EVENTS.tableResult)
   }
   expect(await act('rename', active)).toMatchObject({ status: 'failed', error: { code: 'INVALID_PAYLOAD' } })
-  const { viewId } = await act('create', { name: 'Mine', viewId: null, changes: null })
+  const { viewId } = await act('create', { name: 'Mine' })
   const changes = { sorts: [{ fieldId: session.store.snapshot().fields[0].fieldId, direction: 'desc' }] }
   expect(await act('saveConfig', { viewId, changes })).toMatchObject({ status: 'accepted' })
   expect(await act('getView', { viewId })).toMatchObject({ view: { name: 'Mine', ...changes } })

@@ -1,5 +1,4 @@
 import { isRecord } from '../../../../common/isRecord.ts'
-import { withoutNulls } from '../../../../common/withoutNulls.ts'
 import {
   type Filter,
   type GridField,
@@ -49,7 +48,7 @@ const MEMBERS: Readonly<Record<string, readonly string[]>> = {
 }
 
 export function isViewMenuAction(payload: GridPayload | ViewMenuAction): payload is ViewMenuAction {
-  const { sessionId, tableId, operationId, action, ...members } = withoutNulls(payload as GridPayload)
+  const { sessionId, tableId, operationId, action, ...members } = payload as GridPayload
   const expected = typeof action === 'string' && Object.hasOwn(MEMBERS, action) ? MEMBERS[action] : undefined
   if (!expected || ![sessionId, tableId, operationId].every(isText) || !isMade(members, ...expected))
     return false
