@@ -65,7 +65,7 @@ export type WorkerReply = { id: number; ok: boolean; data?: unknown; error?: str
 /** The file that is being recorded into. */
 let segment: { path: string; access: SyncAccess } | null = null
 
-/** Before Safari 16.4 and Chromium 108, all but `write` answer with a promise. */
+/** In Safari before 16.4 and Chromium before 108, all but `write` return a promise. */
 interface SyncAccess {
   write(bytes: Uint8Array, options: { at: number }): number
   getSize(): number | Promise<number>
