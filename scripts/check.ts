@@ -93,13 +93,14 @@ function costlySiblings(): string[] {
     )
 }
 
-/** The oldest web views ignore these, and the build leaves them as they are. */
+/** Properties and units that the oldest web views ignore, and the build doesn't lower. */
 function youngStyles(): string[] {
+  const young = /^ *(?:translate|rotate|scale):.*|^.*(?:\d[dls]v[hw]|\bsubgrid)\b.*/gm
   return filesIn('src')
     .filter(file => file.endsWith('.css'))
     .flatMap(file =>
-      [...readFileSync(file, 'utf8').matchAll(/^ *(translate|rotate|scale):/gm)].map(
-        ([, property]) => `${file}: Chromium knows "${property}" since 104 only, write "transform"`,
+      (readFileSync(file, 'utf8').match(young) ?? []).map(
+        line => `${file}: the oldest web views ignore "${line.trim()}"`,
       ),
     )
 }
