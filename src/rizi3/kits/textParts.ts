@@ -8,7 +8,6 @@ import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
 import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
 import { fencedCode } from '../editing/content/fencedCode.ts'
-import { EmptiedMemo } from '../editing/emptiedMemo.ts'
 import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
 import { RedoKey } from '../editing/keyboard/redoKey.ts'
 import { CaretBehindInsertion } from '../editing/selection/caretBehindInsertion.ts'
@@ -62,7 +61,6 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
     CorrectAttributes,
     RedoKey,
     CaretBehindInsertion,
-    EmptiedMemo,
     TextKit.configure({
       link: false,
       trailingNode: false,

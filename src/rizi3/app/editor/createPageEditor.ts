@@ -1,12 +1,24 @@
-import { Editor, type EditorOptions } from '@tiptap/core'
+import { Editor, type EditorOptions, extensions as tiptapExtensions } from '@tiptap/core'
 import { createContentComponent } from '@tiptap/react'
 import { copiedText } from '../../editing/content/leafText.ts'
 import { guardNodeViews } from '../../editing/view/guardNodeViews.ts'
+
+/**
+ * Tiptap's keys, without its plugin `clearDocument`. That one makes plain lines of selected empty lines whenever they are all of
+ * a memo, also right after they were made headings, and takes turns with `BlockIds` for ever.
+ */
+const Keymap = tiptapExtensions.Keymap.extend({
+  addProseMirrorPlugins() {
+    return this.parent!().filter(plugin => !plugin.spec.appendTransaction)
+  },
+})
 
 /** An editor for `MemoContent`: its blocks may be drawn by components, its styles are those of the style root. */
 export function createPageEditor(options: Partial<EditorOptions>): Editor {
   return new Editor({
     ...options,
+    // The first ones' keys come last.
+    extensions: [Keymap, ...(options.extensions ?? [])],
     injectCSS: false,
     // Pasted Markdown has a parser of its own. These rules would look for more in what it left as text.
     enablePasteRules: ['link'],
@@ -15,6 +27,7 @@ export function createPageEditor(options: Partial<EditorOptions>): Editor {
       delete: false,
       // It starts a line for every list and item, too.
       clipboardTextSerializer: false,
+      keymap: false,
     },
     editorProps: {
       ...options.editorProps,

@@ -70,6 +70,12 @@ test.each([
     '<h2>o|ne</h2><ul><li><p>two</p><ol><li><p>three</p></li></ol></li></ul><blockquote><ul><li><p>fou|r</p></li></ul></blockquote>',
     '<p>o|ne</p><p>two</p><p>three</p><blockquote><p>fou|r</p></blockquote>',
   ],
+  [
+    'empty lines that are all of a memo become headings',
+    'heading2',
+    '<p>|</p><p>|</p>',
+    '<h2>|</h2><h2>|</h2>',
+  ],
 ] as const)('%s', (_what, action, before, after) => {
   const memo = takeCaret(openMemo(before))
   expect(runAction(memo, action)).toBe(true)
