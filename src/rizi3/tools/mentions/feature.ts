@@ -1,5 +1,6 @@
 import { AtSign } from 'lucide-react'
 import type { Feature, MemoAction } from '../../editing/features.ts'
+import { startTyping } from '../../editing/keyboard/typeBehindBlocks.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
 import { CrossOrgInsertGuard } from './crossOrgInsertGuard.ts'
 import { insertHostMention } from './insertHostMention.ts'
@@ -30,8 +31,9 @@ export const mentions: Feature = {
       // Types the sign for the user: that opens the list of people.
       request({ view }) {
         view.focus()
-        const { tr: transaction, selection } = view.state
-        view.dispatch(transaction.insertText(isInAddress(selection.$from) ? ' @' : '@').scrollIntoView())
+        const transaction = startTyping(view.state)
+        const sign = isInAddress(transaction.selection.$from) ? ' @' : '@'
+        view.dispatch(transaction.insertText(sign).scrollIntoView())
       },
     },
   },

@@ -44,7 +44,7 @@ export function mentionContext(editor: Editor): string {
  * Whether an "@" typed here would belong to a mail address. Chinese and Japanese text has no blanks before a mention.
  */
 export function isInAddress({ parent, parentOffset }: ResolvedPos): boolean {
-  return IN_ADDRESS.test(textBefore(parent, parentOffset))
+  return parent.isTextblock && IN_ADDRESS.test(textBefore(parent, parentOffset))
 }
 
 const IN_ADDRESS = /[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{N}._%+-]$/u

@@ -70,6 +70,15 @@ test.each([
   expect(plain).toBe(after)
 })
 
+test('a mention from the menu leaves a selected card alone', () => {
+  const memo = openMemo('<p>a</p><hr><p>b</p>')
+  memo.commands.setNodeSelection(3)
+  runAction(memo, 'mention')
+  expect(memo.state.doc.toString()).toBe(
+    'doc(paragraph("a"), horizontalRule, paragraph("@"), paragraph("b"))',
+  )
+})
+
 test('where another organisation reads along, a pasted mention is plain text', () => {
   const memo = openMemo(
     '<p>a <span data-type="mention" data-mention-id="x" data-mention-label="Cleo"></span></p>',
