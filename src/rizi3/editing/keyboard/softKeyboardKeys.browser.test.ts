@@ -119,15 +119,22 @@ test('Delete at the end of a column leaves the next one alone', async () => {
 })
 
 const formula = { type: 'paragraph', content: [{ type: 'katex', attrs: { text: 'x' } }] }
+const selectNode = (place: number) => (memo: Editor) => memo.commands.setNodeSelection(place)
+const amidLines = (type: string) => [line('above'), blocks.get(type)!, line('two words')]
 
-test.each(['image', 'codeBlock', 'columns', 'table', 'cells', 'formula'])(
-  'an input method writes where other keyboards do when this is selected: %s',
-  async type => {
-    const block = type === 'formula' ? formula : (blocks.get(type) ?? blocks.get('table')!)
-    const content = [line('above'), block, line('two words')]
-    const place = type === 'formula' ? 8 : 7
-    const select = type === 'cells' ? selectCells : (memo: Editor) => memo.commands.setNodeSelection(place)
+test.each<[string, JSONContent[], (memo: Editor) => void]>([
+  ['a picture', amidLines('image'), selectNode(7)],
+  ['a picture that is all of a memo', [blocks.get('image')!], selectNode(0)],
+  ['code', amidLines('codeBlock'), selectNode(7)],
+  ['columns', amidLines('columns'), selectNode(7)],
+  ['a table', amidLines('table'), selectNode(7)],
+  ['cells', amidLines('table'), selectCells],
+  ['a formula', [formula, line('two words')], selectNode(1)],
+])(
+  'phones and input methods write where other keyboards do when %s is selected',
+  async (_what, content, select) => {
     const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+    const insert = () => session.send('Input.insertText', { text: 'nih' })
     const compose = async () => {
       for (const text of ['n', 'ni', 'nih'])
         await session.send('Input.imeSetComposition', {
@@ -135,13 +142,11 @@ test.each(['image', 'codeBlock', 'columns', 'table', 'cells', 'formula'])(
           selectionStart: text.length,
           selectionEnd: text.length,
         })
-      await session.send('Input.insertText', { text: 'nih' })
+      await insert()
     }
     const usual = await after(() => userEvent.keyboard('nih'), content, select)
     expect(await after(compose, content, select)).toEqual(usual)
-    expect(await after(() => session.send('Input.insertText', { text: 'nih' }), content, select)).toEqual(
-      usual,
-    )
+    expect(await after(insert, content, select)).toEqual(usual)
   },
 )
 

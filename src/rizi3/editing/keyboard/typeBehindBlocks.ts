@@ -1,17 +1,28 @@
-import { type EditorState, NodeSelection, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  NodeSelection,
+  Plugin,
+  PluginKey,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
-import type { EditorView } from '@tiptap/pm/view'
+import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../commands/writeOnBehind.ts'
 
 /**
  * Letters never take the place of a selected card, table or formula, whatever keyboard they come from: they go behind it, as
- * anything new does. Of several cells, they replace the one where the selection began, as in a spreadsheet: a mouse that slips
- * over the edge of a cell selects two. What phones and input methods write, the browser would put into the nearest line.
+ * anything new does. What phones and input methods write, the browser would put into the nearest line.
  */
 export function typeBehindBlocks(): Plugin {
   return new Plugin({
     key: new PluginKey('typeBehindBlocks'),
     props: {
+      // Browsers take nothing from phones and input methods where a memo has no place for a caret, such as a lone picture.
+      decorations: ({ doc, selection }) =>
+        selection instanceof TextSelection
+          ? null
+          : DecorationSet.create(doc, [Decoration.widget(doc.content.size, createCaretPlace)]),
       handleTextInput(view, from, _to, text) {
         // What the browser corrects elsewhere passes here, too.
         if (from !== view.state.selection.from || !areBlocksSelected(view)) return false
@@ -42,14 +53,21 @@ export function typeBehindBlocks(): Plugin {
   })
 }
 
-function write({ selection, tr }: EditorState, text: string): Transaction {
+const createCaretPlace = () => document.createElement('span')
+
+const write = (state: EditorState, text: string) => startTyping(state).insertText(text).scrollIntoView()
+
+/**
+ * A transaction with the selection that typed letters replace: none behind a selected block, and of several cells the one where
+ * the selection began, as in a spreadsheet. A mouse that slips over the edge of a cell selects two.
+ */
+export function startTyping({ selection, tr }: EditorState): Transaction {
   if (selection instanceof CellSelection) tr.setSelection(new CellSelection(selection.$anchorCell))
-  if (selection instanceof NodeSelection) writeOnBehind(tr, selection.to)
-  return tr.insertText(text).scrollIntoView()
+  return selection instanceof NodeSelection ? writeOnBehind(tr, selection.to) : tr
 }
 
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
   // Text in several cells or columns has a range in each.
-  const isText = selection.$from.parent.inlineContent && selection.ranges.length === 1
-  return editable && !selection.empty && (!isText || selection instanceof NodeSelection)
+  const isText = selection instanceof TextSelection && selection.ranges.length === 1
+  return editable && !selection.empty && !isText
 }
