@@ -151,6 +151,21 @@ test('a new line takes no colour over', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert('red', { color: '#ff0000' }).insert('\nplain\n'))
 })
 
+test('letters stand in their order where a format was just chosen', async () => {
+  const { keyboard } = phone.page
+  await phone.write('ok')
+  await keyboard.press(LINE_START)
+  await phone.command(3030)
+  await keyboard.type('oh')
+  expect(await phone.memo()).toEqual(new Delta().insert('oh', { bold: true }).insert('ok\n'))
+
+  await phone.write('')
+  await phone.command(3030)
+  await keyboard.press(LINE_START)
+  await keyboard.type('oh')
+  expect(await phone.memo()).toEqual(new Delta().insert('oh', { bold: true }).insert('\n'))
+})
+
 test('found words are marked on the page and nowhere else', async () => {
   await phone.write('A.B and a.b', 'axb')
   const marked = () => editor.locator('.search-highlight').allInnerTexts()

@@ -1,3 +1,4 @@
+import Cursor from 'quill/blots/cursor.js'
 import Embed from 'quill/blots/embed.js'
 import type Quill from 'quill/core.js'
 import type { Range } from 'quill/core.js'
@@ -24,12 +25,14 @@ export function deleteAtEmbedEdges(editor: Quill): void {
 
 /**
  * Keeps a caret or selection that seems to end behind a picture or card from reaching in front of it. Browsers put it at the
- * start of the element's last guard after a tap there, which Quill takes for the start of the element.
+ * start of the element's last guard after a tap there, which Quill takes for the start of the element. Where a format was
+ * just chosen, Quill expects letters behind its mark, too.
  */
 export function keepCaretBehindEmbeds({ scroll }: Quill): void {
   const behindGuard = (node: Node | null, offset: number) => {
     const blot = node && offset === 0 && scroll.find(node, true)
-    return blot instanceof Embed && node === blot.rightGuard ? 1 : offset
+    const guard = blot instanceof Embed ? blot.rightGuard : blot instanceof Cursor && blot.textNode
+    return node === guard ? 1 : offset
   }
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection()!

@@ -9,7 +9,9 @@ export function linkNewAddresses(editor: Quill, edit: Delta): void {
   for (const { insert, retain, delete: deleted } of edit.ops) {
     if (typeof insert === 'string') {
       // Quill tells of text in an empty line before the caret is behind it again.
-      if (editor.getSelection()?.index === index) editor.setSelection(index + insert.length, 'silent')
+      const isWholeLine = editor.getLine(index)[0]?.length() === insert.length + 1
+      if (isWholeLine && editor.getSelection()?.index === index)
+        editor.setSelection(index + insert.length, 'silent')
       if (insert.length > 1) linkAddresses(editor, index, insert.length)
       // Keyboards may write the end of an address together with the blank behind it.
       const blank = insert.search(/\s/)
