@@ -59,17 +59,22 @@ function newlinesToKeep(deleted: Stretch, lines: Line[], tables: Stretch[]): num
   const rest = lines.filter(
     line => !goneTables.some(table => table.start <= line.start && line.end <= table.end),
   )
+  /** Whether words in front of the deletion have no newline yet. */
+  let hasWords = false
   return rest.flatMap((line, at) => {
     const newline = line.end - 1
     if (newline < deleted.start || newline >= deleted.end) return []
-    return mayJoin(line, rest[at + 1], isWithin(line)) ? [] : [newline]
+    hasWords ||= !isWithin(line)
+    if (mayJoin(line, rest[at + 1], !hasWords)) return []
+    hasWords = false
+    return [newline]
   })
 }
 
-function mayJoin(line: Line, next: Line | undefined, isWholeLine: boolean): boolean {
+function mayJoin(line: Line, next: Line | undefined, isGone: boolean): boolean {
   const [cell, nextCell] = [cellOf(line), cellOf(next)]
   if (cell) return cell === nextCell && cell !== 'column'
-  return !nextCell || isWholeLine
+  return !nextCell || isGone
 }
 
 /** Names the cell of a table line; nothing for other lines. */

@@ -184,3 +184,10 @@ test.each<[name: string, from: number, to: number, rows: string[][], text: strin
   const outside = changed.ops.filter(op => !op.attributes && /before|after|fter|bef/.test(String(op.insert)))
   expect(outside.map(op => String(op.insert).trim()).join('|')).toBe(text)
 })
+
+test('a deletion from two lines above a table into it pulls no words into its columns', () => {
+  const document = new Delta().insert('first\n').concat(memo(['a', 'b']))
+  const changed = document.compose(keepTablesWhole(document, new Delta().retain(2).delete(14)))
+  expect(changed.ops[0]).toEqual({ insert: 'fi\n' })
+  expect(shown(changed)).toEqual([['', 'b']])
+})
