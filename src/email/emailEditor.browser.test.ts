@@ -245,6 +245,18 @@ test('a pasted text looks like the text around it, and undo takes it back alone'
   expect(texts).toEqual(['Dear Mei: 1 < 2\nand more', 'Dear Mei: 1 < 2\nand', 'Dear Mei'])
 })
 
+test('undo brings nothing of the mail before into the next one', () => {
+  const { editor } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<p>one</p><p>two</p><p>three</p>')
+  editor.setCursorToStart()
+  document.execCommand('selectAll')
+  document.execCommand('insertText', false, 'x')
+  editor.setHtmlContent('<p>four</p>')
+  document.execCommand('undo')
+  expect(editor.getHtmlContent()).toBe('<p>four</p>')
+})
+
 test('tells the new height when somebody opens a folded part', async () => {
   const { editor, root, heights } = openEditor()
   await editor.setHtmlContent('<details><summary>a</summary><div style="height:300px">b</div></details>')

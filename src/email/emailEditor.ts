@@ -1,4 +1,5 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
+import { forgetUndo } from '../common/forgetUndo.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
@@ -80,6 +81,7 @@ export class EmailEditor {
     }
     this.rendering = new AbortController()
     const { signal } = this.rendering
+    forgetUndo(this.root)
     const body = this.content.show(html)
     for (const quote of this.root.querySelectorAll('.quoted-mail')) scopeQuoteStyles(quote)
     // The look of a quoted mail isn't that of the reply around it.

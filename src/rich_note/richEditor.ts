@@ -1,4 +1,5 @@
 import { cleanBody } from '../common/cleanHtml.ts'
+import { forgetUndo } from '../common/forgetUndo.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
 import { handleContentedEdit } from './initialise.ts'
@@ -27,6 +28,7 @@ export class RichEditor {
   setHtml(html: string) {
     const selection = getSelection()!
     const isBeingEdited = document.activeElement === this.editor
+    forgetUndo(this.editor)
     // The caret of the note before would stand ahead of all that is appended to this one.
     if (this.editor.contains(selection.focusNode)) selection.removeAllRanges()
     this.editor.innerHTML = cleanNote(html)

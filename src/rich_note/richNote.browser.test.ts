@@ -219,6 +219,17 @@ test('undoing the insertion of a piece leaves nothing of it', () => {
   expect(editor.getHtml()).toBe('<p>1</p><p><br></p>')
 })
 
+test('undo brings nothing of the note before into the next one, which keeps the caret', () => {
+  editor.setHtml('<p>one</p><p>two</p><p>three</p>')
+  editor.focus()
+  document.execCommand('selectAll')
+  document.execCommand('insertText', false, 'x')
+  editor.setHtml('<p>four</p>')
+  document.execCommand('undo')
+  document.execCommand('insertText', false, 'y')
+  expect(editor.getHtml()).toBe('<p>foury</p>')
+})
+
 test('a note that is only read takes no paste', () => {
   editor.setHtml('<p>one</p>')
   editor.setInputEnabled(false)
