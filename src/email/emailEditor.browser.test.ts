@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { mails } from '../../devhost/content/mails.ts'
 import './page.css'
 import { EmailEditor } from './emailEditor.ts'
@@ -243,6 +243,17 @@ test('a pasted text looks like the text around it, and undo takes it back alone'
     texts.push(editor.getTextContent())
   }
   expect(texts).toEqual(['Dear Mei: 1 < 2\nand more', 'Dear Mei: 1 < 2\nand', 'Dear Mei'])
+})
+
+test('words of a screen keyboard behind a table that ends the mail stand in their order', async () => {
+  const { editor, root } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent(WIDE)
+  root.focus()
+  getSelection()!.setPosition(root, 1)
+  await new Promise(heard => document.addEventListener('selectionchange', heard, { once: true }))
+  for (const text of ['one', ' two', '!']) await cdp().send('Input.insertText', { text })
+  expect(editor.getHtmlContent()).toBe(`${WIDE}one two!`)
 })
 
 test('undo brings nothing of the mail before into the next one', () => {

@@ -5,6 +5,7 @@ import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
 import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
 import { GivenContent } from './givenContent.ts'
+import { offerLineBehindTable } from './lineBehindTable.ts'
 import { breakLongWords } from './longWords.ts'
 import { keepProportions } from './pictureProportions.ts'
 import { scopeQuoteStyles } from './quoteStyles.ts'
@@ -49,6 +50,8 @@ export class EmailEditor {
     })
     takeDrops(this.root, data => this.insertForeign(data))
     document.addEventListener('selectionchange', () => {
+      const isEdited = this.mode === 'edit' && document.activeElement === this.root
+      if (isEdited) offerLineBehindTable(getSelection()!)
       const { focusNode: node = null, focusOffset: offset = 0 } = getSelection() ?? {}
       // Measuring a caret can set the selection anew, at the same place.
       const isSame = node === this.reportedCaret?.node && offset === this.reportedCaret?.offset
