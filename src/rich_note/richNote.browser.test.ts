@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { notes } from '../../devhost/content/notes.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
@@ -63,6 +64,14 @@ test('what is written during a search stays, and the caret with it', () => {
   handleSearch('')
   document.execCommand('insertText', false, 'Y')
   expect(editor.getHtml()).toBe('<p>one tXXYwo</p>')
+})
+
+test('words stand at the end of a note also after a search', async () => {
+  editor.setHtml('one')
+  editor.focus()
+  handleSearch('o')
+  await cdp().send('Input.insertText', { text: ' two' })
+  expect(editor.getHtml()).toBe('one two')
 })
 
 test.each(Object.entries(notes))(

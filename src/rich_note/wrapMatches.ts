@@ -9,27 +9,27 @@ export function wrapMatches(
   isWanted: (text: Text) => boolean = () => true,
 ) {
   const selection = getSelection()
-  const ends = selection && {
-    anchor: { node: selection.anchorNode, offset: selection.anchorOffset },
-    focus: { node: selection.focusNode, offset: selection.focusOffset },
-  }
-  let isSelectionMoved = false
+  const isSelectionHere =
+    selection && root.contains(selection.anchorNode) && root.contains(selection.focusNode)
+  const anchor = { node: selection?.anchorNode, offset: selection?.anchorOffset }
+  const focus = { node: selection?.focusNode, offset: selection?.focusOffset }
+  let hasWrapped = false
 
   for (const text of textsIn(root)) {
     if (!isWanted(text)) continue
     const matches = [...text.data.matchAll(pattern)].filter(match => match[0])
     if (!matches.length) continue
+    hasWrapped = true
     const pieces = cutOut(text, matches, wrap)
-    for (const end of ends ? [ends.anchor, ends.focus] : []) {
-      if (end.node !== text) continue
-      isSelectionMoved = true
-      Object.assign(end, placeIn(pieces, end.offset))
+    for (const end of [anchor, focus]) {
+      if (end.node === text) Object.assign(end, placeIn(pieces, end.offset!))
     }
   }
-  if (isSelectionMoved) {
-    const { anchor, focus } = ends!
-    selection!.setBaseAndExtent(anchor.node!, anchor.offset, focus.node!, focus.offset)
-  }
+  if (!hasWrapped || !isSelectionHere) return
+  // An end between elements has moved with them, but until it is set anew, Chromium writes where it was.
+  if (!(anchor.node instanceof Text)) anchor.offset = selection.anchorOffset
+  if (!(focus.node instanceof Text)) focus.offset = selection.focusOffset
+  selection.setBaseAndExtent(anchor.node!, anchor.offset!, focus.node!, focus.offset!)
 }
 
 function textsIn(root: Node): Text[] {
