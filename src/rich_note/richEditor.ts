@@ -121,7 +121,7 @@ export class RichEditor {
   /** The app's own controls may have taken the caret out of the note. */
   private placeCaret() {
     const selection = getSelection()!
-    if (selection.rangeCount && this.editor.contains(selection.focusNode)) return
+    if (selection.rangeCount && this.editor.contains(selection.focusNode)) return this.leaveFixedPiece()
     offerLastLine(this.editor)
     selection.selectAllChildren(this.editor)
     selection.collapseToEnd()

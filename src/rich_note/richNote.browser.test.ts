@@ -239,6 +239,16 @@ test('undo brings nothing of the note before into the next one, which keeps the 
   expect(editor.getHtml()).toBe('<p>foury</p>')
 })
 
+test('what is inserted after a tap on a fixed piece comes behind it', () => {
+  const piece = '<div class="no-editable">0:42</div>'
+  editor.setHtml(`<p>one</p>${piece}<p>two</p>`)
+  editor.focus()
+  getSelection()!.setPosition(editor.editor.querySelector('.no-editable')!.firstChild, 2)
+  editor.insertHTML('<b>new</b>')
+  expect(editor.getHtml()).toMatch(`<p>one</p>${piece}<`)
+  expect(editor.getText()).toMatch(/0:42\s+newtwo/)
+})
+
 test('a note that is only read takes no paste', () => {
   editor.setHtml('<p>one</p>')
   editor.setInputEnabled(false)
