@@ -4,6 +4,7 @@ import { handlePlayEnd } from './audio.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
 import { handleConvertFileIcon } from './fileIcon.ts'
+import { spareHalfSelected } from './halfSelected.ts'
 import { handleContentedEdit, handleRichTextInit } from './initialise.ts'
 import { keepLinksTappable } from './linkEditing.ts'
 import { handleImgBackgroundColor } from './loadedPictures.ts'
@@ -61,6 +62,7 @@ keepMediaFitted()
 keepLinksTappable()
 answerTaps()
 showPlaceholderWhenEmptied()
+spareHalfSelected(root)
 takeDrops(root, data => paste(data, editor))
 root.addEventListener('click', event => editor.enabledEditingItems(event))
 root.addEventListener('paste', event => {

@@ -3,6 +3,7 @@ import { cdp } from 'vitest/browser'
 import { notes } from '../../devhost/content/notes.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
+import { spareHalfSelected } from './halfSelected.ts'
 import { handleRichTextInit } from './initialise.ts'
 import { handleSetScale } from './mediaSize.ts'
 import { inNote } from './noteRoot.ts'
@@ -247,6 +248,16 @@ test('what is inserted after a tap on a fixed piece comes behind it', () => {
   editor.insertHTML('<b>new</b>')
   expect(editor.getHtml()).toMatch(`<p>one</p>${piece}<`)
   expect(editor.getText()).toMatch(/0:42\s+newtwo/)
+})
+
+test('a word replaces what is selected from a text into a fixed piece, and no more', async () => {
+  spareHalfSelected(editor.editor)
+  editor.setHtml('<p>one two</p><div class="no-editable">0:42</div><p>three</p>')
+  editor.focus()
+  const piece = editor.editor.querySelector('.no-editable')!
+  getSelection()!.setBaseAndExtent(piece.previousSibling!.firstChild!, 4, piece.firstChild!, 2)
+  await cdp().send('Input.insertText', { text: 'new' })
+  expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
 })
 
 test('a note that is only read takes no paste', () => {
