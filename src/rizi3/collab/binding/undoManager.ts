@@ -3,7 +3,7 @@ import * as Y from 'yjs'
 import { bringToRestored } from './bringToRestored.ts'
 import { followCopies } from './followCopies.ts'
 import { currentItems, insertionsToUndo, type UndoStep } from './insertionsToUndo.ts'
-import { leadToCopies } from './leadToCopies.ts'
+import { restoreInPlace } from './restoreInPlace.ts'
 import { addIds, deleteSetOf, idOf, typeOf } from './sharedItems.ts'
 import { textMovedByOthers } from './textMovedByOthers.ts'
 
@@ -79,9 +79,7 @@ class MemoUndoManager extends Y.UndoManager {
     if (!own) return stack.pop()!
     step.insertions = own.insertions
     this.doc.transact(transaction => leaveOutReplaced(transaction, step))
-    this.doc.once('beforeTransaction', transaction =>
-      this.doc.once('beforeObserverCalls', leadToCopies(transaction, step)),
-    )
+    this.doc.once('beforeTransaction', transaction => restoreInPlace(transaction, step))
     const release = stopAfterOne(stack)
     const { deleteFilter } = this
     // Y.UndoManager calls it once it has restored what the step deleted, in the same transaction.

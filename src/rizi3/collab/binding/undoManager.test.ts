@@ -1,0 +1,82 @@
+import { Extension, getSchema } from '@tiptap/core'
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
+import StarterKit from '@tiptap/starter-kit'
+import { prosemirrorToYXmlFragment, redo, undo } from '@tiptap/y-tiptap'
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import * as Y from 'yjs'
+import { randomRuns } from '../../../common/testing/randomRuns.ts'
+import { createHeadlessEditor } from '../../testing/headlessEditor.ts'
+import { moveBlock, positionsInLines } from '../../testing/randomEdits.ts'
+import { bindingPlugins } from './sharedDocumentBinding.ts'
+import { undoManagerOf } from './undoManager.ts'
+
+const ids = Extension.create({
+  addGlobalAttributes: () => [{ types: ['paragraph', 'heading'], attributes: { id: { default: null } } }],
+})
+const schema = getSchema([StarterKit, ids])
+const memo = schema.node(
+  'doc',
+  null,
+  ['abcdef', 'ghijkl', 'mnopqr'].map(text => schema.node('paragraph', { id: text }, schema.text(text))),
+)
+
+/** What is done to the selection. */
+const EDITS = {
+  type: ({ tr }) => tr.insertText('x'),
+  delete: ({ tr }) => tr.deleteSelection(),
+  convert({ tr, selection: { $from } }) {
+    const type = $from.parent.type.name === 'heading' ? 'paragraph' : 'heading'
+    return tr.setNodeMarkup($from.before(), schema.nodes[type], $from.parent.attrs)
+  },
+  join: ({ tr, selection: { $from } }) => ($from.index(0) ? tr.join($from.before()) : tr),
+  move: state => moveBlock(state, state.selection.from, 0),
+} satisfies Record<string, (state: EditorState) => Transaction>
+
+function open() {
+  const yDoc = new Y.Doc()
+  prosemirrorToYXmlFragment(memo, yDoc.getXmlFragment('default'))
+  const editor = createHeadlessEditor(schema, bindingPlugins(yDoc, schema))
+  const history = undoManagerOf(yDoc)
+  history.captureTimeout = Infinity
+  return { editor, history }
+}
+
+const edit = fc.record({
+  what: fc.constantFrom('undo', 'undo', 'undo', 'redo', 'type', 'delete', 'delete', ...Object.keys(EDITS)),
+  from: fc.noBias(fc.nat(999)),
+  length: fc.noBias(fc.nat(9)),
+  isNewStep: fc.boolean(),
+})
+
+test('each undo brings back what stood there, whatever has been undone and redone before', () => {
+  const rounds = fc.property(fc.array(edit, { maxLength: 25, size: 'max' }), edits => {
+    const { editor, history } = open()
+    const before = new Map<unknown, string>()
+    const undoOne = () => {
+      const step = history.undoStack.at(-1)
+      undo(editor.state)
+      if (step) expect(editor.state.doc.toString()).toBe(before.get(step))
+    }
+    for (const { what, from, length, isNewStep } of edits) {
+      const text = editor.state.doc.toString()
+      const last = history.undoStack.at(-1)
+      if (isNewStep || what === 'redo') history.stopCapturing()
+      if (what === 'undo') undoOne()
+      else if (what === 'redo') redo(editor.state)
+      else {
+        const { doc, tr } = editor.state
+        const places = positionsInLines(doc)
+        const at = from % places.length
+        const [anchor, head] = [at, Math.min(at + length, places.length - 1)].map(place => places[place])
+        editor.dispatch(tr.setSelection(TextSelection.create(doc, anchor, head)))
+        editor.dispatch(EDITS[what as keyof typeof EDITS](editor.state))
+      }
+      const step = history.undoStack.at(-1)
+      if (what !== 'undo' && step !== last) before.set(step, text)
+    }
+    while (history.undoStack.length) undoOne()
+    editor.destroy()
+  })
+  fc.assert(rounds, randomRuns(100))
+})
