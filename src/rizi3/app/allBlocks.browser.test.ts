@@ -1,9 +1,8 @@
 import './features.ts'
 import { type Extensions, getSchema, type JSONContent } from '@tiptap/core'
 import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
-import * as Y from 'yjs'
 import { samples } from '../../../devhost/content/samples.ts'
-import { isLine } from '../collab/binding/insertionsToUndo.ts'
+import { LINE_TYPES } from '../collab/binding/insertionsToUndo.ts'
 import { findAction } from '../editing/actions.ts'
 import { blockType, blockTypes } from '../editing/blockTypes.ts'
 import { cleanOutsideHtml } from '../editing/content/cleanOutsideHtml.ts'
@@ -57,11 +56,9 @@ test('every block says what it is, in `blocks` of its feature', () => {
     if (insertedBy) expect(findAction(insertedBy), name).toBeDefined()
 })
 
-test('undo knows every block that holds text', () => {
-  const holdingText = Object.values(schema.nodes).filter(type => type.isTextblock)
-  const elements = holdingText.map(({ name }) => new Y.XmlElement(name))
-  new Y.Doc().getXmlFragment('default').insert(0, elements)
-  for (const { _item, nodeName } of elements) expect(isLine(_item!), nodeName).toBe(true)
+test('undo knows every type of text block', () => {
+  const types = Object.values(schema.nodes).filter(type => type.isTextblock)
+  expect(types.map(({ name }) => name).sort()).toEqual(LINE_TYPES.toSorted())
 })
 
 describe.each(Object.keys(schema.nodes).filter(name => name !== 'doc' && name !== 'text'))('%s', name => {

@@ -101,7 +101,7 @@ export function insertionsToUndo(
     if (!(content instanceof Y.ContentString) || own.has((parent as Y.XmlElement)._item!)) return false
     // What this user had written on there is undone by now.
     while (right?.deleted) right = right.right
-    if (!right || own.has(right)) return false
+    if (!right || !isOfOthers(right)) return false
     let { origin } = right
     while (origin && !Y.isDeleted(step.insertions, origin))
       origin = (Y.getItem(transaction.doc.store, origin) as Y.Item).origin

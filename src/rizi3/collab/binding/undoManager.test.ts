@@ -42,6 +42,22 @@ function open() {
   return { editor, history }
 }
 
+test('undo takes back a word and a converted line of one step, after what follows the word was deleted and restored', () => {
+  const { editor, history } = open()
+  const select = (from: number, to = from) =>
+    editor.dispatch(editor.state.tr.setSelection(TextSelection.create(editor.state.doc, from, to)))
+  select(3)
+  editor.dispatch(EDITS.type(editor.state))
+  select(12)
+  editor.dispatch(EDITS.convert(editor.state))
+  history.stopCapturing()
+  select(4, 6)
+  editor.dispatch(EDITS.delete(editor.state))
+  undo(editor.state)
+  undo(editor.state)
+  expect(editor.state.doc.toString()).toBe(memo.toString())
+})
+
 const edit = fc.record({
   what: fc.constantFrom('undo', 'undo', 'undo', 'redo', 'type', 'delete', 'delete', ...Object.keys(EDITS)),
   from: fc.noBias(fc.nat(999)),
