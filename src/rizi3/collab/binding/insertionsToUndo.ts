@@ -4,6 +4,9 @@ import { childrenOf, deleteSetOf, idOf, itemsOf, textOf, typeOf } from './shared
 export type UndoStep = Y.UndoManager['undoStack'][number]
 type DeleteSet = UndoStep['insertions']
 
+/** The text blocks of the schema, which a Y.Doc doesn't know. */
+export const LINE_TYPES: readonly string[] = ['paragraph', 'heading', 'codeBlock']
+
 export interface OwnInsertions {
   insertions: DeleteSet
   /** Whether others have written in the rest. */
@@ -163,7 +166,7 @@ function canRestore({ parent }: Y.Item, step: UndoStep): boolean {
 
 /** Whether an element's content fits into any other such line. */
 export function isLine(item: Y.Item): boolean {
-  return /^(paragraph|heading|codeBlock)$/.test(typeOf(item)?.nodeName ?? '')
+  return LINE_TYPES.includes(typeOf(item)?.nodeName ?? '')
 }
 
 function withParents(item: Y.Item): Y.Item[] {
