@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import { GRID_BLOCK_DELETE_META, GRID_GUARD_BYPASS_META } from '../../../blocks/actions/gridBlocks.ts'
 import { comesFromSharedDocument } from '../../../editing/yjs/repairDocument.ts'
+import { focusedElement } from '../../../ui/controls/focusedElement.ts'
 import type { GridBlockController } from './blockController.ts'
 import { findRemovedTableIds } from './removedTables.ts'
 
@@ -47,8 +48,9 @@ export function deleteGuard(editor: Editor, isEnabled: boolean, controller: Grid
           // Browsers also send it to a memo that has become read-only.
           if (!view.editable) return true
           // Chromium also undoes here when the field that has the focus has nothing to undo, and from a panel or dialog.
+          const focused = focusedElement()
+          const isInField = focused !== view.dom && focused?.matches(':read-write')
           const root = view.root as Document
-          const isInField = root.activeElement?.matches('input, textarea')
           if (isInField || root.querySelector('.grid-popover, [aria-modal=true]')) return true
           return inputType === 'historyUndo' ? editor.commands.undo() : editor.commands.redo()
         },

@@ -236,10 +236,13 @@ test('the browser undoes what somebody wrote, but not from a field or dialog, or
   ada.setEditable(false)
   expect(undo()).toBe('words')
   ada.setEditable(true)
-  const field = document.body.appendChild(document.createElement('textarea'))
-  field.focus()
-  expect(undo()).toBe('words')
-  field.remove()
+  for (const field of [document.createElement('textarea'), document.createElement('div')]) {
+    if (field.matches('div')) field.contentEditable = 'true'
+    document.body.append(field)
+    field.focus()
+    expect(undo()).toBe('words')
+    field.remove()
+  }
   const dialog = document.body.appendChild(document.createElement('div'))
   dialog.ariaModal = 'true'
   expect(undo()).toBe('words')
