@@ -150,6 +150,26 @@ test('Tab leads through the cells and out of the table, and so does Escape', asy
   await expect.element(page.getByLabelText('name, 3')).toHaveFocus()
 })
 
+test.each<[string, (table: Table) => unknown]>([
+  [
+    'filter',
+    ({ view }) => view.change({ query: { filter: { fieldId: 'name', operator: 'neq', value: 'x' } } }),
+  ],
+  ['search', ({ view }) => view.preferences.patch({ search: 'a' })],
+])('Tab leads on in a row that no longer fits the %s, until somebody leaves it', async (_what, narrow) => {
+  const table = await people()
+  const { view, click, values } = table
+  for (const rowId of ['r2', 'r3']) await view.actions.updateCells(rowId, { name: `a ${rowId}` })
+  await click(0, 2)
+  await narrow(table)
+  const shown = () => view.store.snapshot().records.map(record => record.rowId)
+  await userEvent.keyboard('x{Tab}7')
+  expect(shown()).toEqual(['r1', 'r2', 'r3'])
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(shown).toEqual(['r1', 'r3'])
+  expect(values('size')).toEqual([1, 7, null])
+})
+
 test('the page scrolls with whoever goes through a table by keyboard', async () => {
   const { canvas, click } = await showTable([column('name')], Array(12).fill({ name: 'a' }))
   const page = canvas.element().closest<HTMLElement>('body > *')!

@@ -225,7 +225,7 @@ export function createCellController(options: CellControllerOptions) {
     if (cell) {
       if (leaveSelected !== leave) leaveSelected?.()
       leaveSelected = leave
-      store.leaveAdded(cell.rowId)
+      store.leaveKept(cell.rowId)
     }
     // Others see where people write, not where they read.
     share(isEditable ? cell : null)
@@ -345,11 +345,17 @@ export function createCellController(options: CellControllerOptions) {
     const known = new Set(allRecords)
     const record = store.snapshot().allRecords.findLast(each => !known.has(each))
     if (!record || !columns[0]) return
-    store.showAdded([record.rowId])
+    store.keepShown([record.rowId])
     const place = { rowId: record.rowId, fieldId: columns[0].fieldId }
     grid.select(place)
     input.moveTo(place)
     input.focus()
+  }
+
+  /** Whoever goes on with Tab stays in the row, also where its new value would move it elsewhere. */
+  function keepRow() {
+    const place = grid.selected()
+    if (place) store.keepShown([place.rowId])
   }
 
   /** Closes what shows a cell in full or edits it. What it holds is written as it goes. */
@@ -432,6 +438,7 @@ export function createCellController(options: CellControllerOptions) {
     /** Closes the editor over a cell. Tab leads on from there, and so does Enter where letters opened the editor. */
     leaveEditor(key?: LeaveKey) {
       const isTyped = state.chosen?.typed !== undefined
+      if (key === 'Tab' || key === 'Shift+Tab') keepRow()
       closeEditors()
       input.focus()
       if (!key) return
@@ -451,6 +458,7 @@ export function createCellController(options: CellControllerOptions) {
         event.preventDefault()
         return update({ unfolded: null })
       }
+      if (event.key === 'Tab' && input.edited()) keepRow()
       const isTypedAt = (place: CellPlace) => textOf(place) !== null && isTyped(cellAt(store, place)!.field)
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()

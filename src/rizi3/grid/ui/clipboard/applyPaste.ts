@@ -41,7 +41,7 @@ export async function applyPastePlan(
       if (isRefused) break
       added.push(rowId)
     }
-    if (added.length) store.showAdded(added)
+    if (added.length) store.keepShown(added)
   })
   const report = (kind: 'unsupportedClipboard' | 'limitExceeded', key: string, count: number) =>
     reportError({ kind, step: 'paste', message: t(key, { count }) })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { column, showTable } from '../testing/tableForTests.tsx'
+import { SIZE } from '../tokens.ts'
 import { GroupedTable } from './GroupedTable.tsx'
 
 test.each([
@@ -18,4 +19,21 @@ test.each([
   await expect.poll(() => rendered.container.querySelectorAll('.grid-group')).toHaveLength(1)
   expect(document.activeElement!.matches(focused)).toBe(true)
   await userEvent.keyboard('{Escape}')
+})
+
+test('Tab leads on in a row whose new value belongs to another group, until somebody leaves it', async () => {
+  const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
+  const rows = [{ state: 'open' }, { state: 'open' }]
+  const { session, view, rendered, values } = await showTable([column('name'), state, column('notes')], rows)
+  await view.change({ query: { groups: [{ fieldId: 'state', direction: 'asc' }] } })
+  await rendered.rerender(<GroupedTable session={session} view={view} readonly={false} field={state} />)
+  const canvasOf = () => rendered.container.querySelector('.grid-canvas canvas')
+  await expect.poll(canvasOf).not.toBeNull()
+  await page.elementLocator(canvasOf()!).click({ position: { x: 1.5 * SIZE.colWidth, y: 54 } })
+  await userEvent.keyboard('done{Tab}seen')
+  const groups = () => rendered.container.querySelectorAll('.grid-group')
+  expect(groups()).toHaveLength(1)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(groups).toHaveLength(2)
+  expect(values('notes')).toEqual(['seen', null])
 })

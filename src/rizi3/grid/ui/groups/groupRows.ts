@@ -25,23 +25,32 @@ export interface RowGroup {
   records: readonly GridRecord[]
 }
 
-/** The groups of a view's rows, in the order of the view. A row with several options stands in the group of each. */
+/**
+ * The groups of a view's rows, in the order of the view. A row with several options stands in the group of each, and one
+ * that is `held` where it was then.
+ */
 export function groupRows(
   records: readonly GridRecord[],
   field: GridField,
   { direction, manualOrder }: ViewGroup,
+  held?: GridRecord,
 ): RowGroup[] {
   const { fieldId, uidt } = field
+  const groupedBy = (record: GridRecord) => (record.rowId === held?.rowId ? held : record)[fieldId]
   const keysOf = keyReader(field)
   const byKey = new Map<string, GridRecord[]>()
   for (const record of records) {
-    for (const key of keysOf(record[fieldId])) {
+    for (const key of keysOf(groupedBy(record))) {
       const rows = byKey.get(key)
       if (rows) rows.push(record)
       else byKey.set(key, [record])
     }
   }
-  const groups = [...byKey].map(([key, rows]) => ({ key, cell: cellOf(field, key, rows[0]), records: rows }))
+  const groups = [...byKey].map(([key, rows]) => ({
+    key,
+    cell: cellOf(field, key, groupedBy(rows[0])),
+    records: rows,
+  }))
   const ordered = sortRows(groups, [{ fieldId, direction }], group => group.cell, {
     uidtOf: () => uidt,
     textOf: (_fieldId, value) => sortTextOf(field, value),
@@ -83,11 +92,11 @@ function keyReader(field: GridField): (value: CellValue) => readonly string[] {
 }
 
 /** A cell that holds just what the group has in common. */
-function cellOf(field: GridField, key: string, first: GridRecord): CellValue {
+function cellOf(field: GridField, key: string, first: CellValue): CellValue {
   if (!key) return null
   const { input } = specOf(field.uidt)
   if (input === 'select' || input === 'person') return key
   if (input === 'checkbox') return key === 'true'
-  if (!isDateType(field.uidt)) return first[field.fieldId]
+  if (!isDateType(field.uidt)) return first
   return isMomentType(field.uidt) ? new Date(`${key}T00:00`).getTime() : toEpochMs(key)
 }

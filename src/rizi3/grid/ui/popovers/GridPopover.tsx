@@ -41,7 +41,8 @@ export const GridPopover = inFloatingTree(function GridPopover({
   const { getFloatingProps } = useInteractions([useRole(panel.context), panel.dismissal])
   const { isSheet } = panel
   useEffect(() => {
-    if (isSheet) return undefined
+    // What a panel has opened goes where the panel goes.
+    if (isSheet || anchor.el?.closest('.grid-popover')) return undefined
     return dismissOnScroll({ anchorEl: anchor.el, onDismiss: () => close.current() })
   }, [anchor, isSheet])
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import {
   type CellValue,
@@ -85,6 +85,11 @@ function FilterValue({ field, value, onChange }: FilterValueProps) {
   const isPerson = input === 'person'
   const options = fieldOptions(field)
   const isDate = isDateType(field.uidt)
+  // Whoever has chosen the column chooses what to look for.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only at the beginning
+  useEffect(() => {
+    if (!value && trigger.current) setAnchor(elementAnchor(trigger.current))
+  }, [])
   if (!isPerson && !options.length && !isDate) {
     return (
       <input

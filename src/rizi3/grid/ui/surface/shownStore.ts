@@ -13,14 +13,16 @@ import {
 export type ShownStore = ReturnType<typeof createShownStore>
 
 /**
- * A view's store as the page shows it: narrowed by what somebody searches for, and with the rows that were just added,
- * also where the view's filter hides them. Everything on the page reads this one.
+ * A view's store as the page shows it: narrowed by what somebody searches for, and with the rows that somebody has just
+ * added or is still filling in, also where the view's filter hides them. Everything on the page reads this one.
  */
 export function createShownStore(store: ViewStore) {
   const changes = createEmitter()
   const texts = new WeakMap<GridRecord, { fields: readonly GridField[]; text: string }>()
   let search = ''
-  let added: readonly string[] = []
+  let kept: readonly string[] = []
+  /** The rows as they were shown last. */
+  let shown: readonly GridRecord[] = []
   let source: GridSnapshot | null = null
   let current: GridSnapshot | null = null
 
@@ -40,44 +42,52 @@ export function createShownStore(store: ViewStore) {
     changes.emit()
   }
 
-  /** The added rows that the view hides. */
-  function hiddenAdditions({ records, allRecords }: GridSnapshot): readonly GridRecord[] {
-    const hidden = added.map(store.currentId).filter(rowId => findRow(records, rowId) < 0)
-    return hidden.length ? allRecords.filter(record => hidden.includes(record.rowId)) : []
+  /** With the kept rows that aren't found: where they were, else at the end. */
+  function withKept(found: readonly GridRecord[], all: readonly GridRecord[]): readonly GridRecord[] {
+    const hidden = kept.map(store.currentId).filter(rowId => findRow(found, rowId) < 0)
+    const records = [...found]
+    for (const record of hidden.length ? all.filter(({ rowId }) => hidden.includes(rowId)) : []) {
+      const place = findRow(shown, record.rowId)
+      records.splice(place < 0 ? records.length : place, 0, record)
+    }
+    return hidden.length ? records : found
   }
 
   return {
     ...store,
     snapshot(): GridSnapshot {
       const next = store.snapshot()
-      if (!search && !added.length) return next
+      if (!search && !kept.length) {
+        shown = next.records
+        return next
+      }
       if (current && source === next) return current
       source = next
       const { fields } = next
       const found = search
         ? next.records.filter(record => textOf(record, fields).includes(search))
         : next.records
-      const hidden = hiddenAdditions(next)
+      shown = withKept(found, next.allRecords)
       current = Object.defineProperties({} as GridSnapshot, {
         ...Object.getOwnPropertyDescriptors(next),
-        records: { value: hidden.length ? [...found, ...hidden] : found, enumerable: true },
+        records: { value: shown, enumerable: true },
       })
       return current
     },
     setViewConfig(next: ViewQuery | null) {
-      // Whoever sets a filter means the rows that were just added, too.
-      if (!isEqualJson(store.getViewConfig()?.filter ?? null, next?.filter ?? null)) added = []
+      // Whoever sets a filter means the kept rows, too.
+      if (!isEqualJson(store.getViewConfig()?.filter ?? null, next?.filter ?? null)) kept = []
       store.setViewConfig(next)
     },
-    /** Shows new rows until an older one is selected: what is typed there may fit the view's filter in the end. */
-    showAdded(rowIds: readonly string[]) {
-      added = [...added, ...rowIds]
+    /** Shows rows until another one is selected: what is typed there may fit the view's filter in the end. */
+    keepShown(rowIds: readonly string[]) {
+      kept = [...kept, ...rowIds]
       changed()
     },
     /** Somebody went to a row. */
-    leaveAdded(rowId: string) {
-      if (!added.length || added.map(store.currentId).includes(store.currentId(rowId))) return
-      added = []
+    leaveKept(rowId: string) {
+      if (!kept.length || kept.map(store.currentId).includes(store.currentId(rowId))) return
+      kept = []
       changed()
     },
     subscribe(listener: () => void): () => void {
@@ -91,6 +101,7 @@ export function createShownStore(store: ViewStore) {
       const next = text.trim().toLowerCase()
       if (next === search) return
       search = next
+      kept = []
       changed()
     },
   }
