@@ -232,6 +232,18 @@ test('a row goes where it is dropped in a view that hides others, and undo bring
   expect(cells()).toEqual(['hidden', 'a', 'hidden', 'b', 'c'])
 })
 
+test('a column that was made and undone offline can be done again, and written in', async () => {
+  const { rowIds } = await column('a')
+  let fieldId = ''
+  await offline(async () => {
+    fieldId = (await ada.actions.addField({ name: 'Days', uidt: 'NUMBER' })).fieldId
+    await ada.history.undo()
+  })
+  await done(ada.history.redo())
+  await done(ada.actions.updateCell({ rowId: rowIds[0], fieldId, value: 3 }))
+  expect(ben.store.snapshot().allRecords[0][fieldId]).toBe(3)
+})
+
 test('undo and redo that are asked for in quick succession keep their order', async () => {
   const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
   await ada.actions.updateCell({ rowId: rowIds[0], fieldId, value: 'typed' })

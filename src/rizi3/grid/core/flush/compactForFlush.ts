@@ -60,20 +60,17 @@ export function compactForFlush(
 
   const fields = compactFields(inOrder.filter(isFieldWrite), viewWrites, newOpId)
   const wide = rowWrites.filter(entry => new Set(rowsWritten(entry.request)).size > 1)
-  const borders = [...fields.units, ...wide, ...waiting.filter(isFieldWrite)].map(each => each.seq)
+  const borders = [...fields, ...wide, ...waiting.filter(isFieldWrite)].map(each => each.seq)
   const rows = groupBy(
     rowWrites.filter(entry => !wide.includes(entry)),
     // Nothing is merged across a change of columns or a write to several rows.
     entry => `${borders.filter(seq => seq < entry.seq).length} ${rowsWritten(entry.request)[0]}`,
   ).map(group => compactRow(group, newOpId))
 
-  const rowUnits = withoutFields(
-    [...wide.map(each => asItIs(each)), ...rows.flatMap(row => row.units)],
-    fields.dropped,
-  )
+  const rowUnits = [...wide.map(each => asItIs(each)), ...rows.flatMap(row => row.units)]
   return {
-    units: [...fields.units, ...compactViews(viewWrites), ...rowUnits.units].sort((a, b) => a.seq - b.seq),
-    cancelled: [...fields.cancelled, ...rows.flatMap(row => row.cancelled), ...rowUnits.cancelled],
+    units: [...fields, ...compactViews(viewWrites), ...rowUnits].sort((a, b) => a.seq - b.seq),
+    cancelled: rows.flatMap(row => row.cancelled),
   }
 }
 
@@ -87,38 +84,28 @@ function asItIs(entry: JournalEntry, covered: readonly JournalEntry[] = [entry])
   return { request: requestToSend(entry), covers: opIdsOf(covered), seq: entry.seq }
 }
 
+/**
+ * A new column takes its changes along. One that was deleted is made and changed step by step all the same: undo asks the
+ * server to bring it back as it was.
+ */
 function compactFields(
   writes: readonly JournalEntry[],
   viewWrites: readonly JournalEntry[],
   newOpId: () => string,
-): Compacted & { dropped: Set<string> } {
+): DispatchUnit[] {
   const named = new Set(viewWrites.flatMap(entry => fieldIdsOf(entry.request)))
-  const result = { units: [] as DispatchUnit[], cancelled: [] as string[], dropped: new Set<string>() }
-  for (const group of groupBy(writes, entry => fieldIdsOf(entry.request)[0])) {
-    const [fieldId] = fieldIdsOf(group[0].request)
-    const create = group.find(entry => isKind(entry, 'field/create'))
-    const deletion = group.findLast(entry => isKind(entry, 'field/delete'))
+  return groupBy(writes, entry => fieldIdsOf(entry.request)[0]).flatMap(group => {
     const updates = group.filter(entry => isKind(entry, 'field/update'))
+    const first = group.find(entry => isKind(entry, 'field/create')) ?? updates[0]
     const mayHaveLeft = group.some(entry => entry.attempts > 0)
-    const isPlain = group.every(entry =>
-      ['field/create', 'field/update', 'field/delete'].includes(entry.request.kind),
-    )
-    if (!isPlain || named.has(fieldId) || mayHaveLeft) {
-      result.units.push(...group.map(entry => asItIs(entry)))
-    } else if (create && deletion) {
-      result.cancelled.push(...opIdsOf(group))
-      result.dropped.add(fieldId)
-    } else if (deletion) {
-      result.units.push({ ...asItIs(deletion, group), seq: group[0].seq })
-    } else {
-      const first = create ?? updates[0]
-      const changes = Object.assign({}, ...updates.map(entry => fieldChanges(entry.request.body)))
-      const opId = group.length > 1 ? newOpId() : first.opId
-      const body = { ...first.request.body, ...changes, opId }
-      result.units.push({ ...asItIs(first, group), request: { ...first.request, body } as GridRequest })
-    }
-  }
-  return result
+    const isPlain = group.every(entry => entry === first || updates.some(each => each === entry))
+    if (!isPlain || named.has(fieldIdsOf(group[0].request)[0]) || mayHaveLeft)
+      return group.map(entry => asItIs(entry))
+    const changes = Object.assign({}, ...updates.map(entry => fieldChanges(entry.request.body)))
+    const opId = group.length > 1 ? newOpId() : first.opId
+    const body = { ...first.request.body, ...changes, opId }
+    return { ...asItIs(first, group), request: { ...first.request, body } as GridRequest }
+  })
 }
 
 function fieldChanges({ name, required, colConfig }: RequestOf<'field/update'>['body']) {
@@ -219,29 +206,6 @@ function latestValues(updates: readonly EntryOf<'row/update-cells'>[]): Cells {
     entry => (requestToSend(entry) as RequestOf<'row/update-cells'>).body.changes,
   )
   return Object.assign({}, ...changes.map(change => change.values))
-}
-
-/** Takes fields that nobody will ever see out of the row writes. */
-function withoutFields(units: readonly DispatchUnit[], dropped: ReadonlySet<string>): Compacted {
-  if (!dropped.size) return { units: [...units], cancelled: [] }
-  const cancelled: string[] = []
-  const known = (values: Cells) =>
-    Object.fromEntries(Object.entries(values).filter(([fieldId]) => !dropped.has(fieldId)))
-  const left = units.flatMap((unit): DispatchUnit | DispatchUnit[] => {
-    const { request } = unit
-    if (request.kind === 'row/create') {
-      const data = known(request.body.data)
-      return { ...unit, request: { ...request, body: { ...request.body, data } } }
-    }
-    if (request.kind !== 'row/update-cells') return unit
-    const changes = request.body.changes
-      .map(({ rowId, values }) => ({ rowId, values: known(values) }))
-      .filter(change => Object.keys(change.values).length)
-    if (changes.length) return { ...unit, request: { ...request, body: { ...request.body, changes } } }
-    cancelled.push(...unit.covers)
-    return []
-  })
-  return { units: left, cancelled }
 }
 
 /** The rows that a request changes, without the neighbours that it only names. */
