@@ -232,6 +232,20 @@ test('a row goes where it is dropped in a view that hides others, and undo bring
   expect(cells()).toEqual(['hidden', 'a', 'hidden', 'b', 'c'])
 })
 
+test('rows that are moved beside each other stand as the last move left them, whatever arrives first', async () => {
+  const { rowIds, cells } = await column('a', 'b', 'c')
+  await ada.actions.batch('move', async together => {
+    for (const rowId of rowIds.slice(0, 2)) await together.moveRow({ rowId, toIndex: 1 })
+  })
+  await world.settle()
+  for (let last = world.messages.at(-1); last; last = world.messages.at(-1)) {
+    world.take(last).deliver()
+    await world.settle()
+  }
+  await world.calmDown()
+  expect(cells()).toEqual(['a', 'b', 'c'])
+})
+
 test('a column that was made and undone offline can be done again, and written in', async () => {
   const { rowIds } = await column('a')
   let fieldId = ''

@@ -112,6 +112,7 @@ export function isSame(entry: JournalEntry, before: JournalEntry): boolean {
 }
 
 const rowNamed = (rowId: string) => `row ${rowId}`
+const placeOf = (rowId: string) => `place of ${rowId}`
 const fieldNamed = (fieldId: string) => `field ${fieldId}`
 
 function thingsIn({ kind, body }: GridRequest): { changed: string[]; needed: string[] } {
@@ -134,8 +135,11 @@ function thingsIn({ kind, body }: GridRequest): { changed: string[]; needed: str
     case 'row/delete':
       return { changed: body.rowIds.map(rowNamed), needed: [] }
     case 'row/reorder': {
-      const rows = [body.rowId, body.beforeRowId, body.afterRowId].filter(rowId => rowId !== undefined)
-      return { changed: [`place of ${body.rowId}`], needed: rows.map(rowNamed) }
+      const neighbours = [body.beforeRowId, body.afterRowId].filter(rowId => rowId !== undefined)
+      return {
+        changed: [placeOf(body.rowId)],
+        needed: [...[body.rowId, ...neighbours].map(rowNamed), ...neighbours.map(placeOf)],
+      }
     }
     case 'field/create':
       // New columns stand in the order in which they arrive, too.
