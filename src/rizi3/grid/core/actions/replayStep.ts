@@ -74,9 +74,10 @@ export async function replayStep(
       return APPLIED
     }
     case 'rank': {
-      const target = step[direction]
+      const [target, left] = [step[direction], step[expectedSide]]
       if (target === undefined) return { applied: 0, skipped: 0 }
-      if (rows.recordOf(step.rowId)?.sortKey !== step[expectedSide]) return SKIPPED
+      // The server may have given it another key for the same place.
+      if (left === undefined || !rows.standsAt(step.rowId, left)) return SKIPPED
       await rows.placeRow(step.rowId, target)
       return APPLIED
     }

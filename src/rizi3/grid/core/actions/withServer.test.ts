@@ -232,6 +232,15 @@ test('a row goes where it is dropped in a view that hides others, and undo bring
   expect(cells()).toEqual(['hidden', 'a', 'hidden', 'b', 'c'])
 })
 
+test('undo brings a moved row back, also when the server had to give it another sort key', async () => {
+  const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
+  const adding = ben.actions.addRow({ [fieldId]: 'd' })
+  await done(Promise.all([adding, ada.actions.moveRow({ rowId: rowIds[0], toIndex: 2 })]))
+  expect(cells()).toEqual(['b', 'c', 'a', 'd'])
+  await done(ada.history.undo())
+  expect(cells()).toEqual(['a', 'b', 'c', 'd'])
+})
+
 test('rows that are moved beside each other stand as the last move left them, whatever arrives first', async () => {
   const { rowIds, cells } = await column('a', 'b', 'c')
   await ada.actions.batch('move', async together => {

@@ -102,8 +102,8 @@ function moveRow({ table, body, manners }: Call): Outcome {
   const [low, high] = [keyAt(place - 1), keyAt(place)]
   const fits = (key: string | undefined) =>
     key !== undefined && (low === null || low < key) && (high === null || key < high)
-  // A row that already stands there stays as it is; the page's key is as good as a new one.
-  const kept = [row.sortKey, asked].find(fits)
+  // The page's key goes first: undo places other rows by it. A row that already stands there stays as it is.
+  const kept = [asked, row.sortKey].find(fits)
   if (kept && kept === row.sortKey) return { data: manners.isTerse ? null : { rev: row.rev, sortKey: kept } }
 
   // Rows that share a key leave no room between them: those behind the place move on until there is some.
