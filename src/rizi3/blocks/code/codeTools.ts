@@ -75,7 +75,7 @@ function editSelectedLines(
   if ($from.parent.type.name !== 'codeBlock' || !isEditable) return false
   const start = $from.start()
   const text = $from.parent.textContent
-  const edits = edit(text, $from.parentOffset, Math.min(to - start, text.length))
+  const edits = edit(text, $from.parentOffset, to - start)
   const transaction = state.tr
   for (const { at, remove = 0, insert = '' } of edits.reverse())
     transaction.insertText(insert, start + at, start + at + remove)

@@ -27,5 +27,7 @@ test.each([
 test('blanks come before and leave each selected line, and take the place of a word', () => {
   expect(edited('a\n|b\nc|', indentLines)).toBe('a\n  b\n  c')
   expect(edited('a |word| b', indentLines)).toBe('a    b')
+  const intoTheNextBlock = indentLines('a word', 2, 9)
+  expect(intoTheNextBlock).toEqual([{ at: 0, insert: '  ' }])
   expect(edited('   a\n| b\n|c', outdentLines)).toBe('   a\nb\nc')
 })

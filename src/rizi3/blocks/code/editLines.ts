@@ -7,7 +7,7 @@ export interface TextEdit {
 
 const INDENT = '  '
 
-/** The lines that a selection touches. */
+/** The lines that a selection touches, which may end behind the text. */
 function selectedLines(text: string, from: number, to: number): { start: number; line: string }[] {
   const first = text.slice(0, from).lastIndexOf('\n') + 1
   const end = text.indexOf('\n', to)
@@ -20,10 +20,10 @@ function selectedLines(text: string, from: number, to: number): { start: number;
   return lines
 }
 
-/** Two blanks in the place of a selection within one line, or before each of several lines. */
+/** Two blanks in the place of a selection within one line, or else before each line. */
 export function indentLines(text: string, from: number, to: number): TextEdit[] {
   const lines = selectedLines(text, from, to)
-  if (lines.length === 1) return [{ at: from, remove: to - from, insert: INDENT }]
+  if (lines.length === 1 && to <= text.length) return [{ at: from, remove: to - from, insert: INDENT }]
   return lines.map(({ start }) => ({ at: start, insert: INDENT }))
 }
 
