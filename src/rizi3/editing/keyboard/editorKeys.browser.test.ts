@@ -102,7 +102,12 @@ test.each<[keys: string, what: string, before: string, after: string]>([
   ],
   ['Tab', 'indents', '<p>a|</p>', '<p data-indent="1">a|</p>'],
   ['Tab', 'stays in the memo at the last level', '<p data-indent="8">a|</p>', '<p data-indent="8">a|</p>'],
-  ['Tab', 'indents code', '<pre><code>a|</code></pre>', '<pre><code>a  |</code></pre>'],
+  [
+    'Tab',
+    'indents code',
+    '<p></p><pre><code>a|</code></pre><p></p>',
+    '<p></p><pre><code>a  |</code></pre><p></p>',
+  ],
   ['Tab', 'stays in a heading', '<h1>a|</h1>', '<h1>a|</h1>'],
   ['Tab', 'stays in the first item', list('<p>a|</p>'), list('<p>a|</p>')],
   ['Shift>}{Tab', 'takes the indent away', '<p data-indent="1">a|</p>', '<p>a|</p>'],
@@ -218,6 +223,15 @@ const MeetingCard = Node.create({
   atom: true,
   parseHTML: () => [{ tag: 'meeting-card' }],
   renderHTML: () => ['meeting-card'],
+})
+
+test('Backspace behind a card that ends the memo selects it, also below a list', async () => {
+  const memo = openMemo(`${list('<p>a</p>')}<hr>`)
+  const end = memo.state.doc.content.size
+  memo.commands.setNodeSelection(end - 1)
+  memo.view.focus()
+  await userEvent.keyboard('{ArrowRight}{Backspace}')
+  expect((memo.state.selection as NodeSelection).node?.type.name).toBe('horizontalRule')
 })
 
 test('Backspace below a meeting card removes the line, then the card; Delete leaves the card alone', async () => {

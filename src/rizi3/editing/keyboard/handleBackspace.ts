@@ -33,6 +33,7 @@ const RULES: readonly Rule[] = [
   selectImageAbove,
   removeLineBelowCard,
   removeCardAboveGap,
+  selectBlockAboveGap,
   removeFirstLine,
 ]
 
@@ -102,6 +103,11 @@ function removeCardAboveGap(editor: Editor, isDeleteKey: boolean): boolean | nul
   const isPlaced = nodeBefore?.type.name === 'aiMeetingNote' || placeCaret(transaction, place, -1)
   dispatch(editor, transaction, isPlaced)
   return true
+}
+
+/** Tiptap's keys for lists come before ProseMirror's command, and throw behind a card that follows a list. */
+function selectBlockAboveGap({ state, commands }: Editor, isDeleteKey: boolean): boolean | null {
+  return !isDeleteKey && state.selection instanceof GapCursor ? commands.selectNodeBackward() : null
 }
 
 function removeFirstLine(editor: Editor): boolean | null {
