@@ -178,7 +178,10 @@ function toggle(isOn: boolean) {
   return { 'aria-pressed': isOn, 'data-active-state': isOn ? ('on' as const) : ('off' as const) }
 }
 
-/** The handles of the selected lines. */
+/**
+ * Where the tools of the selected lines stand: above the handles of columns, but above the cells of rows, or else they would cover
+ * the handle of the row above.
+ */
 export function anchorOfLines(
   frame: HTMLElement,
   layout: TableLayout,
@@ -194,8 +197,7 @@ export function anchorOfLines(
       if (!first || !last) return new DOMRect(left, top)
       const size = last.start + last.size - first.start
       return orientation === 'row'
-        ? // Not at the handle: the toolbar would cover that of the row above.
-          new DOMRect(left + layout.visible.start, top + first.start, layout.visible.size, size)
+        ? new DOMRect(left + layout.visible.start, top + first.start, layout.visible.size, size)
         : new DOMRect(left + first.start, top - 16, size, 16)
     },
   }
