@@ -17,6 +17,7 @@ import { writeOnBehind } from '../commands/writeOnBehind.ts'
 export function typeBehindBlocks(): Plugin {
   return new Plugin({
     key: new PluginKey('typeBehindBlocks'),
+    view: () => ({ update: renewSelection }),
     props: {
       // Browsers take nothing from phones and input methods where a memo has no place for a caret, such as a lone picture.
       decorations: ({ doc, selection }) =>
@@ -51,6 +52,18 @@ export function typeBehindBlocks(): Plugin {
       },
     },
   })
+}
+
+/**
+ * Selects a selected block in the page once more. ProseMirror has it editable while it selects it in WebKit, which then finds no
+ * place for what input methods write.
+ */
+function renewSelection(view: EditorView) {
+  const selection = view.dom.ownerDocument.getSelection()
+  if (!(view.state.selection instanceof NodeSelection) || !view.hasFocus() || !selection) return
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  if (anchorNode && focusNode && view.dom.contains(anchorNode))
+    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
 }
 
 const createCaretPlace = () => document.createElement('span')
