@@ -3,7 +3,7 @@ import { forgetUndo } from '../common/forgetUndo.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
 import { handleContentedEdit } from './initialise.ts'
-import { keepLastLine, offerLastLine, offerLineBetween, withoutLastLine } from './lastLine.ts'
+import { keepLastLine, offerLine, withoutLastLine } from './lastLine.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
 
@@ -73,9 +73,9 @@ export class RichEditor {
     const clean = cleanNote(html)
     const isInserted = document.execCommand('insertHTML', false, clean)
     if (!isInserted) insertWhereNobodyEdits(clean)
-    offerLastLine(this.editor)
     this.leaveFixedPiece()
-    offerLineBetween(getSelection()!)
+    const { focusNode, focusOffset } = getSelection()!
+    offerLine(this.editor, focusNode!, focusOffset)
   }
 
   /** Inserts HTML that the app hands over in the form of a part of an address. */
@@ -122,7 +122,7 @@ export class RichEditor {
   private placeCaret() {
     const selection = getSelection()!
     if (selection.rangeCount && this.editor.contains(selection.focusNode)) return this.leaveFixedPiece()
-    offerLastLine(this.editor)
+    offerLine(this.editor)
     selection.selectAllChildren(this.editor)
     selection.collapseToEnd()
   }

@@ -213,9 +213,14 @@ test('somebody can write below a piece that ends the note, and changes nothing u
   expect(editor.getHtml()).toBe(`<p>1</p>${PIECE}x`)
 })
 
-test('one writes on behind a piece that was inserted between others', () => {
-  editor.setHtml(`<p>1</p>${PIECE}`)
-  getSelection()!.setPosition(editor.editor.firstChild!, 1)
+test.each([
+  ['a line', `<p>1</p>${PIECE}`],
+  ['a list', `<ul><li>1</li></ul>${PIECE}`],
+  ['a line of its own, before a wrapped one', `<div>1</div><div>${PIECE}</div>`],
+])('one writes on behind a piece that is inserted behind %s and before another one', (_where, html) => {
+  editor.setHtml(html)
+  const line = document.createTreeWalker(editor.editor, NodeFilter.SHOW_TEXT).nextNode()
+  getSelection()!.setPosition(line, 1)
   editor.insertHTML(PIECE)
   document.execCommand('insertText', false, 'x')
   expect(editor.getText().replace(/\s+/g, ' ')).toBe('1 a b x a b')
