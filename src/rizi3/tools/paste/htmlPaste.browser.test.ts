@@ -67,10 +67,17 @@ test.each([
     'p("a ", katex)',
   ],
   [
-    'tables that only frame a mail go, and those in the cells of others',
-    `<table><tr><td></td><td><table><tr><td>Hello</td></tr><tr><td><table><tr><td>a</td><td>b<table><tr><td>c</td><td>d</td>
-    </tr></table></td></tr></table></td></tr></table></td></tr></table>`,
-    'p("Hello") table(tableRow(tableCell(p("a")), tableCell(p("b"), p("c"), p("d")))) p',
+    'an invoice by mail, without the tables that only frame it',
+    `<table><tr><td></td><td><table><tr><td><img src="data:,"></td></tr><tr><td>&nbsp;</td></tr><tr><td>
+    <table><tr><td>Hello</td></tr><tr><td>This is it:</td></tr></table>
+    <table><tr><td colspan="2">Desks</td></tr><tr><td>24</td><td>€ 90</td></tr></table>
+    <table><tr><td><a href="https://a.com">Pay</a></td></tr></table></td></tr></table></td></tr></table>`,
+    'image p("Hello") p("This is it:") table(tableRow(tableCell(p("Desks"))), tableRow(tableCell(p("24")), tableCell(p("€ 90")))) p(link("Pay"))',
+  ],
+  [
+    'a table within a cell becomes lines there',
+    '<table><tr><td>a</td><td>b<table><tr><td>c</td><td>d</td></tr></table></td></tr></table>',
+    'table(tableRow(tableCell(p("a")), tableCell(p("b"), p("c"), p("d")))) p',
   ],
   [
     'the caption of a table stands above it',

@@ -69,18 +69,22 @@ function convertLines(body: HTMLElement) {
   }
 }
 
-/** Mails stand in tables that only frame them: their rows have one cell each, with other tables in there. */
+/** Mails stand in tables that only frame them: with one cell in each row, and other tables in or around it. */
 function unwrapFrames(body: HTMLElement) {
   const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null
-  for (const table of body.querySelectorAll('table')) {
-    const rows = [...table.rows].map(row => [...row.cells].filter(isFilled))
-    if (!table.querySelector('table') || rows.some(cells => cells.length > 1)) continue
-    const lines = rows.flat().map(cell => {
+  const cellsOf = (row: HTMLTableRowElement) => [...row.cells].filter(isFilled)
+  const frames = [...body.querySelectorAll('table')].filter(
+    table =>
+      (table.querySelector('table') || table.parentElement!.closest('table')) &&
+      [...table.rows].every(row => cellsOf(row).length <= 1),
+  )
+  for (const frame of frames) {
+    const lines = [...frame.rows].flatMap(cellsOf).map(cell => {
       const line = body.ownerDocument.createElement('div')
       line.append(...cell.childNodes)
       return line
     })
-    table.replaceWith(...lines)
+    frame.replaceWith(...lines)
   }
 }
 
