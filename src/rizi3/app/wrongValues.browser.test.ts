@@ -37,6 +37,9 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
+/** The colours of code arrive late. An open editor that fails would do so again then, and end the whole run. */
+const closeAfterTest = (editor: Editor) => onTestFinished(() => editor.destroy())
+
 const holds = ({ type, content = [] }: ContentNode, name: string): boolean =>
   type === name || content.some(child => holds(child, name))
 
@@ -297,6 +300,7 @@ test.each<[string, (editor: Editor, yDoc: Y.Doc) => void, string]>([
   useEditorStore.setState(createInitialEditorState())
   const { editors, copies } = openSharedMemo(1, '<p>one</p>')
   const [editor] = editors
+  closeAfterTest(editor)
   onTestFinished(guardUnknownTypes({ editor, yDoc: copies[0] }))
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(window, 'reportError').mockReturnValue()
@@ -330,6 +334,7 @@ test.each<[string, (editor: Editor, fail: () => never) => void]>([
 ])('a memo takes text and shows what colleagues write although %s fails', (_what, listen) => {
   const { editors, copies, synchronise } = openSharedMemo(2, '<p>one</p>')
   const [editor, colleague] = editors
+  closeAfterTest(editor)
   const reported = vi.spyOn(window, 'reportError').mockReturnValue()
   listen(editor, () => {
     throw new Error('This is no reason to stop.')
@@ -347,6 +352,4 @@ test.each<[string, (editor: Editor, fail: () => never) => void]>([
   }
   expect(reported).toHaveBeenCalledTimes(changes.length)
   expect(isWriteBackBlocked(copies[0])).toBe(false)
-  // It would fail once more, with no test to hear of it, when the colours of code arrive.
-  editor.destroy()
 })
