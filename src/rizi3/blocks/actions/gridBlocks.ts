@@ -7,6 +7,9 @@ export const GRID_BLOCK_DELETE_META = 'gridBlockDeleteIntent'
 /** Transaction meta of a deletion that the server knows of already. */
 export const GRID_GUARD_BYPASS_META = 'gridGuardBypass'
 
+/** The table that each pasted one was copied from, by their ids on the server. */
+export const copiedFrom = new Map<string, string>()
+
 interface TableIdentityStatus {
   /** The server refused the table for good. */
   terminal: boolean

@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
+import { copiedFrom } from '../../blocks/actions/gridBlocks.ts'
 import type { ResolvedRange } from '../../collab/anchors/commentAnchor.ts'
 import { getCardId } from '../../editing/blockTypes.ts'
 import { LEAF, leavesIn } from './leavesIn.ts'
@@ -56,12 +57,12 @@ export function createCopyFinder(
 }
 
 /**
- * A pasted block gets an id of its own, and may get a status. A meeting card keeps its id and loses its status. A pasted
- * database is a new table with the same name.
+ * A pasted block gets an id of its own, and may get a status. A meeting card keeps its id and loses its status. For a pasted
+ * database, the server makes a new table.
  */
 function isSameLeaf(one: Node, other: Node): boolean {
   if (one.type !== other.type) return false
-  if (one.type.name === 'gridTable') return one.attrs.tableName === other.attrs.tableName
+  if (one.type.name === 'gridTable' && copiedFrom.get(other.attrs.tableId) === one.attrs.tableId) return true
   const id = getCardId(one)
   if (id && id === getCardId(other)) return true
   return Object.entries(one.attrs).every(

@@ -77,8 +77,13 @@ function isKept(transactions: readonly Transaction[], position: number): boolean
 export function findMoves(deletion: readonly Transaction[], insertion = deletion): Move[] {
   const before = deletion[0].before
   const inserted = changedRanges(insertion[0].before, [...insertion]).map(({ newRange }) => newRange)
-  const isInserted = (copy: ResolvedRange) => inserted.some(range => isWithin(copy, range))
-  const findCopy = createCopyFinder(before, insertion.at(-1)!.doc, isInserted)
+  const isInserted = (leaf: number) => inserted.some(({ from, to }) => from <= leaf && leaf < to)
+  // Each row of pasted cells is a range of its own.
+  const findCopy = createCopyFinder(
+    before,
+    insertion.at(-1)!.doc,
+    ({ from, to }) => isInserted(from) && isInserted(to - 1),
+  )
   return changedRanges(before, [...deletion]).flatMap(({ oldRange: deleted }) => {
     const copy = findCopy(deleted)
     return copy ? { deleted, copy } : []

@@ -1,10 +1,11 @@
 import type { Editor } from '@tiptap/core'
-import type { Slice } from '@tiptap/pm/model'
+import type { Node, Slice } from '@tiptap/pm/model'
 import { CellSelection } from '@tiptap/pm/tables'
 import fc from 'fast-check'
 import { afterEach, expect, test } from 'vitest'
 import { randomRuns } from '../../../common/testing/randomRuns.ts'
 import { copyOrCutBlock } from '../../blocks/actions/copyOrCutBlock.ts'
+import { copiedFrom } from '../../blocks/actions/gridBlocks.ts'
 import { resolveAnchorRanges, splitAnchorIntoParts } from '../../collab/anchors/anchorParts.ts'
 import { getAnchorQuote } from '../../collab/anchors/anchorText.ts'
 import { createCommentAnchor } from '../../collab/anchors/commentAnchor.ts'
@@ -332,13 +333,17 @@ test.each<[string, (anna: Editor) => void]>([
 
 /** Cuts a range or the block at a position as the keyboard does. Returns what pastes it. */
 function cut(editor: Editor, from: number, to?: number) {
+  if (to === undefined) editor.commands.setNodeSelection(from)
+  else editor.commands.setTextSelection({ from, to })
+  return cutSelection(editor)
+}
+
+function cutSelection(editor: Editor) {
   const clipboardData = new DataTransfer()
   const tell = (type: 'cut' | 'paste') =>
     editor.view.dom.dispatchEvent(
       new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }),
     )
-  if (to === undefined) editor.commands.setNodeSelection(from)
-  else editor.commands.setTextSelection({ from, to })
   tell('cut')
   return (at: number) => {
     editor.commands.setTextSelection(at)
@@ -463,29 +468,57 @@ test.each([
   },
 )
 
-test('a comment on a database goes along when it is cut and pasted, which makes a new table', () => {
+test('a comment on a database goes along to the new table that the server makes when it is pasted', () => {
   const memo = openWithThread(1, 5, 6, '<p>top</p><div data-type="gridTable" data-grid-table-id="a"></div>')
   const [{ state, view }] = memo.editors
   view.dispatch(state.tr.delete(5, 6).setMeta('uiEvent', 'cut'))
-  const copy = state.schema.nodes.gridTable.create({ tableId: 'b', localId: 'b' })
-  view.dispatch(view.state.tr.insert(0, copy).setMeta('paste', true))
-  expect(memo.ranges(0)).toEqual([{ from: 0, to: 1 }])
+  const paste = (tableId: string, copied: string) => {
+    copiedFrom.set(tableId, copied)
+    const copy = state.schema.nodes.gridTable.create({ tableId, localId: tableId })
+    view.dispatch(view.state.tr.insert(0, copy).setMeta('paste', true))
+  }
+  const commented = () => memo.ranges(0).filter(({ from, to }) => from < to)
+  paste('copy of another', 'another')
+  expect(commented()).toEqual([])
+  paste('copy', 'a')
+  expect(commented()).toEqual([{ from: 0, to: 1 }])
   memo.end()
 })
 
-test('a comment goes along when its row is cut and pasted over an empty one', () => {
-  const rows = ['one', 'two', ''].map(text => `<tr><td><p>${text}</p></td></tr>`).join('')
-  const memo = openWithThread(1, 13, 16, `<table>${rows}</table>`)
+test.each<[string, (doc: Node, cells: readonly number[]) => CellSelection]>([
+  ['row', (doc, [, , cell]) => CellSelection.rowSelection(doc.resolve(cell))],
+  ['column', (doc, [, , cell]) => CellSelection.colSelection(doc.resolve(cell))],
+  ['cell', (doc, [, , cell]) => CellSelection.create(doc, cell)],
+  ['table', (doc, [first, , , last]) => CellSelection.create(doc, first, last)],
+])('a comment goes along when its %s is cut and pasted over other cells', (_what, select) => {
+  const table = (...texts: string[]) => {
+    const [a, b, c, d] = texts.map(text => `<td><p>${text}</p></td>`)
+    return `<table><tr>${a}${b}</tr><tr>${c}${d}</tr></table>`
+  }
+  const memo = openWithThread(2, 20, 25, table('one', 'two', 'three', 'four') + table('old', '', '', ''))
   const [anna] = memo.editors
-  const { state, view } = anna
-  const clipboardData = new DataTransfer()
-  const tell = (type: 'cut' | 'paste') =>
-    view.dom.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
-  view.dispatch(state.tr.setSelection(CellSelection.rowSelection(state.doc.resolve(11))))
-  tell('cut')
-  anna.commands.setTextSelection(13)
-  tell('paste')
-  expect(memo.quotes()).toEqual(['two'])
+  const expectQuote = (quote: string) => {
+    memo.synchronise()
+    expect(memo.quotes()).toEqual([quote, quote])
+  }
+  expectQuote('three')
+  const cells: number[] = []
+  anna.state.doc.descendants(
+    (node, position) => void (node.type.name === 'tableCell' && cells.push(position)),
+  )
+  anna.view.dispatch(anna.state.tr.setSelection(select(anna.state.doc, cells)))
+  const paste = cutSelection(anna)
+  expectQuote('')
+  paste(findText(anna, 'old'))
+  expectQuote('three')
+  for (const quote of ['', 'three']) {
+    anna.commands.undo()
+    expectQuote(quote)
+  }
+  for (const quote of ['', 'three']) {
+    anna.commands.redo()
+    expectQuote(quote)
+  }
   memo.end()
 })
 

@@ -140,8 +140,7 @@ export function remapAnchors(editor: Editor, { threads, reanchor, onPlaces }: Op
     const changes = [transaction, ...appendedTransactions].filter(({ docChanged }) => docChanged)
     if (!changes.length) return
     const isOwn = !changes.some(comesFromSharedDocument)
-    if (transaction.getMeta('uiEvent') === 'cut' || transaction.getMeta('cut'))
-      cut = { doc: placesDoc, places, edit: changes }
+    if (transaction.getMeta('uiEvent') === 'cut') cut = { doc: placesDoc, places, edit: changes }
     if (isOwn) followOwnChange(changes)
     locate(!isOwn && !isUndoOrRedo(transaction))
   }

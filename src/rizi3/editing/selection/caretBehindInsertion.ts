@@ -44,7 +44,7 @@ export const CaretBehindInsertion = Extension.create({
   },
 })
 
-/** What arrives late, where nobody writes any more, "keepsCaret". */
+/** What arrives late, where nobody writes any more, "keepsCaret", and so do cells, which place it themselves. */
 function endOfPaste(changes: readonly Transaction[]): number | null {
   const paste = changes.findIndex(change => change.getMeta('paste') && !change.getMeta('keepsCaret'))
   if (paste < 0) return null

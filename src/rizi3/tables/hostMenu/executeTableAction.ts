@@ -4,7 +4,7 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { toggleTableHeader } from '../commands/toggleHeader.ts'
 import { setCellAttrOnLines } from '../operations/cellAttrs.ts'
-import { deleteLineRange } from '../operations/deleteLines.ts'
+import { deleteLines } from '../operations/deleteLines.ts'
 import { deleteTable } from '../operations/deleteTable.ts'
 import { insertColumnAt, insertRowAt } from '../operations/insertLine.ts'
 import { setLineMarkColor, toggleLineMark } from '../operations/lineMarks.ts'
@@ -96,9 +96,9 @@ function run(editor: Editor, { command, bgColor, color }: TableAction, target: T
     case 'addColumnRight':
       return insertColumnAt(editor, tablePos, column + 1, ACROSS_MERGED_CELLS)
     case 'deleteRow':
-      return deleteLineRange(editor, tablePos, 'row', row)
+      return deleteLines(editor, tablePos, 'row', [row])
     case 'deleteColumn':
-      return deleteLineRange(editor, tablePos, 'column', column)
+      return deleteLines(editor, tablePos, 'column', [column])
     case 'toggleHeaderRow':
       return toggleTableHeader(editor, tablePos, 'row')
     case 'toggleHeaderColumn':

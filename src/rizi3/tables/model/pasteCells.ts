@@ -17,7 +17,6 @@ import type { EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
 import { isInCell } from '../../editing/keepOutOfCells.ts'
-import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { restoreHeaderCellsInRect } from '../operations/cellAttrs.ts'
 import { insertEmptyLine } from '../operations/changeLines.ts'
 import { isMerged, rectCutsMergedCell } from '../operations/lineCells.ts'
@@ -54,10 +53,9 @@ export function pasteCells(): Plugin {
         const placed = placeCells(view.state, slice)
         // Text goes to the caret.
         if (!placed) return false
-        asOneUndoStep(view, () =>
-          view.dispatch(
-            replaceCells(view.state.tr, placed).setMeta('paste', true).setMeta('keepsCaret', true),
-          ),
+        const transaction = replaceCells(view.state.tr, placed)
+        view.dispatch(
+          transaction.setMeta('paste', true).setMeta('uiEvent', 'pasteSlice').setMeta('keepsCaret', true),
         )
         return true
       },

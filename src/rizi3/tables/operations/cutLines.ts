@@ -1,8 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
-import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
-import { deleteRowOrColumn } from './deleteLines.ts'
+import { deleteLines } from './deleteLines.ts'
 import { selectedCells } from './resolveTable.ts'
 
 /**
@@ -14,16 +13,14 @@ export function tableLineCutPlugin(editor: Editor): Plugin {
     key: new PluginKey('tableLineCut'),
     appendTransaction(transactions, { selection }, { tr }) {
       const cut = transactions.find(change => change.getMeta('uiEvent') === 'cut')
-      if (!cut || !(selection instanceof CellSelection)) return null
+      if (!cut || !(selection instanceof CellSelection) || isWhole(selection)) return null
       return tr.setSelection(selection.map(tr.doc, cut.mapping))
     },
     props: {
       handleDOMEvents: {
         cut(view, event) {
           const { selection } = view.state
-          if (!view.editable || !(selection instanceof CellSelection)) return false
-          const isRows = selection.isRowSelection()
-          if (!isRows && !selection.isColSelection()) return false
+          if (!view.editable || !(selection instanceof CellSelection) || !isWhole(selection)) return false
           event.preventDefault()
           if (!event.clipboardData) return true
           const { dom, text } = view.serializeForClipboard(selection.content())
@@ -32,18 +29,17 @@ export function tableLineCutPlugin(editor: Editor): Plugin {
           event.clipboardData.setData('text/html', dom.innerHTML)
           event.clipboardData.setData('text/plain', text)
           const { top, bottom, left, right } = selectedCells(selection)
-          asOneUndoStep(editor, () =>
-            deleteRowOrColumn(editor, {
-              orientation: isRows ? 'row' : 'column',
-              index: isRows ? top : left,
-              endIndex: isRows ? bottom : right,
-              tablePos: selection.$anchorCell.start(-1) - 1,
-              isCut: true,
-            }),
-          )
+          const isRows = selection.isRowSelection()
+          const [first, end] = isRows ? [top, bottom] : [left, right]
+          const lines = Array.from({ length: end - first }, (_, at) => first + at)
+          const tablePos = selection.$anchorCell.start(-1) - 1
+          deleteLines(editor, tablePos, isRows ? 'row' : 'column', lines, 'cut')
           return true
         },
       },
     },
   })
 }
+
+/** Whether the cells are whole rows or columns. */
+const isWhole = (cells: CellSelection) => cells.isRowSelection() || cells.isColSelection()

@@ -8,7 +8,7 @@ import { duplicateTableLine } from '../commands/duplicateLine.ts'
 import { mergeCellsOfLine } from '../commands/mergeLine.ts'
 import { sortTableLine } from '../commands/sortLine.ts'
 import { setCellAttrOnLines } from './cellAttrs.ts'
-import { deleteLines, deleteRowOrColumn } from './deleteLines.ts'
+import { deleteLines } from './deleteLines.ts'
 import { insertColumnAt, insertRowAt } from './insertLine.ts'
 import { getLineCells } from './lineCells.ts'
 import { captureLineIdentity, resolveLineIdentity, trackTableLine } from './lineIdentity.ts'
@@ -38,12 +38,6 @@ test.each<[string, string, (editor: TestEditor) => boolean, string | false]>([
   ['shrinks a merged cell', 'ab/ac/de', editor => deleteLines(editor, 0, 'row', [0]), 'ac/de'],
   ['deletes a line once', 'abc/def', editor => deleteLines(editor, 0, 'column', [1, 1]), 'ac/df'],
   ['deletes the table with its last lines', 'ab/cd', editor => deleteLines(editor, 0, 'column', [0, 1]), ''],
-  [
-    'deletes nothing up to an end before the start',
-    'ab/cd',
-    editor => deleteRowOrColumn(editor, { index: 1, endIndex: 1, orientation: 'row', tablePos: 0 }),
-    false,
-  ],
   [
     'splits all merged cells of a row',
     'aabb/ccdd',

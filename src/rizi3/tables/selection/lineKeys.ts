@@ -134,8 +134,6 @@ async function cutLines(editor: Editor, lines: TableLineSelection) {
   const places = new Set(found.map(place => place?.tablePos))
   const now = new Set(found.map(place => place?.index))
   if (places.size !== 1 || now.size !== indices.length || found.some(place => !place)) return
-  asOneUndoStep(editor, () =>
-    deleteLines(editor, found[0]!.tablePos, orientation, [...now] as number[], true),
-  )
+  deleteLines(editor, found[0]!.tablePos, orientation, [...now] as number[], 'cut')
   unselectLines(editor)
 }

@@ -2,7 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { checkGridTablesSaved, registerGridBlockClipboard } from '../../../blocks/actions/gridBlocks.ts'
+import {
+  checkGridTablesSaved,
+  copiedFrom,
+  registerGridBlockClipboard,
+} from '../../../blocks/actions/gridBlocks.ts'
 import { holdsBlock } from '../../../editing/content/holdsBlock.ts'
 import { serializeSlice } from '../../../editing/content/serializeSlice.ts'
 import { getHostProps } from '../../../shell/config/hostConfiguration.ts'
@@ -90,6 +94,7 @@ export function blockClipboard(editor: Editor, isEnabled: boolean, controller: G
       await sendUnsentEdits([source.attrs.tableId])
       const copy = readCopy(await copyTable(source.attrs.tableId, memoId), source)
       if (!copy) throw new Error('The server names no copy')
+      copiedFrom.set(copy.tableId, source.attrs.tableId)
       const action = { action: 'PASTE', tableIds: [copy.tableId] } as const
       const range = editor.isDestroyed ? null : rangeNow()
       if (!range) {
