@@ -7,12 +7,10 @@ import type { GridRow } from '../model/row.ts'
 import type { GridView, ServerView, SharedViewConfig } from '../model/view.ts'
 import { partialViewWrite, viewConfigFromServer } from '../query/viewWrites.ts'
 import { type GridRuntime, getRuntime } from '../runtime.ts'
+import { withinTime } from '../withinTime.ts'
 import { NotSentError, type ServerAnswer, type ViewCommand } from './dispatchLedger.ts'
 
 export type RequestFunction = NonNullable<GridRuntime['request']>
-
-/** Answers that take longer are lost; the request is repeated with the same opId. */
-const ANSWER_TIMEOUT_MS = 60_000
 
 /** Asks the grid's server through the host, or through the given function. */
 function callGrid<Data>(
@@ -25,13 +23,6 @@ function callGrid<Data>(
   const databaseTableId = __databaseTableId ?? tableId
   const answer = request({ url: GRID_API[operation], method: 'POST', data: body, databaseTableId })
   return withinTime(answer as Promise<ApiEnvelope<Data | null>>)
-}
-
-function withinTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('no response')), ANSWER_TIMEOUT_MS)
-    answer.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
 }
 
 const operation =

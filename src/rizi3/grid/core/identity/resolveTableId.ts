@@ -1,6 +1,7 @@
 import { isTerminalCode } from '../model/contract.ts'
 import { getRuntime } from '../runtime.ts'
 import { gridTrace } from '../trace.ts'
+import { withinTime } from '../withinTime.ts'
 import { readRowInitMode } from './rowInitMode.ts'
 import { lookupTableId, rememberTableId } from './tableIds.ts'
 
@@ -79,7 +80,7 @@ async function save(
   try {
     const { request } = getRuntime()
     if (!request) throw new Error('no way to the server')
-    const answer = await request({
+    const asked = request({
       url: SAVE_URL,
       method: 'POST',
       data: {
@@ -93,6 +94,7 @@ async function save(
         ...(workspaceId && { workspaceId }),
       },
     })
+    const answer = await withinTime(asked)
     gridTrace('save: 回包', { answer })
     // The answer was meant for somebody who isn't here any more.
     if (getRuntime().cacheKey !== account) return fail('retry-later')

@@ -15,7 +15,7 @@ import { lookupTableId, rememberTableId } from './tableIds.ts'
 
 let account = ''
 let requests: Record<string, unknown>[]
-let answer: () => ApiEnvelope
+let answer: () => ApiEnvelope | Promise<ApiEnvelope>
 let results: IdentityResult[]
 let end: () => void
 
@@ -74,7 +74,7 @@ test('who makes the first rows is decided once, when the block is made', () => {
   expect(readRowInitMode(account, 'unknown')).toBeUndefined()
 })
 
-test('asks until there is a table, but not after a refusal', async () => {
+test('asks until there is a table, also when an answer never comes, but not after a refusal', async () => {
   answer = () => {
     throw new Error('no connection')
   }
@@ -83,8 +83,10 @@ test('asks until there is a table, but not after a refusal', async () => {
   answer = () => success({})
   await vi.advanceTimersByTimeAsync(10_000)
   expect(tableIdentityStatus('late')).toEqual({ terminal: false, pending: true })
-  answer = success
+  answer = () => new Promise(() => {})
   await vi.advanceTimersByTimeAsync(60_000)
+  answer = success
+  await vi.advanceTimersByTimeAsync(120_000)
   expect(results).toEqual([{ localId: 'late', tableId: 'table', terminal: false }])
 
   answer = () => ({ code: 40300, msg: 'no', data: null })
