@@ -1,6 +1,7 @@
 import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react'
 import { type CSSProperties, type KeyboardEvent, Suspense } from 'react'
 import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
+import { useTranslate } from '../../../shell/i18n.ts'
 import { ErrorBoundary } from '../../../ui/ErrorBoundary.tsx'
 import { onDemand } from '../../../ui/onDemand.ts'
 
@@ -13,6 +14,7 @@ const MOST_ROWS = 20
 
 /** A database in a memo. The table, its engine and its canvas load with the first one that is shown. */
 export function GridTableView(props: NodeViewProps) {
+  const translate = useTranslate()
   const rows = Math.min(props.node.attrs.rowCount || FIRST_ROWS, MOST_ROWS)
   return (
     <NodeViewWrapper
@@ -33,7 +35,13 @@ export function GridTableView(props: NodeViewProps) {
       }}
     >
       <ErrorBoundary>
-        <Suspense fallback={<div className="grid-block-loading" aria-busy="true" />}>
+        <Suspense
+          fallback={
+            <div className="grid-block-loading" aria-busy="true">
+              {!navigator.onLine && translate('memo.database.load.offline')}
+            </div>
+          }
+        >
           <GridBlock {...props} />
         </Suspense>
       </ErrorBoundary>

@@ -129,7 +129,7 @@ test('undo in the app takes back what a finger has changed last in a database, a
   await page.close()
 })
 
-test('letters typed beside the cells, or before the table has loaded, leave the database and its memo alone', async () => {
+test('letters typed beside the cells, or while the table waits for a connection, leave the database and its memo alone', async () => {
   let load = () => {}
   const loaded = new Promise<void>(resolve => {
     load = resolve
@@ -142,10 +142,11 @@ test('letters typed beside the cells, or before the table has loaded, leave the 
   })
   const [frame] = frames
   await writeInto(frame, 'above')
+  await page.context().setOffline(true)
   await frame.evaluate(() => window.editor!.commands.insertGridTable())
   const memo = await textIn(frame)
-
-  await frame.locator('.grid-block-loading').click()
+  await frame.getByText('The table appears once you are connected').click()
+  await page.context().setOffline(false)
   await page.keyboard.type('one')
   load()
   await frame.locator('.grid-block-footer').click()
