@@ -1,7 +1,8 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid } from '../../core/index.ts'
+import { createPersonField } from '../cells/personField.ts'
 import { webPanels } from '../panels/webPanels.tsx'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { GridToolbar } from './GridToolbar.tsx'
@@ -27,4 +28,19 @@ test('whoever has chosen the column of a filter types its value at once, also be
       { fieldId: 'state', value: ['done'] },
     ],
   })
+})
+
+test('a host that has no contacts is not asked for them with each change of the view', async () => {
+  const load = vi.fn().mockRejectedValue(new Error('none'))
+  configureGrid({ fields: { USER: createPersonField({ load }) } })
+  onTestFinished(() => configureGrid({ fields: undefined }))
+  const { session, view } = await showTable([column('name')], [{}])
+  const shown = await render(
+    <GridToolbar session={session} view={view} readonly={false} onNewRow={() => {}} />,
+  )
+  for (let time = 0; time < 3; time++)
+    await shown.rerender(
+      <GridToolbar session={session} view={view} readonly={time > 1} onNewRow={() => {}} />,
+    )
+  expect(load).toHaveBeenCalledOnce()
 })
