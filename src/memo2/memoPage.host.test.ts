@@ -358,6 +358,17 @@ test('words beside a divider stay in the memo, whatever is selected there', asyn
   )
 })
 
+test('a word replaces what is selected from the text into a divider, which stays', async () => {
+  await phone.write('ab')
+  await phone.page.keyboard.press(LINE_START)
+  await phone.command(3054)
+  await editor.locator('.ql-divider-container').evaluate(element => {
+    getSelection()!.setBaseAndExtent(element.nextSibling!, 1, element.querySelector('[role=separator]')!, 0)
+  })
+  await phone.page.keyboard.type('x')
+  expect(await phone.memo()).toEqual(new Delta().insert('\n').insert(divider).insert('xb\n'))
+})
+
 test('the quote of the caret line decides for all selected lines', async () => {
   await phone.write('one', 'two')
   await phone.command(3055)

@@ -22,7 +22,7 @@ import {
 import { CleanClipboard } from './cleanClipboard.ts'
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
-import { deleteAtEmbedEdges, keepCaretBehindEmbeds } from './embedEdges.ts'
+import { deleteAtEmbedEdges, endSelectionBesideEmbeds, keepCaretBehindEmbeds } from './embedEdges.ts'
 import { ForeignLine } from './foreignLine.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
@@ -62,6 +62,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   writeOverSelection(editor)
   deleteAtEmbedEdges(editor)
   keepCaretBehindEmbeds(editor)
+  endSelectionBesideEmbeds(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
   keepCaretInCells(editor)

@@ -28,9 +28,9 @@ export function deleteAtEmbedEdges(editor: Quill): void {
  * start of the element's last guard after a tap there, which Quill takes for the start of the element. Where a format was
  * just chosen, Quill expects letters behind its mark, too.
  */
-export function keepCaretBehindEmbeds({ scroll }: Quill): void {
+export function keepCaretBehindEmbeds(editor: Quill): void {
   const behindGuard = (node: Node | null, offset: number) => {
-    const blot = node && offset === 0 && scroll.find(node, true)
+    const blot = node && offset === 0 && editor.scroll.find(node, true)
     const guard = blot instanceof Embed ? blot.rightGuard : blot instanceof Cursor && blot.textNode
     return node === guard ? 1 : offset
   }
@@ -40,5 +40,18 @@ export function keepCaretBehindEmbeds({ scroll }: Quill): void {
     const [anchor, focus] = [behindGuard(anchorNode, anchorOffset), behindGuard(focusNode, focusOffset)]
     if (anchor !== anchorOffset || focus !== focusOffset)
       selection.setBaseAndExtent(anchorNode!, anchor, focusNode!, focus)
+  })
+}
+
+/** Lets a selection that was drawn from the text into a picture or card end beside it. Else browsers take no letters. */
+export function endSelectionBesideEmbeds(editor: Quill): void {
+  document.addEventListener('selectionchange', () => {
+    const selection = document.getSelection()!
+    const { anchorNode, anchorOffset, focusNode } = selection
+    const blot = focusNode && editor.isEnabled() && editor.scroll.find(focusNode, true)
+    if (!(blot instanceof Embed) || !blot.contentNode.contains(focusNode)) return
+    if (!editor.root.contains(anchorNode) || blot.contentNode.contains(anchorNode)) return
+    const isFromAbove = blot.domNode.compareDocumentPosition(anchorNode!) & Node.DOCUMENT_POSITION_PRECEDING
+    selection.setBaseAndExtent(anchorNode!, anchorOffset, ...blot.position(isFromAbove ? 0 : 1))
   })
 }
