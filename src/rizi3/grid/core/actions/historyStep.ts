@@ -40,6 +40,8 @@ export type HistoryStep =
       after: 'absent' | 'present'
       /** The cells that a deleted column held, by row id. */
       values?: Cells
+      /** The rows among them that the server knows by other ids since. */
+      renamedRows?: readonly string[]
     }
   | { kind: 'field-meta'; fieldId: string; before: FieldChanges; after: FieldChanges }
   | { kind: 'field-type'; fieldId: string; convertId: string; before: ColumnImage; after: ColumnImage }
@@ -52,7 +54,11 @@ export function remapStepRow(step: HistoryStep, idOf: (rowId: string) => string)
     const side = (image: ColumnImage) => ({ ...image, values: remap(image.values) })
     return { ...step, before: side(step.before), after: side(step.after) }
   }
-  if (step.kind === 'field') return step.values ? { ...step, values: remap(step.values) } : step
+  if (step.kind === 'field') {
+    if (!step.values) return step
+    const renamed = Object.keys(step.values).filter(id => idOf(id) !== id)
+    return { ...step, values: remap(step.values), renamedRows: renamed.map(idOf) }
+  }
   if (step.kind === 'field-meta' || idOf(step.rowId) === step.rowId) return step
   const rowId = idOf(step.rowId)
   if (step.kind !== 'row') return { ...step, rowId }

@@ -10,6 +10,7 @@ import { replayedCell } from './mergeCell.ts'
 import { isSameValue, replayedValue } from './replayedValue.ts'
 import type { RowActions } from './rowActions.ts'
 
+type ColumnStep = Extract<HistoryStep, { kind: 'field' }>
 type SettingsStep = Extract<HistoryStep, { kind: 'field-meta' }>
 
 const APPLIED: ReplayResult = { applied: 1, skipped: 0 }
@@ -48,8 +49,11 @@ export async function replayStep(
       const { allRecords } = store.snapshot()
       if (field && allRecords.some(row => isWritten(field, row[field.fieldId], step.values?.[row.rowId])))
         return SKIPPED
-      if (step[direction] === 'present') await fields.restoreField(step.field, step.index, step.values)
-      else await fields.writeDeletion(step.field)
+      if (step[direction] === 'absent') await fields.writeDeletion(step.field)
+      else {
+        await fields.restoreField(step.field, step.index, step.values)
+        await fillRemadeRows(step)
+      }
       return APPLIED
     }
     case 'field-meta': {
@@ -80,6 +84,14 @@ export async function replayStep(
       if (left === undefined || !rows.standsAt(step.rowId, left)) return SKIPPED
       await rows.placeRow(step.rowId, target)
       return APPLIED
+    }
+  }
+
+  /** The server has a restored column's cells for the rows that it knew, not for those that undo has made anew since. */
+  async function fillRemadeRows({ fieldId, values = {}, renamedRows = [] }: ColumnStep) {
+    for (const { rowId, rev } of store.snapshot().allRecords) {
+      const isRemade = rev === 0 || renamedRows.includes(rowId)
+      if (isRemade && !isEmptyCell(values[rowId])) await rows.writeCells(rowId, { [fieldId]: values[rowId] })
     }
   }
 

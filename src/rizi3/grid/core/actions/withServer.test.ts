@@ -267,6 +267,24 @@ test('a column that was made and undone offline can be done again, and written i
   expect(ben.store.snapshot().allRecords[0][fieldId]).toBe(3)
 })
 
+test.each(['at once', 'one by one'])(
+  'a column and a row that were deleted come back %s with the cell that they share',
+  async pace => {
+    for (const tab of [...world.tabs]) world.kill(tab)
+    world = createWorld({ mintsIds: true })
+    ada = await open('ada')
+    ben = await open('ben')
+    await column('a')
+    await done(ada.actions.deleteField(ada.store.snapshot().fields[1], 1))
+    await done(ada.actions.deleteRow(ada.store.snapshot().records[0].rowId))
+    if (pace === 'at once') void ada.history.undo()
+    else await done(ada.history.undo())
+    await done(ada.history.undo())
+    const { fields, records } = ben.store.snapshot()
+    expect(records.map(record => record[fields[1].fieldId])).toEqual(['a'])
+  },
+)
+
 test('undo and redo that are asked for in quick succession keep their order', async () => {
   const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
   await ada.actions.updateCell({ rowId: rowIds[0], fieldId, value: 'typed' })
