@@ -2,6 +2,7 @@ import type { NewWrite } from '../journal/opJournal.ts'
 import { ATTACHMENT_MAX_FILES, attachmentOnline, isAttachmentValue } from '../model/attachments.ts'
 import { MAX_TOTAL_ROWS } from '../model/contract.ts'
 import { generateObjectId } from '../model/ids.ts'
+import type { RequestOf } from '../model/request.ts'
 import type { Cells, CellValue, GridRecord } from '../model/row.ts'
 import { append, between, compareRows } from '../model/sortKeys.ts'
 import { findRow } from '../store/rowList.ts'
@@ -111,19 +112,14 @@ export function createRowActions(context: ActionContext) {
     await path.write(write, {}, onShown)
   }
 
-  /** Names the neighbours beside the sort key: servers may give the row another key between theirs. */
   async function reorder(
     place: { rowId: string; toIndex: number; sortKey?: string },
-    [before, after]: readonly (GridRecord | undefined)[],
+    neighbours: Pick<RequestOf<'row/reorder'>['body'], 'beforeRowId' | 'afterRowId'> = {},
     onShown?: OnShown,
   ): Promise<void> {
     const opId = newOpId()
     const { rowId, sortKey } = place
     const key = sortKey === undefined ? {} : { sortKey }
-    const neighbours = {
-      ...(before && { beforeRowId: before.rowId }),
-      ...(after && { afterRowId: after.rowId }),
-    }
     const write: NewWrite = {
       opId,
       step: 'row/reorder',
@@ -138,12 +134,6 @@ export function createRowActions(context: ActionContext) {
     const others = store.snapshot().allRecords.filter(record => record.rowId !== rowId)
     const next = others.findIndex(record => compareRows(record, { rowId, sortKey }) > 0)
     return next < 0 ? others.length : next
-  }
-
-  function placeRow(rowId: string, sortKey: string): Promise<void> {
-    const toIndex = placeOf(rowId, sortKey)
-    const others = store.snapshot().allRecords.filter(record => record.rowId !== rowId)
-    return reorder({ rowId, sortKey, toIndex }, [others[toIndex - 1], others[toIndex]])
   }
 
   function recordOf(rowId: string): GridRecord | undefined {
@@ -235,8 +225,10 @@ export function createRowActions(context: ActionContext) {
       const isKeyed = [low, high].every(neighbour => !neighbour || neighbour.sortKey)
       const sortKey = (isKeyed && between(low?.sortKey ?? null, high?.sortKey ?? null)) || undefined
       const step = { kind: 'rank' as const, rowId, before: record.sortKey, after: sortKey }
-      await reorder({ rowId, toIndex: index, sortKey }, [before, after], opId =>
-        recorder.record({ label: 'moveRow', opId, step }),
+      await reorder(
+        { rowId, toIndex: index, sortKey },
+        { ...(before && { beforeRowId: before.rowId }), ...(after && { afterRowId: after.rowId }) },
+        opId => recorder.record({ label: 'moveRow', opId, step }),
       )
     },
 
@@ -250,9 +242,10 @@ export function createRowActions(context: ActionContext) {
     async restoreRow(image: RowImage) {
       const { rowId, sortKey } = image
       await createRow(image, sortKey ? placeOf(rowId, sortKey) : undefined)
-      if (sortKey) await placeRow(rowId, sortKey)
+      if (sortKey) await reorder({ rowId, sortKey, toIndex: placeOf(rowId, sortKey) })
     },
-    placeRow,
+    placeRow: (rowId: string, sortKey: string) =>
+      reorder({ rowId, sortKey, toIndex: placeOf(rowId, sortKey) }),
   }
 }
 
