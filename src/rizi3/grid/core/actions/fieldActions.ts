@@ -41,6 +41,12 @@ export type FieldActions = ReturnType<typeof createFieldActions>
 
 export const isBlankFieldName = (name: string | undefined) => !name?.trim()
 
+/** The server leaves alone what a request doesn't name, so undo has to spell out what is unset. */
+export function settingOf(field: GridField, key: keyof FieldChanges) {
+  const unset: FieldChanges = { required: false, colConfig: initialFieldConfig(specOf(field.uidt).config) }
+  return field[key] ?? unset[key]
+}
+
 /** What people do to columns. */
 export function createFieldActions(context: ActionContext, options: FieldActionOptions = {}) {
   const { store, tableId, clientId, newOpId, path, recorder, awaitSettled } = context
@@ -168,12 +174,7 @@ export function createFieldActions(context: ActionContext, options: FieldActionO
     const opId = await writeUpdate(field, changes, opId => {
       if (noHistory) return
       const keys = Object.keys(changes) as (keyof FieldChanges)[]
-      // The server leaves alone what a request doesn't name, so an undo has to spell out what was unset.
-      const unset: FieldChanges = {
-        required: false,
-        colConfig: initialFieldConfig(specOf(field.uidt).config),
-      }
-      const before = Object.fromEntries(keys.map(key => [key, field[key] ?? unset[key]]))
+      const before = Object.fromEntries(keys.map(key => [key, settingOf(field, key)]))
       const step = { kind: 'field-meta' as const, fieldId: field.fieldId, before, after: changes }
       recorder.record({ label: 'updateField', opId, step })
     })

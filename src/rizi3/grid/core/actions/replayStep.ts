@@ -4,7 +4,7 @@ import type { FieldChanges } from '../model/request.ts'
 import type { Cells, CellValue } from '../model/row.ts'
 import { isEmptyCell } from '../query/matchFilter.ts'
 import type { ActionContext } from './actionContext.ts'
-import type { FieldActions } from './fieldActions.ts'
+import { type FieldActions, settingOf } from './fieldActions.ts'
 import type { ColumnImage, HistoryStep, ReplayDirection, ReplayResult } from './historyStep.ts'
 import { replayedCell } from './mergeCell.ts'
 import { isSameValue, replayedValue } from './replayedValue.ts'
@@ -62,8 +62,9 @@ export async function replayStep(
       const target = direction === 'before' ? withUsedOptions(field, step) : step.after
       const changes = Object.entries(target).flatMap(([name, value]) => {
         const key = name as keyof FieldChanges
-        const next = replayedValue(field[key], step[expectedSide][key], value)
-        return isSameValue(next, field[key]) ? [] : [[key, next]]
+        const now = settingOf(field, key)
+        const next = replayedValue(now, step[expectedSide][key], value)
+        return isSameValue(next, now) ? [] : [[key, next]]
       })
       if (!changes.length) return SKIPPED
       await fields.writeUpdate(field, Object.fromEntries(changes))

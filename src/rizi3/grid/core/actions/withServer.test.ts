@@ -285,6 +285,14 @@ test.each(['at once', 'one by one'])(
   },
 )
 
+test('the first option of a new column is done again with the column, before the server has answered', async () => {
+  const { fieldId } = await ada.actions.addField({ name: 'State', uidt: 'SINGLE_SELECT' })
+  await ada.actions.updateField(ada.store.getField(fieldId)!, { colConfig: { options: [option('Done')] } })
+  for (const way of ['undo', 'undo', 'redo', 'redo'] as const) await ada.history[way]()
+  await world.calmDown()
+  expect(fieldOptions(ben.store.getField(fieldId)!)).toEqual([option('Done')])
+})
+
 test('undo and redo that are asked for in quick succession keep their order', async () => {
   const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
   await ada.actions.updateCell({ rowId: rowIds[0], fieldId, value: 'typed' })
