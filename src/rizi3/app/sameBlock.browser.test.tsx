@@ -67,9 +67,11 @@ const BLOCKS: Record<string, { attrs: object; parts: Record<string, Part> }> = {
         keepsOneOfTwoUnheard: true,
         async write(memo, value) {
           await runOnCard(memo, 'edit')
-          await expect.poll(() => document.querySelector('.mind-map-window me-tpc.selected')).not.toBeNull()
-          document.querySelector<HTMLElement>('.mind-map-window [aria-label="Add a topic below"]')!.click()
-          await userEvent.keyboard(`${value}{Enter}`)
+          const adding = '.mind-map-window [aria-label="Add a topic below"]:enabled'
+          const add = () => document.querySelector<HTMLElement>(adding)
+          await expect.poll(add).not.toBeNull()
+          add()!.click()
+          await userEvent.keyboard(value)
           return () => pressLast('.mind-map-window header > :last-child')
         },
       },

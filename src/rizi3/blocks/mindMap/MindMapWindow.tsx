@@ -49,9 +49,13 @@ export default function MindMapWindow({ map }: { map: OpenMindMap }) {
 
   const isChanged = () => widget !== null && !isReadOnly && !isEqualJson(withoutTheme(widget), before.current)
 
+  /** A topic gets its text when the field in which it is written loses the focus. */
+  const endWriting = () => widget?.container.querySelector<HTMLElement>('#input-box')?.blur()
+
   async function close() {
     // A double click would make a second undo step.
     if (isSaving.current) return
+    endWriting()
     if (isChanged() && !editor.isDestroyed && !editor.isEditable && !isWarned.current) {
       isWarned.current = true
       return showHostToast(translate('memo.readonly.now'), ToastType.ERROR)
@@ -69,6 +73,7 @@ export default function MindMapWindow({ map }: { map: OpenMindMap }) {
 
   /** The picture takes longer than a page that closes has: the old one stays. */
   function saveAtOnce() {
+    endWriting()
     if (!isChanged() || !editor.isEditable) return
     saveMindMap(map, { before: before.current, now: widget!.getData() })
     before.current = withoutTheme(widget!)
