@@ -40,6 +40,11 @@ test.each<[StorePatch, string]>([
   [{ kind: 'moveRow', rowId: 'c', toIndex: 0, sortKey: 'k' }, `fg c1{"sortKey":"k"} ${a} ${b}`],
   [{ kind: 'moveRow', rowId: 'c', toIndex: 2, sortKey: 'k' }, `fg ${a} ${b} c1{"sortKey":"k"}`],
   [{ kind: 'insertField', field: field('h'), index: 1, values: { c: 7 } }, `fhg ${a} ${b} c1{"h":7}`],
+  [
+    // The server has it again, and not all of its cells were read.
+    { kind: 'insertField', field: field('g'), values: { a: 7, b: 7 } },
+    `fg ${a} b1{"f":"fb","g":7} ${c}`,
+  ],
   [{ kind: 'removeField', fieldId: 'f' }, 'g a1{"g":"ga"} b1{} c1{}'],
   [
     { kind: 'convertField', fieldId: 'f', field: field('f', 'NUMBER'), values: { a: 1, b: null } },

@@ -61,8 +61,10 @@ function applyPatch(state: TableState, rows: RowList, patch: StorePatch): TableS
       return state
     case 'insertField': {
       const { field, values } = patch
-      if (state.fields.some(each => each.fieldId === field.fieldId)) return state
-      if (values) setColumn(rows, field.fieldId, values)
+      const isThere = state.fields.some(each => each.fieldId === field.fieldId)
+      // The server's columns may be read before its rows: until then, a restored column has only these cells.
+      if (values) setColumn(rows, field.fieldId, values, isThere)
+      if (isThere) return state
       const place = Math.min(Math.max(patch.index ?? state.fields.length, 0), state.fields.length)
       return { ...state, fields: [...state.fields.slice(0, place), field, ...state.fields.slice(place)] }
     }
@@ -123,9 +125,16 @@ function moveRow(rows: RowList, patch: Extract<StorePatch, { kind: 'moveRow' }>)
   }
 }
 
-function setColumn(rows: RowList, fieldId: string, values: Readonly<Record<string, unknown>>): void {
+function setColumn(
+  rows: RowList,
+  fieldId: string,
+  values: Readonly<Record<string, unknown>>,
+  onlyMissing = false,
+): void {
   rows.map(record =>
-    Object.hasOwn(values, record.rowId) && record[fieldId] !== values[record.rowId]
+    Object.hasOwn(values, record.rowId) &&
+    record[fieldId] !== values[record.rowId] &&
+    !(onlyMissing && fieldId in record)
       ? { ...record, [fieldId]: values[record.rowId] }
       : record,
   )
