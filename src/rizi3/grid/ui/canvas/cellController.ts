@@ -121,8 +121,16 @@ export function createCellController(options: CellControllerOptions) {
     closePanel = close
   }
 
-  const commit = (place: CellPlace, value: CellValue, seen?: CellValue) =>
+  function commit(place: CellPlace, value: CellValue, seen?: CellValue) {
+    keepRow()
     void commitCell(view, place, value, seen).catch(ignore)
+  }
+
+  /** Whoever has changed a cell goes on in its row, also where the new value would take that elsewhere. */
+  function keepRow() {
+    const place = grid.selected()
+    if (place) store.keepShown([place.rowId])
+  }
 
   function textOf(place: CellPlace): string | null {
     const cell = cellAt(store, place)
@@ -352,18 +360,14 @@ export function createCellController(options: CellControllerOptions) {
     input.focus()
   }
 
-  /** Whoever goes on with Tab stays in the row, also where its new value would move it elsewhere. */
-  function keepRow() {
-    const place = grid.selected()
-    if (place) store.keepShown([place.rowId])
-  }
-
   /** Closes what shows a cell in full or edits it. What it holds is written as it goes. */
   const closeEditors = () => update({ chosen: null, linked: null, unfolded: null })
 
   function clearSelected() {
     const range = grid.range()
-    if (isEditable && range) void clearCells(view, range).catch(ignore)
+    if (!isEditable || !range) return
+    keepRow()
+    void clearCells(view, range).catch(ignore)
   }
 
   /** Uploads files into a cell, and shows how far they are. False when the cell can't hold any. */
@@ -438,7 +442,6 @@ export function createCellController(options: CellControllerOptions) {
     /** Closes the editor over a cell. Tab leads on from there, and so does Enter where letters opened the editor. */
     leaveEditor(key?: LeaveKey) {
       const isTyped = state.chosen?.typed !== undefined
-      if (key === 'Tab' || key === 'Shift+Tab') keepRow()
       closeEditors()
       input.focus()
       if (!key) return
@@ -458,7 +461,6 @@ export function createCellController(options: CellControllerOptions) {
         event.preventDefault()
         return update({ unfolded: null })
       }
-      if (event.key === 'Tab' && input.edited()) keepRow()
       const isTypedAt = (place: CellPlace) => textOf(place) !== null && isTyped(cellAt(store, place)!.field)
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
@@ -481,7 +483,9 @@ export function createCellController(options: CellControllerOptions) {
       const place = grid.selected()
       if (event.type === 'paste') {
         if (place && data.files.length && !holdsWords(event) && uploadInto(place, [...data.files])) return
-        if (isEditable) void pasteCells(view, range, data).catch(ignore)
+        if (!isEditable) return
+        keepRow()
+        void pasteCells(view, range, data).catch(ignore)
       } else if (copyCells(view, range, data)) {
         event.preventDefault()
         if (event.type === 'cut') clearSelected()

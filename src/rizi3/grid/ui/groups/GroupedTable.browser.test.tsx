@@ -21,19 +21,36 @@ test.each([
   await userEvent.keyboard('{Escape}')
 })
 
-test('Tab leads on in a row whose new value belongs to another group, until somebody leaves it', async () => {
-  const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
-  const rows = [{ state: 'open' }, { state: 'open' }]
-  const { session, view, rendered, values } = await showTable([column('name'), state, column('notes')], rows)
-  await view.change({ query: { groups: [{ fieldId: 'state', direction: 'asc' }] } })
-  await rendered.rerender(<GroupedTable session={session} view={view} readonly={false} field={state} />)
-  const canvasOf = () => rendered.container.querySelector('.grid-canvas canvas')
-  await expect.poll(canvasOf).not.toBeNull()
-  await page.elementLocator(canvasOf()!).click({ position: { x: 1.5 * SIZE.colWidth, y: 54 } })
-  await userEvent.keyboard('done{Tab}seen')
-  const groups = () => rendered.container.querySelectorAll('.grid-group')
-  expect(groups()).toHaveLength(1)
-  await userEvent.keyboard('{Enter}')
-  await expect.poll(groups).toHaveLength(2)
-  expect(values('notes')).toEqual(['seen', null])
-})
+test.each<[string, () => unknown]>([
+  ['typed', () => userEvent.keyboard('done')],
+  [
+    'clicked',
+    async () => {
+      await userEvent.keyboard('{Enter}')
+      await page.getByRole('button', { name: 'done' }).click()
+    },
+  ],
+  ['deleted', () => userEvent.keyboard('{Delete}')],
+])(
+  'Tab leads on in a row whose %s value takes it to another group, until somebody leaves it',
+  async (_how, change) => {
+    const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
+    const rows = [{ state: 'open' }, { state: 'open' }]
+    const { session, view, rendered, values } = await showTable(
+      [column('name'), state, column('notes')],
+      rows,
+    )
+    await view.change({ query: { groups: [{ fieldId: 'state', direction: 'asc' }] } })
+    await rendered.rerender(<GroupedTable session={session} view={view} readonly={false} field={state} />)
+    const canvasOf = () => rendered.container.querySelector('.grid-canvas canvas')
+    await expect.poll(canvasOf).not.toBeNull()
+    await page.elementLocator(canvasOf()!).click({ position: { x: 1.5 * SIZE.colWidth, y: 54 } })
+    await change()
+    await userEvent.keyboard('{Tab}seen')
+    const groups = () => rendered.container.querySelectorAll('.grid-group')
+    expect(groups()).toHaveLength(1)
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(groups).toHaveLength(2)
+    expect(values('notes')).toEqual(['seen', null])
+  },
+)

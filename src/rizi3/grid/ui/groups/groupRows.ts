@@ -26,21 +26,20 @@ export interface RowGroup {
 }
 
 /**
- * The groups of a view's rows, in the order of the view. A row with several options stands in the group of each, and one
- * that is `held` where it was then.
+ * The groups of a view's rows, in the order of the view. A row with several options stands in the group of each. `asKept`
+ * gives a row as it was when somebody began to fill it in: it stays in its group meanwhile.
  */
 export function groupRows(
   records: readonly GridRecord[],
   field: GridField,
   { direction, manualOrder }: ViewGroup,
-  held?: GridRecord,
+  asKept = (record: GridRecord) => record,
 ): RowGroup[] {
   const { fieldId, uidt } = field
-  const groupedBy = (record: GridRecord) => (record.rowId === held?.rowId ? held : record)[fieldId]
   const keysOf = keyReader(field)
   const byKey = new Map<string, GridRecord[]>()
   for (const record of records) {
-    for (const key of keysOf(groupedBy(record))) {
+    for (const key of keysOf(asKept(record)[fieldId])) {
       const rows = byKey.get(key)
       if (rows) rows.push(record)
       else byKey.set(key, [record])
@@ -48,7 +47,7 @@ export function groupRows(
   }
   const groups = [...byKey].map(([key, rows]) => ({
     key,
-    cell: cellOf(field, key, groupedBy(rows[0])),
+    cell: cellOf(field, key, asKept(rows[0])[fieldId]),
     records: rows,
   }))
   const ordered = sortRows(groups, [{ fieldId, direction }], group => group.cell, {

@@ -16,31 +16,29 @@ export function createRowGroups(view: TableView) {
   let source: GridSnapshot | null = null
   let by: unknown
   let groups: readonly RowGroup[] = []
-  /** The row that somebody is filling in, as it was before: it stays in its group until another one is selected. */
-  let held: GridRecord | undefined
-  const isHeld = (rowId: string) => held && store.currentId(held.rowId) === store.currentId(rowId)
-  function hold(record: GridRecord | undefined) {
-    held = record
-    source = null
-  }
+  let kept: readonly GridRecord[] = []
 
   function read(): readonly RowGroup[] {
     const next = store.snapshot()
     const [group] = store.getViewConfig()?.groups ?? []
     if (source === next && by === group) return groups
-    const isSame = source?.records === next.records && source.fields === next.fields && by === group
+    const isSame =
+      source?.records === next.records &&
+      source.fields === next.fields &&
+      by === group &&
+      kept === store.kept()
     source = next
     by = group
+    kept = store.kept()
     if (isSame) return groups
     const field = groupingField(view)
     const before = new Map(groups.map(each => [each.key, each.records]))
+    const asKept = new Map(kept.map(record => [store.currentId(record.rowId), record]))
     groups = field
-      ? groupRows(next.records, field, group, held && { ...held, rowId: store.currentId(held.rowId) }).map(
-          each => {
-            const records = before.get(each.key)
-            return records && isSameList(records, each.records) ? { ...each, records } : each
-          },
-        )
+      ? groupRows(next.records, field, group, record => asKept.get(record.rowId) ?? record).map(each => {
+          const records = before.get(each.key)
+          return records && isSameList(records, each.records) ? { ...each, records } : each
+        })
       : []
     return groups
   }
@@ -60,14 +58,6 @@ export function createRowGroups(view: TableView) {
           records: { value: records, enumerable: true },
         })
         return current
-      },
-      keepShown(rowIds: readonly string[]) {
-        if (!isHeld(rowIds[0])) hold(store.snapshot().allRecords.find(({ rowId }) => rowId === rowIds[0]))
-        store.keepShown(rowIds)
-      },
-      leaveKept(rowId: string) {
-        if (held && !isHeld(rowId)) hold(undefined)
-        store.leaveKept(rowId)
       },
     }
     const fieldId = groupingField(view)?.fieldId

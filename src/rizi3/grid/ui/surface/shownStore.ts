@@ -20,7 +20,8 @@ export function createShownStore(store: ViewStore) {
   const changes = createEmitter()
   const texts = new WeakMap<GridRecord, { fields: readonly GridField[]; text: string }>()
   let search = ''
-  let kept: readonly string[] = []
+  /** The kept rows as they were when somebody began to fill them in. */
+  let kept: readonly GridRecord[] = []
   /** The rows as they were shown last. */
   let shown: readonly GridRecord[] = []
   let source: GridSnapshot | null = null
@@ -42,9 +43,12 @@ export function createShownStore(store: ViewStore) {
     changes.emit()
   }
 
+  const isKept = (rowId: string) =>
+    kept.some(record => store.currentId(record.rowId) === store.currentId(rowId))
+
   /** With the kept rows that aren't found: where they were, else at the end. */
   function withKept(found: readonly GridRecord[], all: readonly GridRecord[]): readonly GridRecord[] {
-    const hidden = kept.map(store.currentId).filter(rowId => findRow(found, rowId) < 0)
+    const hidden = kept.map(({ rowId }) => store.currentId(rowId)).filter(rowId => findRow(found, rowId) < 0)
     const records = [...found]
     for (const record of hidden.length ? all.filter(({ rowId }) => hidden.includes(rowId)) : []) {
       const place = findRow(shown, record.rowId)
@@ -75,18 +79,26 @@ export function createShownStore(store: ViewStore) {
       return current
     },
     setViewConfig(next: ViewQuery | null) {
-      // Whoever sets a filter means the kept rows, too.
-      if (!isEqualJson(store.getViewConfig()?.filter ?? null, next?.filter ?? null)) kept = []
+      // Whoever filters or groups the rows means the kept ones, too.
+      const placing = (query: ViewQuery | null) => [query?.filter ?? null, query?.groups ?? []]
+      if (!isEqualJson(placing(store.getViewConfig()), placing(next))) kept = []
       store.setViewConfig(next)
     },
-    /** Shows rows until another one is selected: what is typed there may fit the view's filter in the end. */
+    /** The kept rows, as they were before. */
+    kept: () => kept,
+    /** Leaves rows where they are until another one is selected: what is typed there may fit the view in the end. */
     keepShown(rowIds: readonly string[]) {
-      kept = [...kept, ...rowIds]
+      const { allRecords } = store.snapshot()
+      const added = rowIds
+        .filter(rowId => !isKept(rowId))
+        .flatMap(rowId => allRecords[findRow(allRecords, rowId)] ?? [])
+      if (!added.length) return
+      kept = [...kept, ...added]
       changed()
     },
     /** Somebody went to a row. */
     leaveKept(rowId: string) {
-      if (!kept.length || kept.map(store.currentId).includes(store.currentId(rowId))) return
+      if (!kept.length || isKept(rowId)) return
       kept = []
       changed()
     },
