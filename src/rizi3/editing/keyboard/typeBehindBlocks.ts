@@ -9,6 +9,7 @@ import {
 import { CellSelection } from '@tiptap/pm/tables'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../commands/writeOnBehind.ts'
+import { pageSelection } from '../selection/pageSelection.ts'
 
 /**
  * Letters never take the place of a selected card, table or formula, whatever keyboard they come from: they go behind it, as
@@ -17,7 +18,7 @@ import { writeOnBehind } from '../commands/writeOnBehind.ts'
 export function typeBehindBlocks(): Plugin {
   return new Plugin({
     key: new PluginKey('typeBehindBlocks'),
-    view: () => ({ update: renewSelection }),
+    view: selectAgainInWebKit,
     props: {
       // Browsers take nothing from phones and input methods where a memo has no place for a caret, such as a lone picture.
       decorations: ({ doc, selection }) =>
@@ -55,15 +56,18 @@ export function typeBehindBlocks(): Plugin {
 }
 
 /**
- * Selects a selected block in the page once more. ProseMirror has it editable while it selects it in WebKit, which then finds no
- * place for what input methods write.
+ * ProseMirror makes a card editable while it selects it in WebKit, which takes nothing from input methods after that, until the
+ * same is selected once more.
  */
-function renewSelection(view: EditorView) {
-  const selection = view.dom.ownerDocument.getSelection()
-  if (!(view.state.selection instanceof NodeSelection) || !view.hasFocus() || !selection) return
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
-  if (anchorNode && focusNode && view.dom.contains(anchorNode))
-    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset)
+function selectAgainInWebKit(view: EditorView) {
+  const selectAgain = () => {
+    if (!(view.state.selection instanceof NodeSelection) || !view.hasFocus()) return
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = pageSelection(view) ?? {}
+    if (!anchorNode || !focusNode || document.queryCommandEnabled('insertText')) return
+    document.getSelection()!.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!)
+  }
+  document.addEventListener('selectionchange', selectAgain)
+  return { destroy: () => document.removeEventListener('selectionchange', selectAgain) }
 }
 
 const createCaretPlace = () => document.createElement('span')
