@@ -362,11 +362,23 @@ test('a word replaces what is selected from the text into a divider, which stays
   await phone.write('ab')
   await phone.page.keyboard.press(LINE_START)
   await phone.command(3054)
-  await editor.locator('.ql-divider-container').evaluate(element => {
+  await editor.locator('.ql-divider-container').evaluate(async element => {
     getSelection()!.setBaseAndExtent(element.nextSibling!, 1, element.querySelector('[role=separator]')!, 0)
+    await new Promise(heard => document.addEventListener('selectionchange', heard, { once: true }))
   })
   await phone.page.keyboard.type('x')
   expect(await phone.memo()).toEqual(new Delta().insert('\n').insert(divider).insert('xb\n'))
+})
+
+test('a word stands behind a divider whose line has the caret', async () => {
+  await phone.write('a')
+  await phone.command(3054)
+  await editor.locator('[role=separator]').evaluate(async line => {
+    getSelection()!.setPosition(line, 0)
+    await new Promise(heard => document.addEventListener('selectionchange', heard, { once: true }))
+  })
+  await phone.page.keyboard.type('x')
+  expect(await phone.memo()).toEqual(new Delta().insert('a\n').insert(divider).insert('x\n'))
 })
 
 test('the quote of the caret line decides for all selected lines', async () => {

@@ -272,6 +272,15 @@ test('writing begins in the first cell when the memo begins with a table', async
   expect(await editor.locator('> :first-child td:not(.ql-ui)').first().textContent()).toBe('a')
 })
 
+test('writing stays in the first cell after a selection towards the columns', async () => {
+  await phone.write('a')
+  await phone.command(3053)
+  await phone.page.keyboard.press('Shift+ArrowLeft')
+  await expect.poll(() => phone.page.evaluate(() => getSelection()!.isCollapsed)).toBe(true)
+  await phone.page.keyboard.press('b')
+  expect(await editor.locator('td:not(.ql-ui)').first().textContent()).toBe('b')
+})
+
 test.each([3050, 3055])('command %i over a whole table leaves it its columns', async cmdId => {
   await phone.write('a')
   for (const each of [3053, 3047, cmdId]) await phone.command(each)

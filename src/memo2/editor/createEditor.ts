@@ -14,6 +14,7 @@ import { SearchMark } from '../formatting/search.ts'
 import { linkAddressesOnBlur } from '../links/autoLink.ts'
 import { TABLE_BLOTS } from '../table/tableBlots.ts'
 import {
+  beginSelectionInCells,
   keepCaretInCells,
   selectTablesFromOutside,
   setupTableSelection,
@@ -66,6 +67,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   setupDividerInteraction(editor)
   setupTableSelection(editor)
   keepCaretInCells(editor)
+  beginSelectionInCells(editor)
   selectTablesFromOutside(editor)
   walkCellsByTab(editor)
   linkAddressesOnBlur(editor)

@@ -43,13 +43,18 @@ export function keepCaretBehindEmbeds(editor: Quill): void {
   })
 }
 
-/** Lets a selection that was drawn from the text into a picture or card end beside it. Else browsers take no letters. */
+/**
+ * Lets a selection that was drawn from the text into a picture or card end beside it, and puts a caret that stands in one
+ * behind it. Else browsers take no letters.
+ */
 export function endSelectionBesideEmbeds(editor: Quill): void {
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection()!
-    const { anchorNode, anchorOffset, focusNode } = selection
+    const { anchorNode, anchorOffset, focusNode, isCollapsed } = selection
     const blot = focusNode && editor.isEnabled() && editor.scroll.find(focusNode, true)
     if (!(blot instanceof Embed) || !blot.contentNode.contains(focusNode)) return
+    if (isCollapsed) selection.setPosition(...blot.position(1))
+    // The words of a card can be copied.
     if (!editor.root.contains(anchorNode) || blot.contentNode.contains(anchorNode)) return
     const isFromAbove = blot.domNode.compareDocumentPosition(anchorNode!) & Node.DOCUMENT_POSITION_PRECEDING
     selection.setBaseAndExtent(anchorNode!, anchorOffset, ...blot.position(isFromAbove ? 0 : 1))

@@ -96,6 +96,21 @@ export function keepCaretInCells(editor: MemoEditor): void {
 }
 
 /**
+ * Begins a selection that leaves the first cell towards the columns in that cell again. Browsers begin it in front of the
+ * table, and what is written over it would come into a column.
+ */
+export function beginSelectionInCells(editor: MemoEditor): void {
+  document.addEventListener('selectionchange', () => {
+    const selection = document.getSelection()!
+    if (selection.isCollapsed || !editor.hasFocus()) return
+    const range = selection.getRangeAt(0)
+    const table = range.startContainer.childNodes[range.startOffset]
+    if (!(table instanceof HTMLTableElement) || !table.contains(range.endContainer)) return
+    range.setStart(table.querySelector('.table-cell-line')!, 0)
+  })
+}
+
+/**
  * Lets a selection that begins with a table begin in front of it. The editor would begin it in the first column, which
  * can't be edited: browsers then drop whatever is typed.
  */
