@@ -256,6 +256,21 @@ test('words of a screen keyboard behind a table that ends the mail stand in thei
   expect(editor.getHtmlContent()).toBe(`${WIDE}one two!`)
 })
 
+test('redo brings a pasted table back, and the words below it', async () => {
+  const { editor, root } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('')
+  root.focus()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', WIDE)
+  root.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  getSelection()!.setPosition(root, 1)
+  await new Promise(heard => document.addEventListener('selectionchange', heard, { once: true }))
+  document.execCommand('insertText', false, 'one')
+  for (const command of ['undo', 'undo', 'redo', 'redo']) document.execCommand(command)
+  expect(root.textContent).toBe('aone')
+})
+
 test('undo brings nothing of the mail before into the next one', () => {
   const { editor } = openEditor()
   editor.changeEditorMode('edit')

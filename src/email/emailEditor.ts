@@ -1,5 +1,6 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
 import { forgetUndo } from '../common/forgetUndo.ts'
+import { withLineBehind } from '../common/lineBehind.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
@@ -166,7 +167,7 @@ export class EmailEditor {
     const html = cleanHtml(data.getData('text/html'), 'mail')
     const text = data.getData('text/plain')
     // Content that the page can't take must not delete what is selected.
-    if (html.trim()) document.execCommand('insertHTML', false, html)
+    if (html.trim()) document.execCommand('insertHTML', false, withLineBehind(html, this.root, 'table'))
     else if (text) {
       endTyping()
       document.execCommand('insertText', false, text)

@@ -1,9 +1,10 @@
 import { cleanBody } from '../common/cleanHtml.ts'
 import { forgetUndo } from '../common/forgetUndo.ts'
+import { withLineBehind } from '../common/lineBehind.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
 import { handleContentedEdit } from './initialise.ts'
-import { keepLastLine, offerLine, withoutLastLine } from './lastLine.ts'
+import { FIXED_PIECE, keepLastLine, offerLastLine, withoutLastLine } from './lastLine.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
 
@@ -71,11 +72,13 @@ export class RichEditor {
   insertHTML(html: string) {
     this.placeCaret()
     const clean = cleanNote(html)
-    const isInserted = document.execCommand('insertHTML', false, clean)
+    const isInserted = document.execCommand(
+      'insertHTML',
+      false,
+      withLineBehind(clean, this.editor, FIXED_PIECE),
+    )
     if (!isInserted) insertWhereNobodyEdits(clean)
     this.leaveFixedPiece()
-    const { focusNode, focusOffset } = getSelection()!
-    offerLine(this.editor, focusNode!, focusOffset)
   }
 
   /** Inserts HTML that the app hands over in the form of a part of an address. */
@@ -122,7 +125,7 @@ export class RichEditor {
   private placeCaret() {
     const selection = getSelection()!
     if (selection.rangeCount && this.editor.contains(selection.focusNode)) return this.leaveFixedPiece()
-    offerLine(this.editor)
+    offerLastLine(this.editor)
     selection.selectAllChildren(this.editor)
     selection.collapseToEnd()
   }

@@ -234,6 +234,15 @@ test('undoing the insertion of a piece leaves nothing of it', () => {
   expect(editor.getHtml()).toBe('<p>1</p><p><br></p>')
 })
 
+test('redo brings an inserted piece back, and the words behind it', () => {
+  editor.setHtml(`<p>1</p>${PIECE}`)
+  editor.focus()
+  editor.insertHTML(PIECE)
+  document.execCommand('insertText', false, 'x')
+  for (const command of ['undo', 'undo', 'redo', 'redo']) document.execCommand(command)
+  expect(editor.getHtml()).toBe(`<p>1</p>${PIECE}${PIECE}x`)
+})
+
 test('undo brings nothing of the note before into the next one, which keeps the caret', () => {
   editor.setHtml('<p>one</p><p>two</p><p>three</p>')
   editor.focus()

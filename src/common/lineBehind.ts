@@ -1,0 +1,29 @@
+/**
+ * HTML for the place of the selection, with a line to write on where it ends in an element that fits the selector, and no
+ * text follows. As a part of what is inserted, the line comes and goes with it when somebody undoes and redoes.
+ */
+export function withLineBehind(html: string, root: HTMLElement, selector: string): string {
+  const inserted = document.createRange().createContextualFragment(html)
+  const selection = getSelection()!
+  if (!endsIn(inserted, selector) || !selection.rangeCount) return html
+  const rest = selection.getRangeAt(0).cloneRange()
+  rest.collapse(false)
+  rest.setEnd(root, root.childNodes.length)
+  const next = leavesIn(rest.cloneContents()).find(leaf => leaf instanceof Text || isWithin(leaf, selector))
+  return next && !isWithin(next, selector) ? html : `${html}<br>`
+}
+
+/** Whether the last text, picture or line in the node belongs to an element that fits the selector. */
+export function endsIn(node: Node, selector: string): boolean {
+  const last = leavesIn(node).at(-1)
+  return last !== undefined && isWithin(last, selector)
+}
+
+function leavesIn(node: Node): Node[] {
+  if (node.hasChildNodes()) return [...node.childNodes].flatMap(leavesIn)
+  return node instanceof Element || /[^ \t\r\n]/.test(node.textContent!) ? [node] : []
+}
+
+function isWithin(leaf: Node, selector: string): boolean {
+  return Boolean((leaf instanceof Element ? leaf : leaf.parentElement)?.closest(selector))
+}
