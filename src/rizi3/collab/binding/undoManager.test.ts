@@ -39,13 +39,13 @@ function open() {
   const editor = createHeadlessEditor(schema, bindingPlugins(yDoc, schema))
   const history = undoManagerOf(yDoc)
   history.captureTimeout = Infinity
-  return { editor, history }
+  const select = (from: number, to = from) =>
+    editor.dispatch(editor.state.tr.setSelection(TextSelection.create(editor.state.doc, from, to)))
+  return { yDoc, editor, history, select }
 }
 
 test('undo takes back a word and a converted line of one step, after what follows the word was deleted and restored', () => {
-  const { editor, history } = open()
-  const select = (from: number, to = from) =>
-    editor.dispatch(editor.state.tr.setSelection(TextSelection.create(editor.state.doc, from, to)))
+  const { editor, history, select } = open()
   select(3)
   editor.dispatch(EDITS.type(editor.state))
   select(12)
@@ -56,6 +56,27 @@ test('undo takes back a word and a converted line of one step, after what follow
   undo(editor.state)
   undo(editor.state)
   expect(editor.state.doc.toString()).toBe(memo.toString())
+})
+
+test('undo goes on where a colleague has deleted a line that it had brought back', () => {
+  const { yDoc, editor, history, select } = open()
+  const edit = (what: keyof typeof EDITS) => {
+    editor.dispatch(EDITS[what](editor.state))
+    history.stopCapturing()
+  }
+  select(2, 4)
+  edit('delete')
+  edit('convert')
+  undo(editor.state)
+  edit('type')
+  undo(editor.state)
+  edit('type')
+  const colleague = new Y.Doc()
+  Y.applyUpdate(colleague, Y.encodeStateAsUpdate(yDoc))
+  colleague.getXmlFragment('default').delete(0)
+  Y.applyUpdate(yDoc, Y.encodeStateAsUpdate(colleague))
+  while (history.undoStack.length) undo(editor.state)
+  expect(editor.state.doc.textContent).toBe('ghijklmnopqr')
 })
 
 const edit = fc.record({

@@ -72,6 +72,16 @@ class MemoUndoManager extends Y.UndoManager {
     return this.takeStep(this.redoStack, () => super.redo())
   }
 
+  /**
+   * Y.UndoManager would also stop keeping the lines that these steps have changed. Other steps may restore text there: once a
+   * colleague has deleted such a line, undo would throw.
+   */
+  override clear(undoStackCleared = true, redoStackCleared = true) {
+    if (undoStackCleared) this.undoStack = []
+    if (redoStackCleared) this.redoStack = []
+    this.emit('stack-cleared', [{ undoStackCleared, redoStackCleared }])
+  }
+
   private takeStep(stack: UndoStep[], take: () => UndoStep | null): UndoStep | null {
     const step = stack.at(-1)
     if (!step) return null
