@@ -100,6 +100,19 @@ test.each<[keys: string, what: string, before: string, after: string]>([
     '<h1>a|</h1><p>b</p>',
     '<p>|</p>',
   ],
+  ['Enter', 'replaces a line that is selected with its end', '<p>|a</p><p>|b</p>', '<p></p><p>|b</p>'],
+  [
+    'Enter',
+    'parts the selected items',
+    list('<p>a|b</p>', '<p>c</p>', '<p>d|e</p>'),
+    list('<p>a</p>', '<p>|e</p>'),
+  ],
+  [
+    'Enter',
+    'leaves an item of a list that is selected whole',
+    `<blockquote><p>a</p>${list('<p>|b</p>', '<p>c|</p>')}</blockquote>`,
+    `<blockquote><p>a</p>${list('<p>|</p>')}</blockquote>`,
+  ],
   ['Tab', 'indents', '<p>a|</p>', '<p data-indent="1">a|</p>'],
   ['Tab', 'stays in the memo at the last level', '<p data-indent="8">a|</p>', '<p data-indent="8">a|</p>'],
   [

@@ -1,6 +1,7 @@
 import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
-import { AllSelection, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
+import { AllSelection, NodeSelection, Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
 import { type ActionName, runAction } from '../actions.ts'
+import { listItemAround } from '../commands/listItemAround.ts'
 import { enterAfterComposition } from './enterAfterComposition.ts'
 import { enterAtLineEnd } from './enterAtLineEnd.ts'
 import { handleBackspace } from './handleBackspace.ts'
@@ -70,7 +71,7 @@ export const EditorKeys = Extension.create({
     )
     return {
       ...Object.fromEntries(shortcuts),
-      Enter: ({ editor }) => replaceAll(editor) || handleIndentedEnter(editor),
+      Enter: ({ editor }) => replaceAll(editor) || splitSelectedLines(editor) || handleIndentedEnter(editor),
       Tab: ({ editor }) => enterSelectedBlock(editor),
     }
   },
@@ -94,6 +95,28 @@ export const EditorKeys = Extension.create({
 /** Enter on an AllSelection. Tiptap's commands find no textblock to split there. */
 function replaceAll({ state, commands }: Editor): boolean {
   return state.selection instanceof AllSelection && commands.deleteSelection()
+}
+
+/**
+ * Enter on text that reaches over several lines: joins them, and parts them there. Tiptap deletes what is selected whole, and
+ * then finds no line to split, or splits the quote around it, which throws.
+ */
+function splitSelectedLines(editor: Editor): boolean {
+  const { selection } = editor.state
+  const { $from, $to, from, to, ranges } = selection
+  const isInOnePart = selection instanceof TextSelection && ranges.length === 1
+  if (!isInOnePart || $from.sameParent($to)) return false
+  return editor
+    .chain()
+    .command(({ tr }) => tr.delete(from, to).docChanged)
+    .command(({ tr, commands }) => {
+      const $caret = tr.selection.$from
+      const item = listItemAround($caret)
+      if (!item) return commands.splitBlock()
+      const isEmpty = !$caret.parent.content.size
+      return isEmpty || commands.splitListItem(item) || commands.splitBlock()
+    })
+    .run()
 }
 
 /** Goes to the first control in a selected card or database. The browser would go to the first one of the memo. */
