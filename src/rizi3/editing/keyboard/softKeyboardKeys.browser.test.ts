@@ -125,6 +125,7 @@ const amidLines = (type: string) => [line('above'), blocks.get(type)!, line('two
 test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['a picture', amidLines('image'), selectNode(7)],
   ['a picture that is all of a memo', [blocks.get('image')!], selectNode(0)],
+  ['a card above another one', [blocks.get('customBlot')!, blocks.get('customBlot')!], selectNode(0)],
   ['code', amidLines('codeBlock'), selectNode(7)],
   ['columns', amidLines('columns'), selectNode(7)],
   ['a table', amidLines('table'), selectNode(7)],

@@ -20,11 +20,11 @@ export function typeBehindBlocks(): Plugin {
     key: new PluginKey('typeBehindBlocks'),
     view: selectAgainInWebKit,
     props: {
-      // Browsers take nothing from phones and input methods where a memo has no place for a caret, such as a lone picture.
+      // Browsers take nothing from phones and input methods where no caret could stand, as in a lone picture or between two cards.
       decorations: ({ doc, selection }) =>
         selection instanceof TextSelection
           ? null
-          : DecorationSet.create(doc, [Decoration.widget(doc.content.size, createCaretPlace)]),
+          : DecorationSet.create(doc, [Decoration.widget(selection.to, createCaretPlace)]),
       handleTextInput(view, from, _to, text) {
         // What the browser corrects elsewhere passes here, too.
         if (from !== view.state.selection.from || !areBlocksSelected(view)) return false
