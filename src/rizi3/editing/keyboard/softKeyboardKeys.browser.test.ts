@@ -121,6 +121,17 @@ test('Delete at the end of a column leaves the next one alone', async () => {
 const formula = { type: 'paragraph', content: [{ type: 'katex', attrs: { text: 'x' } }] }
 const selectNode = (place: number) => (memo: Editor) => memo.commands.setNodeSelection(place)
 const amidLines = (type: string) => [line('above'), blocks.get(type)!, line('two words')]
+const list = (...items: JSONContent[][]) => [
+  { type: 'bulletList', content: items.map(content => ({ type: 'listItem', content })) },
+]
+const selectText = (from: number, to: number) => (memo: Editor) =>
+  memo.commands.setTextSelection({ from, to })
+const withFormula = { type: 'paragraph', content: [...line('two words').content, ...formula.content] }
+const columns = (...parts: JSONContent[][]) => ({
+  type: 'columns',
+  content: parts.map(content => ({ type: 'column', attrs: { width: 50 }, content })),
+})
+const divider = { type: 'horizontalRule' }
 
 test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['a picture', amidLines('image'), selectNode(7)],
@@ -131,6 +142,10 @@ test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['a table', amidLines('table'), selectNode(7)],
   ['cells', amidLines('table'), selectCells],
   ['a formula', [formula, line('two words')], selectNode(1)],
+  ['text above a divider', list([line('above')], [line('two words'), divider]), selectText(5, 16)],
+  ['text before a formula', [line('above'), withFormula], selectText(3, 11)],
+  ['all text of two items', list([line('above')], [line('two words'), divider]), selectText(3, 21)],
+  ['all text of a column', [columns([line('above'), line('two words')], [line('below')])], selectText(3, 19)],
 ])(
   'phones and input methods write where other keyboards do when %s is selected',
   async (_what, content, select) => {

@@ -36,7 +36,8 @@ export function typeBehindBlocks(): Plugin {
           if (!areBlocksSelected(view)) return
           const transaction = write(view.state, ' ')
           const { head } = transaction.selection
-          view.dispatch(transaction.delete(head - 1, head))
+          // The word is still to come into an emptied column.
+          view.dispatch(transaction.delete(head - 1, head).setMeta('composition', true))
           const { node, offset } = view.domAtPos(view.state.selection.head)
           // Chromium has counted where the caret goes before the block changed. ProseMirror reads it after the first listener of
           // the event.
@@ -83,8 +84,8 @@ export function startTyping({ selection, tr }: EditorState): Transaction {
   return selection instanceof NodeSelection ? writeOnBehind(tr, selection.to) : tr
 }
 
+/** Text over several lines counts, too: browsers would join the lines, and take the divider or formula behind them along. */
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
-  // Text in several cells or columns has a range in each.
-  const isText = selection instanceof TextSelection && selection.ranges.length === 1
-  return editable && !selection.empty && !isText
+  const isInLine = selection instanceof TextSelection && selection.$from.sameParent(selection.$to)
+  return editable && !selection.empty && !isInLine
 }
