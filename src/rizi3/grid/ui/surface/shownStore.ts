@@ -49,12 +49,13 @@ export function createShownStore(store: ViewStore) {
   /** With the kept rows that aren't found: where they were, else at the end. */
   function withKept(found: readonly GridRecord[], all: readonly GridRecord[]): readonly GridRecord[] {
     const hidden = kept.map(({ rowId }) => store.currentId(rowId)).filter(rowId => findRow(found, rowId) < 0)
+    if (!hidden.length) return found
     const records = [...found]
-    for (const record of hidden.length ? all.filter(({ rowId }) => hidden.includes(rowId)) : []) {
+    for (const record of all.filter(({ rowId }) => hidden.includes(rowId))) {
       const place = findRow(shown, record.rowId)
       records.splice(place < 0 ? records.length : place, 0, record)
     }
-    return hidden.length ? records : found
+    return records
   }
 
   return {
