@@ -3,7 +3,7 @@ import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { NodeSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { EditorExtensionKit } from '../../kits/documentKit.ts'
 import { drawTable } from '../../testing/drawTable.ts'
@@ -168,6 +168,14 @@ test.each([
   memo.commands.undo()
   expect(look()).toBe(before)
   expect(memo.state.selection.eq(selection)).toBe(true)
+})
+
+test('Delete in the browser’s menu leaves a divider behind the selected lines', async () => {
+  const memo = takeCaret(openMemo(list('<p>a|b</p>', '<p>c|d</p><hr>')))
+  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
+  const press = { type: 'rawKeyDown', key: 'Unidentified', windowsVirtualKeyCode: 229 }
+  await session.send('Input.dispatchKeyEvent', { ...press, commands: ['deleteBackward'] })
+  expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(list('<p>a|d</p><hr>')))))
 })
 
 test('a word that the browser corrects stays in its line while a card is selected', async () => {

@@ -10,7 +10,7 @@ const KEYS: Readonly<Record<string, string>> = {
 }
 
 /**
- * Runs the handlers of Backspace, Delete and Enter for Android's keyboards. Many send key code 229 and let the browser
+ * Runs the handlers of Backspace, Delete and Enter for Android's keyboards, and for Delete in the browser's menu. Many send key code 229 and let the browser
  * edit; Chromium then moves text into elements that ProseMirror doesn't read, such as the handles of a table. ProseMirror
  * has its own way for the Enter of iOS, and both together would split a line twice.
  */
@@ -34,7 +34,9 @@ export function softKeyboardKeys(): Plugin {
 
 /** Runs the handlers of a key in the place of what the browser would do. */
 function pressKey(view: EditorView, event: InputEvent | KeyboardEvent, key: string | undefined): boolean {
-  if (!key || !Platform.isAndroid() || !event.cancelable || !view.editable) return false
+  // Elsewhere, what deletes a selection without a key is chosen in a menu of the browser.
+  const isFromMenu = key !== 'Enter' && !view.state.selection.empty
+  if (!key || !(Platform.isAndroid() || isFromMenu) || !event.cancelable || !view.editable) return false
   if (event.isComposing || view.composing) return false
   const { shiftKey } = event as KeyboardEvent
   const press = new KeyboardEvent('keydown', { key, shiftKey, cancelable: true })
