@@ -56,8 +56,11 @@ test('what others write after a conversion outlives its undo and redo', async ()
   expect(cells()).toEqual([null, 20, 30])
 })
 
-/** Ada works without a connection while the others go on, and comes back. */
-async function offline(work: () => Promise<unknown>) {
+/**
+ * Ada works without a connection while the others go on, and comes back. She does `andThen` once she has heard of them, before
+ * anything of hers is sent.
+ */
+async function offline(work: () => Promise<unknown>, andThen?: () => Promise<unknown>) {
   const tab = world.tabs.find(each => each.session === ada)!
   world.drop(tab)
   isOnline = false
@@ -65,6 +68,13 @@ async function offline(work: () => Promise<unknown>) {
   await world.calmDown()
   isOnline = true
   world.join(tab)
+  const isRead = ({ kind, content }: World['messages'][number]) =>
+    kind !== 'request' || !JSON.stringify(content).includes('opId')
+  for (let turns = 0; andThen && turns < 9; turns++) {
+    await world.settle()
+    for (const message of world.deliverable().filter(isRead)) world.take(message).deliver()
+  }
+  await andThen?.()
   await world.calmDown()
 }
 
@@ -168,6 +178,18 @@ test('a change of options stays undone, also when the server hears of both at on
     await done(ada.history.undo())
     expect(names()).toEqual(['To do', 'Done'])
   }
+})
+
+test('options that others made meanwhile are kept by what somebody changes right after a lost connection', async () => {
+  const { names, add } = await selectColumn()
+  await offline(
+    async () => {
+      await add(ada, 'Late')
+      await add(ben, 'Open')
+    },
+    () => add(ada, 'Later'),
+  )
+  expect(names().sort()).toEqual(['Late', 'Later', 'Open'])
 })
 
 test('undo takes back one’s own changes of options and leaves those of others', async () => {

@@ -19,6 +19,9 @@ export interface OptionsToWrite {
 /** So long after our own write somebody else's list may lack our changes because it had left without them. */
 const OVERLAP_MS = 60_000
 
+/** Nobody sees a new option and removes it sooner than this. */
+const GLANCE_MS = 5_000
+
 /** An option that we have just added or changed. */
 interface OwnOption {
   /** What it was before; nothing for a new one. */
@@ -52,21 +55,24 @@ export function createOptionsMerge(now: () => number) {
     }
   }
 
-  /** Our options that the server's list lost to one that was made without them. To take back only them is meant so. */
+  /**
+   * Our options that the server's list lost to one that was made without them. Where nothing else has changed, somebody took
+   * them back on purpose, unless that was too soon.
+   */
   function overwritten(fieldId: string, before: Options, current: Options): Options {
-    const recent = (id: string) => {
+    const recent = (id: string, time = OVERLAP_MS) => {
       const option = own.get(fieldId)?.get(id)
-      return option && option.at > now() - OVERLAP_MS ? option : undefined
+      return option && option.at > now() - time ? option : undefined
     }
     const isLost = (option: GridOption) => {
-      const theirs = findOption(current, option.optionId)
-      return !theirs || (!isEqualJson(theirs, option) && isEqualJson(theirs, recent(option.optionId)?.was))
+      const [ours, theirs] = [recent(option.optionId), findOption(current, option.optionId)]
+      return ours && (!theirs || (!isEqualJson(theirs, option) && isEqualJson(theirs, ours.was)))
     }
     const lost = before.filter(isLost)
     const left = before.flatMap(option =>
       lost.includes(option) ? (findOption(current, option.optionId) ?? []) : option,
     )
-    return isEqualJson(left, current) ? [] : lost.filter(({ optionId }) => recent(optionId))
+    return isEqualJson(left, current) ? lost.filter(({ optionId }) => recent(optionId, GLANCE_MS)) : lost
   }
 
   return (
@@ -110,7 +116,7 @@ export function createOptionsMerge(now: () => number) {
 }
 
 /** Whether a write that waits replaces a column's whole list of options. */
-function writesOptions(entry: JournalEntry): entry is OptionsWrite {
+export function writesOptions(entry: JournalEntry): entry is OptionsWrite {
   const { kind, body } = entry.request
   const isOfColumn = kind === 'field/update' || kind === 'field/convert'
   return entry.status !== 'blocked' && isOfColumn && Array.isArray(body.colConfig?.options)

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GridOption } from '../model/field.ts'
 import { fieldOptions } from '../model/fieldTypes.ts'
 import type { GridRecord } from '../model/row.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
@@ -261,11 +262,16 @@ test.each([
   for (const tab of [ada, ben]) expect(namesIn(tab).sort()).toEqual(['Done', 'Open'])
 })
 
-const addOption = async ({ session }: Tab, name: string) => {
+const setOptions = async (
+  { session }: Tab,
+  change: (options: readonly GridOption[]) => readonly GridOption[],
+) => {
   const [, field] = session.store.snapshot().fields
-  const options = [...fieldOptions(field), { optionId: `option-${name}`, name, color: 'blue' }]
-  await session.actions.updateField(field, { colConfig: { options } })
+  await session.actions.updateField(field, { colConfig: { options: change(fieldOptions(field)) } })
 }
+
+const addOption = (tab: Tab, name: string) =>
+  setOptions(tab, options => [...options, { optionId: `option-${name}`, name, color: 'blue' }])
 
 const optionsAtServer = ({ server }: World) =>
   fieldOptions(server.state.tables.get('table')!.fields[1]).map(option => option.name)
@@ -293,15 +299,31 @@ test.each<[string, (ben: Tab) => Promise<unknown>, string[]]>([
   expect(optionsAtServer(world).sort()).toEqual(expected)
 })
 
-test('an option that somebody else removes right after it was added stays away', async () => {
+test('an option that somebody else removes soon after it was added stays away', async () => {
   const { world, ada, ben } = await withOptions('Old')
   await addOption(ada, 'Open')
   await answerAll(world)
-  const [, field] = ben.session.store.snapshot().fields
-  await ben.session.actions.updateField(field, { colConfig: { options: fieldOptions(field).slice(0, 1) } })
+  vi.advanceTimersByTime(10_000)
+  await answerAll(world)
+  await setOptions(ben, options => options.slice(0, 1))
   await world.calmDown()
   expect(optionsAtServer(world)).toEqual(['Old'])
 })
+
+test.each<[string, (ben: Tab) => Promise<unknown>, string[]]>([
+  ['removed another', ben => setOptions(ben, () => []), ['Open']],
+  ['removed another and took it back', ben => setOptions(ben, options => [...options]), ['Old', 'Open']],
+])(
+  'a new option stays when a list from before it follows, because somebody %s',
+  async (_what, act, expected) => {
+    const { world, ada, ben } = await withOptions('Old')
+    await addOption(ada, 'Open')
+    await world.settle()
+    await act(ben)
+    await world.calmDown()
+    expect(optionsAtServer(world)).toEqual(expected)
+  },
+)
 
 test('a list of options that waited for a connection keeps what others added meanwhile', async () => {
   const { world, ada, ben } = await withOptions()

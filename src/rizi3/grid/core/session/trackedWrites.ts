@@ -3,6 +3,7 @@ import { isConfirmed } from '../journal/blocked.ts'
 import { effectivePatch } from '../journal/cellWrites.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { StorePatch } from '../model/patch.ts'
+import { writesOptions } from '../rows/mergeOptions.ts'
 import type { TableUpdate } from '../rows/rowCoordinator.ts'
 
 interface Tracked extends TrackedWrite {
@@ -14,7 +15,7 @@ interface Tracked extends TrackedWrite {
 interface QueueVerdict {
   /** Edits that the table holds by now. */
   acknowledged: number[]
-  /** Edits that shrank to what is still unsent; null for those that won't reach the server. */
+  /** Edits as they wait in the queue by now; null for those that won't reach the server. */
   replacements: Map<number, StorePatch | null>
   /** Writes that won't reach the server, and of which nobody has told the person. */
   refused: JournalEntry[]
@@ -50,7 +51,8 @@ export function createTrackedWrites() {
     } else if (!write) unseen.push(entry)
     else if (entry !== write.entry) {
       const isCut = entry.supersededCells?.length !== write.entry?.supersededCells?.length
-      if (isCut) replacements.set(write.seq, effectivePatch(entry))
+      // Options that others made meanwhile have joined ours.
+      if (isCut || writesOptions(entry)) replacements.set(write.seq, effectivePatch(entry))
       write.entry = entry
     }
   }
