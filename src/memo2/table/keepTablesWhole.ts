@@ -65,7 +65,7 @@ function newlinesToKeep(deleted: Stretch, lines: Line[], tables: Stretch[]): num
     const newline = line.end - 1
     if (newline < deleted.start || newline >= deleted.end) return []
     hasWords ||= !isWithin(line)
-    if (mayJoin(line, rest[at + 1], !hasWords)) return []
+    if (mayJoin(line, rest[at + 1], !hasWords && deleted.end === line.end)) return []
     hasWords = false
     return [newline]
   })

@@ -185,9 +185,15 @@ test.each<[name: string, from: number, to: number, rows: string[][], text: strin
   expect(outside.map(op => String(op.insert).trim()).join('|')).toBe(text)
 })
 
-test('a deletion from two lines above a table into it pulls no words into its columns', () => {
-  const document = new Delta().insert('first\n').concat(memo(['a', 'b']))
-  const changed = document.compose(keepTablesWhole(document, new Delta().retain(2).delete(14)))
-  expect(changed.ops[0]).toEqual({ insert: 'fi\n' })
-  expect(shown(changed)).toEqual([['', 'b']])
-})
+test.each([
+  ['within', 2, 'fi\n'],
+  ['the start of', 0, '\n'],
+])(
+  'a deletion from %s the first line into a table below the second keeps words and columns apart',
+  (_where, from, above) => {
+    const document = new Delta().insert('first\n').concat(memo(['a', 'b']))
+    const changed = document.compose(keepTablesWhole(document, new Delta().retain(from).delete(16 - from)))
+    expect(changed.ops[0]).toEqual({ insert: above })
+    expect(shown(changed)).toEqual([['', 'b']])
+  },
+)
