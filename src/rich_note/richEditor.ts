@@ -71,6 +71,7 @@ export class RichEditor {
 
   insertHTML(html: string) {
     this.placeCaret()
+    this.makeRoomBetweenPieces()
     const clean = cleanNote(html)
     const isInserted = document.execCommand(
       'insertHTML',
@@ -128,6 +129,14 @@ export class RichEditor {
     offerLastLine(this.editor)
     selection.selectAllChildren(this.editor)
     selection.collapseToEnd()
+  }
+
+  /** Browsers insert nothing between two fixed pieces. */
+  private makeRoomBetweenPieces() {
+    const { focusNode, focusOffset } = getSelection()!
+    const next = focusNode?.childNodes[focusOffset]
+    const isFixed = next instanceof HTMLElement && next.matches(FIXED_PIECE)
+    if (isFixed && this.editor.isContentEditable) next.before(document.createElement('br'))
   }
 
   /** A caret in a fixed piece takes no letters, and would let the next insertion into that piece. */

@@ -264,6 +264,16 @@ test('what is inserted after a tap on a fixed piece comes behind it', () => {
   expect(editor.getText()).toMatch(/0:42\s+newtwo/)
 })
 
+test('undo takes back what was inserted after a tap on the first of two fixed pieces', () => {
+  editor.setHtml(PIECE + PIECE)
+  editor.focus()
+  getSelection()!.setPosition(editor.editor.querySelector('.describe')!.firstChild, 1)
+  editor.insertHTML('<b>new</b>')
+  expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'new', 'a', 'b'])
+  document.execCommand('undo')
+  expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'a', 'b'])
+})
+
 test('a word replaces what is selected from a text into a fixed piece, and no more', async () => {
   spareHalfSelected(editor.editor)
   editor.setHtml('<p>one two</p><div class="no-editable">0:42</div><p>three</p>')
