@@ -1,9 +1,10 @@
 import '../features.ts'
-import type { Editor } from '@tiptap/core'
+import { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { registeredFeatures } from '../../editing/features.ts'
+import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { getEventTypeByCommandId } from '../../shell/bus/commandRouting.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
 import { selectedLines, selectLines } from '../../tables/selection/lineSelection.ts'
@@ -265,8 +266,14 @@ test('every command that is registered arrives from the native app', () => {
 test('undo and redo change the caption that is being written, and not the text', async () => {
   const memo = open('<p>one</p>')
   memo.commands.insertContentAt(5, { type: 'image', attrs: { src: 'data:,', desc: 'The mill' } })
+  memo.commands.focus(4)
+  await userEvent.keyboard(' day')
   const caption = memo.view.dom.querySelector('textarea')!
   caption.focus()
+  press('editor.history.undo')
+  await new Promise(requestAnimationFrame)
+  expect(memo.state.doc.firstChild!.textContent).toBe('one day')
+  expect(caption.matches(':focus')).toBe(true)
   await userEvent.keyboard('{End}s')
   press('editor.history.undo')
   expect(caption.value).toBe('The mill')
@@ -274,4 +281,22 @@ test('undo and redo change the caption that is being written, and not the text',
   expect(caption.value).toBe('The mills')
   expect(caption.matches(':focus')).toBe(true)
   expect(memo.state.doc.child(1).attrs.desc).toBe('The mill')
+})
+
+test('undo in the notes of a meeting takes no more than what was written there', async () => {
+  open('<p>one</p>')
+  const element = document.body.appendChild(document.createElement('div'))
+  const notes = new Editor({
+    element,
+    extensions: MeetingNoteExtensionKit(),
+    content: '<p>The lift is ours.</p>',
+  })
+  notes.commands.focus(5)
+  await userEvent.keyboard('new ')
+  expect(notes.getText()).toBe('The new lift is ours.')
+  for (let presses = 0; presses < 2; presses++) {
+    press('editor.history.undo')
+    await new Promise(requestAnimationFrame)
+    expect(notes.getText()).toBe('The lift is ours.')
+  }
 })

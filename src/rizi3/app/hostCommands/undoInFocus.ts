@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { runAction } from '../../editing/actions.ts'
+import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { isApple } from '../../ui/isApple.ts'
 
 /** What had the focus last in the memo. The app's panels take it from a database, whose cell is still selected then. */
@@ -36,6 +37,21 @@ export function undoInFocus(editor: Editor, direction: 'undo' | 'redo') {
     cancelable: true,
     composed: true,
   })
-  // Plain fields leave them to the browser, which ignores keys that a page makes.
-  if (part.dispatchEvent(keys)) document.execCommand(direction)
+  // Plain fields leave them to the browser, which ignores keys that a page makes. Of an editor with nothing left to undo,
+  // the browser would take other letters: it doesn't know what ProseMirror has changed since.
+  if (part.dispatchEvent(keys) && !part.matches('.ProseMirror')) undoInField(editor, part, direction)
+}
+
+/**
+ * Where the field has nothing left to undo, `execCommand` goes on in the memo in Chromium, past ProseMirror and without
+ * `beforeinput`. It changes nothing in a memo that isn't editable, but takes the caret there.
+ */
+function undoInField({ view }: Editor, field: HTMLElement, direction: 'undo' | 'redo') {
+  view.dom.contentEditable = 'false'
+  document.execCommand(direction)
+  view.dom.contentEditable = 'true'
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
+    field.setSelectionRange(field.selectionStart, field.selectionEnd)
+  else if (!field.contains(pageSelection(view)?.anchorNode ?? null))
+    getSelection()?.collapse(field, field.childNodes.length)
 }
