@@ -60,19 +60,27 @@ export function settleConfirmed(contents: TableContents, before: readonly Journa
     } else if (id) renameMade(settled, 'field', request.body.fieldId, id, naming)
     else lostColumns.push(request)
   }
+  const deleted = contents.ops
+    .filter(isKnown)
+    .flatMap(({ request }) => (request.kind === 'row/delete' ? request.body.rowIds : []))
   settled.ops = settled.ops.flatMap(entry => {
     if (!isKnown(entry)) return entry
-    return isVisible(entry, contents.rows) ? [] : blocked(entry, TARGET_REMOVED)
+    return isVisible(entry, contents.rows, deleted) ? [] : blocked(entry, TARGET_REMOVED)
   })
   return { ...settled, lostColumns }
 }
 
-function isVisible(entry: JournalEntry, rows: ReadonlyMap<string, GridRow>): boolean {
+/** Whether the rows hold what was written. Nobody misses it in rows that the same person has deleted. */
+function isVisible(
+  entry: JournalEntry,
+  rows: ReadonlyMap<string, GridRow>,
+  deleted: readonly string[],
+): boolean {
   if (!isCellWrite(entry)) return true
   return changesLeft(entry).every(({ rowId, values }) => {
     const row = rows.get(rowId)
     const holds = ([fieldId, value]: [string, unknown]) =>
       isEqualJson(row?.data[fieldId] ?? null, value ?? null)
-    return row && !row.deleted && Object.entries(values).every(holds)
+    return row && !row.deleted ? Object.entries(values).every(holds) : deleted.includes(rowId)
   })
 }
