@@ -86,14 +86,22 @@ test('a mouse button that is released outside the shadow root ends the selecting
   await page.close()
 })
 
-test('the toolbar of a row leaves the handle of the row above to the pointer', async () => {
+test('the toolbar of a row leaves the handles above it to the pointer', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
-  await memo.evaluate(html => window.editor!.commands.setContent(html), tableOf([['a'], ['b'], ['c']]))
+  await memo.evaluate(
+    html => window.editor!.commands.setContent(html),
+    `<p>1</p><p>2</p><p>3</p>${tableOf([['a'], ['b'], ['c']])}`,
+  )
   await pointAt(page, memo, 'a')
-  for (const row of [2, 1]) {
-    await page.mouse.click(...(await centerOf(handle(memo, 'row', row))))
-    await memo.getByRole('toolbar', { name: `Row ${row + 1}` }).waitFor()
+  for (const [line, index] of [
+    ['row', 2],
+    ['row', 1],
+    ['row', 0],
+    ['column', 0],
+  ] as const) {
+    await page.mouse.click(...(await centerOf(handle(memo, line, index))))
+    await memo.getByRole('toolbar', { name: `${line} ${index + 1}` }).waitFor()
   }
   await page.close()
 })
@@ -125,7 +133,8 @@ test('in a column, too, the handles leave the line above to the pointer', async 
   const content = `<div data-type="columns">${column(`<p>above</p>${tableOf([['a', 'b']])}`)}${column('<p>c</p>')}</div>`
   await memo.evaluate(html => window.editor!.commands.setContent(html), content)
   await pointAt(page, memo, 'a')
-  await page.mouse.click(...(await centerOf(memo.getByText('above'))))
+  const { x, y, height } = (await memo.getByText('above').boundingBox())!
+  await page.mouse.click(x + 5, y + height - 1)
   await page.keyboard.type('x')
   await expect.poll(() => memo.locator('.ProseMirror').textContent()).toContain('x')
   await page.close()

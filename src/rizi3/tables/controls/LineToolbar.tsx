@@ -39,7 +39,7 @@ import {
 import { hasHeaderLine, tableAt } from '../operations/resolveTable.ts'
 import { unmergeCellsInLine } from '../operations/unmergeCellsInLine.ts'
 import { showLinesAs, type TableLineSelection, unselectLines } from '../selection/lineSelection.ts'
-import type { TableLayout } from './tableLayout.ts'
+import { HANDLE_SIZE, type TableLayout } from './tableLayout.ts'
 
 interface LineToolbarProps {
   editor: Editor
@@ -179,8 +179,8 @@ function toggle(isOn: boolean) {
 }
 
 /**
- * Where the tools of the selected lines stand: above the handles of columns, but above the cells of rows, or else they would cover
- * the handle of the row above.
+ * Where the tools of the selected lines stand: above the handles of columns, also for the first row, and else above the cells of
+ * rows, where they leave the handle of the row above to the pointer.
  */
 export function anchorOfLines(
   frame: HTMLElement,
@@ -195,10 +195,11 @@ export function anchorOfLines(
       const first = spans[Math.min(...indices)]
       const last = spans[Math.max(...indices)]
       if (!first || !last) return new DOMRect(left, top)
-      const size = last.start + last.size - first.start
-      return orientation === 'row'
-        ? new DOMRect(left + layout.visible.start, top + first.start, layout.visible.size, size)
-        : new DOMRect(left + first.start, top - 16, size, 16)
+      const end = last.start + last.size
+      if (orientation === 'column')
+        return new DOMRect(left + first.start, top - HANDLE_SIZE, end - first.start, HANDLE_SIZE)
+      const start = first === spans[0] ? first.start - HANDLE_SIZE : first.start
+      return new DOMRect(left + layout.visible.start, top + start, layout.visible.size, end - start)
     },
   }
 }

@@ -29,7 +29,8 @@ export interface TableLayout {
   hasHeaderColumn: boolean
 }
 
-const HANDLE_SIZE = 16
+/** The width of the handles of rows and the height of those of columns, in px. */
+export const HANDLE_SIZE = 16
 /** How far one can scroll, in px, before other rows get handles. */
 const SIGHT_STEP = 400
 
