@@ -21,6 +21,7 @@ export const CaretBehindInsertion = Extension.create({
         appendTransaction(transactions, before, state) {
           const changes = transactions.filter(({ docChanged }) => docChanged)
           if (!changes.length || changes.some(comesFromSharedDocument)) return null
+          hasMoved ||= isBehindPart(state)
           // A selected card that gets its id only now isn't new.
           if (changes[0].getMeta('repairs')) return null
           const end =
@@ -34,8 +35,9 @@ export const CaretBehindInsertion = Extension.create({
         view: () => ({
           update(view) {
             // The private EditorView.domSel.sync, forced. When a table comes before an empty line with the caret, Chromium
-            // reports the caret there, and writes the next letter into the table.
-            if (hasMoved) (view as unknown as { domSel: { sync(force: boolean): void } }).domSel.sync(true)
+            // reports the caret there, and writes the next letter into the table. So it does before a new formula that begins a line.
+            if (hasMoved && !view.composing)
+              (view as unknown as { domSel: { sync(force: boolean): void } }).domSel.sync(true)
             hasMoved = false
           },
         }),
@@ -43,6 +45,11 @@ export const CaretBehindInsertion = Extension.create({
     ]
   },
 })
+
+/** Whether the caret stands right behind a formula, mention or date. */
+function isBehindPart({ selection: { $from, empty } }: EditorState): boolean {
+  return empty && $from.nodeBefore?.isInline === true && $from.nodeBefore.isAtom && !$from.nodeBefore.isText
+}
 
 /** What arrives late, where nobody writes any more, "keepsCaret", and so do cells, which place it themselves. */
 function endOfPaste(changes: readonly Transaction[]): number | null {
