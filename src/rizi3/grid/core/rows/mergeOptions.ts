@@ -57,7 +57,7 @@ export function createOptionsMerge(now: () => number) {
 
   /**
    * Our options that the server's list lost to one that was made without them. Where nothing else has changed, somebody took
-   * them back on purpose, unless that was too soon.
+   * them back on purpose, unless a new one went too soon.
    */
   function overwritten(fieldId: string, before: Options, current: Options): Options {
     const recent = (id: string, time = OVERLAP_MS) => {
@@ -72,7 +72,8 @@ export function createOptionsMerge(now: () => number) {
     const left = before.flatMap(option =>
       lost.includes(option) ? (findOption(current, option.optionId) ?? []) : option,
     )
-    return isEqualJson(left, current) ? lost.filter(({ optionId }) => recent(optionId, GLANCE_MS)) : lost
+    if (!isEqualJson(left, current)) return lost
+    return lost.filter(({ optionId }) => !findOption(current, optionId) && recent(optionId, GLANCE_MS))
   }
 
   return (

@@ -299,6 +299,19 @@ test.each<[string, (ben: Tab) => Promise<unknown>, string[]]>([
   expect(optionsAtServer(world).sort()).toEqual(expected)
 })
 
+test('an option that somebody else renames back stays so', async () => {
+  const { world, ada, ben } = await withOptions('Old')
+  for (const [tab, name] of [
+    [ada, 'New'],
+    [ben, 'Old'],
+  ] as const) {
+    await setOptions(tab, options => options.map(option => ({ ...option, name })))
+    await answerAll(world)
+  }
+  await world.calmDown()
+  expect(optionsAtServer(world)).toEqual(['Old'])
+})
+
 test('an option that somebody else removes soon after it was added stays away', async () => {
   const { world, ada, ben } = await withOptions('Old')
   await addOption(ada, 'Open')
