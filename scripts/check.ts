@@ -14,7 +14,7 @@ const faults = [
   ...textFaults(readTexts(), readAskedKeys()),
   ...undeclaredTexts(),
   ...costlySiblings(),
-  ...youngStyles(),
+  ...unsupportedStyles(),
   ...sameNames(),
 ]
 for (const fault of faults) console.error(fault)
@@ -94,12 +94,12 @@ function costlySiblings(): string[] {
 }
 
 /** Properties and units that the oldest web views ignore, and the build doesn't lower. */
-function youngStyles(): string[] {
-  const young = /^ *(?:translate|rotate|scale):.*|^.*(?:\d[dls]v[hw]|\bsubgrid)\b.*/gm
+function unsupportedStyles(): string[] {
+  const unsupported = /^ *(?:translate|rotate|scale):.*|^.*(?:\d[dls]v[hw]|\bsubgrid)\b.*/gm
   return filesIn('src')
     .filter(file => file.endsWith('.css'))
     .flatMap(file =>
-      (readFileSync(file, 'utf8').match(young) ?? []).map(
+      (readFileSync(file, 'utf8').match(unsupported) ?? []).map(
         line => `${file}: the oldest web views ignore "${line.trim()}"`,
       ),
     )
