@@ -13,8 +13,9 @@ function clickAt(content: string, place: (blocks: DOMRect[]) => number) {
   const memo = openMemo(content)
   // The blocks stand apart, and away from the edges of the editor, as on the page.
   memo.view.dom.style.padding = '20px'
-  for (const block of memo.view.dom.children as unknown as HTMLElement[]) block.style.marginBlock = '20px'
-  const boxes = [...memo.view.dom.children].map(block => block.getBoundingClientRect())
+  const blocks = memo.view.dom.querySelectorAll<HTMLElement>(':scope > :not(.ProseMirror-widget)')
+  for (const block of blocks) block.style.marginBlock = '20px'
+  const boxes = [...blocks].map(block => block.getBoundingClientRect())
   const isPlaced = placeCaretBetweenBlocks(memo.view, boxes[0].left + 5, place(boxes))
   return { memo, isPlaced, $from: memo.state.selection.$from }
 }
