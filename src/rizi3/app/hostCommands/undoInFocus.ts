@@ -47,9 +47,11 @@ export function undoInFocus(editor: Editor, direction: 'undo' | 'redo') {
  * `beforeinput`. It changes nothing in a memo that isn't editable, but takes the caret there.
  */
 function undoInField({ view }: Editor, field: HTMLElement, direction: 'undo' | 'redo') {
+  // Already "false" in the native app while the host doesn't grant writing.
+  const { contentEditable } = view.dom
   view.dom.contentEditable = 'false'
   document.execCommand(direction)
-  view.dom.contentEditable = 'true'
+  view.dom.contentEditable = contentEditable
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
     field.setSelectionRange(field.selectionStart, field.selectionEnd)
   else if (!field.contains(pageSelection(view)?.anchorNode ?? null))

@@ -10,9 +10,9 @@ const KEYS: Readonly<Record<string, string>> = {
 }
 
 /**
- * Runs the handlers of Backspace, Delete and Enter for Android's keyboards, and for Delete in the browser's menu. Many send key code 229 and let the browser
- * edit; Chromium then moves text into elements that ProseMirror doesn't read, such as the handles of a table. ProseMirror
- * has its own way for the Enter of iOS, and both together would split a line twice.
+ * Runs the handlers of Backspace, Delete and Enter for Android's keyboards. Many send key code 229 and let the browser edit;
+ * Chromium then moves text into elements that ProseMirror doesn't read, such as the handles of a table. So it does for Delete in
+ * its own menu, on any device. ProseMirror has its own way for the Enter of iOS, and both together would split a line twice.
  */
 export function softKeyboardKeys(): Plugin {
   return new Plugin({
