@@ -33,6 +33,11 @@ export function cellsWithoutColumn(
   return cells.filter(cell => !known.has(cell.fieldId))
 }
 
+/** Whether a write undoes the deletion of a field. */
+export function bringsBack({ request }: JournalEntry, fieldId: string): boolean {
+  return request.kind === 'field/restore' && request.body.fieldId === fieldId
+}
+
 /**
  * An entry after one of the table's fields was removed: without that field, blocked when it wrote nothing else, or null
  * when nobody misses it. What may have been sent stays as it was, because it has to be repeated like that.

@@ -2,7 +2,12 @@ import type { PartialViewWrite, ViewSetting } from '../model/view.ts'
 import type { ViewConfigChanges, ViewIntent, ViewOperation } from '../model/viewIntent.ts'
 import { mergeColumns } from '../query/columns.ts'
 import { encodeFilters } from '../query/filterForms.ts'
-import { type ViewConfigPatch, wireGrouping } from '../query/viewWrites.ts'
+import {
+  applyViewPatch,
+  dropFieldFromViewWrite,
+  type ViewConfigPatch,
+  wireGrouping,
+} from '../query/viewWrites.ts'
 import { canonicalRecoveryJson } from '../storage/recovery.ts'
 
 /** Whether the newer changes set everything that the older ones set. */
@@ -27,15 +32,23 @@ export function changesNotCovered(older: ViewConfigChanges, newer: ViewConfigCha
   }
 }
 
-/** The changes without the width, visibility and place of one field. */
-export function withoutColumn(changes: ViewConfigChanges, fieldId: string): ViewConfigChanges {
-  const { columns, columnOrder, ...others } = changes
-  const left = columns?.filter(column => column.fieldId !== fieldId) ?? []
+/** The changes without a field that is gone. What loses its last entry isn't changed any more. */
+export function withoutField(changes: ViewConfigChanges, fieldId: string): ViewConfigChanges {
+  const write = { ...viewConfigPatch(changes, ''), opId: '', clientId: '' }
+  const left = dropFieldFromViewWrite(write, fieldId)
+  if (!left) return {}
+  const { columns, columnOrder } = left
+  const query = applyViewPatch(null, left).config
   return {
-    ...others,
-    ...(left.length > 0 && { columns: left }),
-    ...(columnOrder && { columnOrder: columnOrder.filter(id => id !== fieldId) }),
+    ...(Object.keys(query).length > 0 && { query }),
+    ...(columns && { columns }),
+    ...(columnOrder && { columnOrder }),
   }
+}
+
+/** The settings of a view that the changes set. */
+export function changedSettings({ query = {}, ...columns }: ViewConfigChanges): string[] {
+  return [...Object.keys(query), ...Object.keys(columns)]
 }
 
 /** One change that leaves a view as the older and then the newer one would. */

@@ -222,15 +222,10 @@ test('a view made offline is recognised at the server, unless it could be anothe
 test('what others delete takes the changes along that it concerns', async () => {
   const { workspace, admit, queue, names } = open()
   await admit(sorted(other, 'a'))
-  await admit(sorted(main, 'b'))
-  await workspace.rejectField('b')
-  expect((await workspace.read()).operations.at(-1)?.error).toEqual({
-    code: 'FIELD_REMOVED',
-    retryable: false,
-  })
+  await admit(rename(main, 'Main'))
   await workspace.cancelDeleted('other')
-  expect(await queue()).toEqual([['view/config', 'main', 'blocked']])
-  expect(await names()).toEqual(['main'])
+  expect(await queue()).toEqual([['view/rename', main, 'pending']])
+  expect(await names()).toEqual(['Main'])
 })
 
 test('operations keep their place among the other writes of the table', async () => {

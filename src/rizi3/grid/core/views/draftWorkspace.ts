@@ -1,6 +1,7 @@
 import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { lastPlace, QUEUE_COUNTER, readCounter } from '../journal/queueCounter.ts'
-import { fieldIdsOf, renameInView } from '../journal/remapRequest.ts'
+import { renameInView } from '../journal/remapRequest.ts'
+import { bringsBack } from '../journal/removals.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridView } from '../model/view.ts'
 import {
@@ -15,9 +16,9 @@ import {
 } from '../model/viewIntent.ts'
 import type { GridPersistence } from '../storage/persistence.ts'
 import { admitOperation, cancel, makeRetriesDue } from './admitOperation.ts'
-import { viewDraftIntentKey, withoutColumn } from './configChanges.ts'
+import { viewDraftIntentKey } from './configChanges.ts'
 import { ensureDraft, type ViewBase } from './draftViews.ts'
-import { failOperation, finish, isRecoveredCreate, mapDraft } from './settleOperation.ts'
+import { dropField, failOperation, finish, isRecoveredCreate, mapDraft } from './settleOperation.ts'
 import { isViewTarget, validateViewIntent } from './validateViewIntent.ts'
 import { ViewDraftError } from './viewErrors.ts'
 import {
@@ -27,7 +28,6 @@ import {
   isRefused,
   makesView,
   readViewWork,
-  requestOf,
   resolveTarget,
   storedViewWork,
   storeViewWork,
@@ -67,7 +67,7 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
 
   async function change<Result>(
     isAllowed: () => boolean,
-    apply: (work: ViewWork) => Result,
+    apply: (work: ViewWork, queue: readonly JournalEntry[]) => Result,
   ): Promise<Result> {
     if (!persistence.durable) throw new ViewDraftError('STORAGE_UNAVAILABLE')
     return persistence.tableTransaction(
@@ -79,7 +79,7 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
         const known = new Set(work.operations)
         const counter = readCounter(commands)
         let last = Math.max(lastPlace(ops, counter), ...work.operations.map(each => each.sequence))
-        const result = apply(work)
+        const result = apply(work, ops)
         for (const operation of work.operations) if (!known.has(operation)) operation.sequence = ++last
 
         const entries = new Map(ops.filter(entry => entry.view).map(entry => [entry.opId, entry]))
@@ -286,19 +286,11 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
         return work
       }),
 
-    /** Somebody deleted a field: its column is left out of changes, and a query that names it can't be saved. */
+    /** Somebody deleted a field: the changes that wait go on without it, unless it is about to come back. */
     rejectField: (fieldId: string): Promise<ViewWorkState> =>
-      change(settlement, work => {
-        for (const operation of work.operations.filter(isLive)) {
-          if (operation.intent.kind !== 'saveConfig') continue
-          const changes = withoutColumn(operation.intent.changes, fieldId)
-          operation.intent = { ...operation.intent, changes }
-          if (fieldIdsOf(requestOf(operation, work, clientId)).includes(fieldId)) {
-            failOperation(work, operation, { code: 'FIELD_REMOVED', retryable: false })
-          } else if (!Object.keys(changes).length && (!operation.dispatched || isRefused(operation))) {
-            cancel(operation)
-          }
-        }
+      change(settlement, (work, queue) => {
+        if (queue.some(entry => bringsBack(entry, fieldId))) return work
+        for (const operation of work.operations.filter(isLive)) dropField(work, operation, fieldId)
         work.stateVersion++
         return work
       }),

@@ -1,7 +1,7 @@
 import type { GridView } from '../model/view.ts'
 import type { ViewOperation, ViewOperationError } from '../model/viewIntent.ts'
 import { cancel } from './admitOperation.ts'
-import { changesNotCovered } from './configChanges.ts'
+import { changedSettings, changesNotCovered, withoutField } from './configChanges.ts'
 import { joinDrafts, releaseSettings } from './draftViews.ts'
 import { ViewDraftError } from './viewErrors.ts'
 import { findDraft, isLive, isRefused, type ViewWork, viewKey } from './viewWork.ts'
@@ -34,8 +34,7 @@ export function finish(work: ViewWork, operation: ViewOperation): void {
   if (!draft) return
   if (intent.kind === 'rename') releaseSettings(draft, ['name'], acceptedVersion)
   if (intent.kind !== 'saveConfig') return
-  const { query = {}, ...columns } = intent.changes
-  releaseSettings(draft, [...Object.keys(query), ...Object.keys(columns)], acceptedVersion)
+  releaseSettings(draft, changedSettings(intent.changes), acceptedVersion)
 }
 
 /** What the server refused is shown over its copy, and would hide for good what it has taken since. */
@@ -50,6 +49,19 @@ function replaceRefused(work: ViewWork, { intent, target, sequence }: ViewOperat
     }
     cancel(older)
   }
+}
+
+/** A field is gone: a change goes on without it, and the server's copy shows again where nothing else was set. */
+export function dropField(work: ViewWork, operation: ViewOperation, fieldId: string): void {
+  const { intent, target, acceptedVersion } = operation
+  if (intent.kind !== 'saveConfig') return
+  const changes = withoutField(intent.changes, fieldId)
+  const left = changedSettings(changes)
+  const lost = changedSettings(intent.changes).filter(setting => !left.includes(setting))
+  const draft = findDraft(work, target)
+  if (draft) releaseSettings(draft, lost, acceptedVersion)
+  operation.intent = { ...intent, changes }
+  if (!left.length && (!operation.dispatched || isRefused(operation))) cancel(operation)
 }
 
 export function failOperation(work: ViewWork, operation: ViewOperation, error: ViewOperationError): void {

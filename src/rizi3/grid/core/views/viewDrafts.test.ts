@@ -201,15 +201,41 @@ test('what is set anew takes the place of what was refused, piece by piece', asy
   expect(await shown()).toEqual(['Main synced'])
 })
 
-test('a deleted column takes only its own width and place along', async () => {
-  const { drafts, admit, run, shown, main, field } = await openPage()
+test('a column that others delete takes only along what was set by it, and theirs shows again there', async () => {
+  const { drafts, views, admit, run, shown, link, main, field } = await openPage()
   await drafts.get(main, true)
+  link.online = false
   const columns = [field, 'by'].map(fieldId => ({ fieldId, width: 50 }))
-  await admit({ kind: 'saveConfig', target: main, changes: { columns, columnOrder: [field, 'by'] } })
+  const [first, second] = columns.map(({ fieldId }) => ({ fieldId, operator: 'notEmpty' }))
+  const changes = {
+    columns,
+    columnOrder: [field, 'by'],
+    query: {
+      filter: { conjunction: 'and' as const, conditions: [first, second] },
+      sorts: [{ fieldId: 'by', direction: 'asc' as const }],
+    },
+  }
+  await admit({ kind: 'saveConfig', target: main, changes })
+  const sorts = [{ fieldId: field, direction: 'desc' }]
+  world.ask('view/config', { ...main, updateMask: ['sorts'], sorts })
   await drafts.rejectField('by')
+  link.online = true
   await run()
   expect(await shown()).toEqual(['Grid view synced'])
-  expect(world.views()[0].columns).toEqual([{ fieldId: field, width: 50, order: 0 }])
+  const config = { filter: { conjunction: 'and', conditions: [first] }, sorts }
+  expect(world.views()[0]).toMatchObject({ config, columns: [{ fieldId: field, width: 50, order: 0 }] })
+  await views.refresh(main.viewId!, true)
+  expect(await drafts.get(main)).toMatchObject({ config })
+})
+
+test('a view can be sorted by a column whose deletion was taken back before it reached the server', async () => {
+  const { drafts, journal, admit, main } = await openPage()
+  const restore = { kind: 'field/restore', body: { fieldId: 'by', opId: 'back', clientId: 'c' } } as const
+  await journal.append({ opId: 'back', step: restore.kind, patch: { kind: 'noop' }, request: restore })
+  const sorts = [{ fieldId: 'by', direction: 'asc' as const }]
+  await admit({ kind: 'saveConfig', target: main, changes: { query: { sorts } } })
+  await drafts.rejectField('by')
+  expect((await drafts.read())!.operations).toMatchObject([{ intent: { changes: { query: { sorts } } } }])
 })
 
 test('looking for work stores nothing while there is none', async () => {
