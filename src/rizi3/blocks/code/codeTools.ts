@@ -62,7 +62,7 @@ export const CodeTools = Extension.create<{ isWritten: boolean }>({
     const view = new Plugin({
       props: { nodeViews: { codeBlock: (node, view, getPos) => drawCode(editor, node, view, getPos) } },
     })
-    return [view, highlightCode(), ...(this.options.isWritten ? [guardParagraph()] : [])]
+    return [view, highlightCode(), ...(this.options.isWritten ? [guardParagraph(), breakJoinedLines()] : [])]
   },
 })
 
@@ -89,6 +89,24 @@ function guardParagraph() {
     const isCode = (node: typeof doc.firstChild) => node?.type.name === 'codeBlock'
     if (isCode(doc.lastChild)) transaction.insert(doc.content.size, schema.nodes.paragraph.create())
     if (isCode(doc.firstChild)) transaction.insert(0, schema.nodes.paragraph.create())
+    return transaction
+  })
+}
+
+/** Line feeds of code that a deletion has joined to other text become line breaks, as ProseMirror has it where it joins whole blocks. */
+function breakJoinedLines() {
+  return repairDocument('breakJoinedLines', ({ doc, schema, tr: transaction }, change) => {
+    for (const { oldRange, newRange } of change?.ranges ?? []) {
+      const { parent, pos, parentOffset } = doc.resolve(newRange.to)
+      const wasCode = change!.before.resolve(oldRange.to).parent.type.spec.code
+      if (!wasCode || !parent.isTextblock || parent.type.spec.code) continue
+      parent.forEach((node, offset) => {
+        for (const { index } of node.text?.matchAll(/\n/g) ?? []) {
+          const place = pos - parentOffset + offset + index
+          transaction.replaceWith(place, place + 1, schema.nodes.hardBreak.create())
+        }
+      })
+    }
     return transaction
   })
 }

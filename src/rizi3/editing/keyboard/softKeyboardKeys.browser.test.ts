@@ -132,6 +132,15 @@ const columns = (...parts: JSONContent[][]) => ({
   content: parts.map(content => ({ type: 'column', attrs: { width: 50 }, content })),
 })
 const divider = { type: 'horizontalRule' }
+const marked = (text: string, ...types: string[]) => ({
+  type: 'text',
+  text,
+  marks: types.map(type => ({ type, attrs: type === 'link' ? { href: 'https://example.com' } : {} })),
+})
+const text = (words: string) => ({ type: 'text', text: words })
+const withLink = [{ type: 'paragraph', content: [text('see '), marked('two', 'link'), text(' words')] }]
+const code = { type: 'codeBlock', content: [text('first\nsecond\nthird')] }
+const boldLine = { type: 'paragraph', content: [marked('two words', 'bold')] }
 
 test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['a picture', amidLines('image'), selectNode(7)],
@@ -144,6 +153,18 @@ test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['a formula', [formula, line('two words')], selectNode(1)],
   ['text above a divider', list([line('above')], [line('two words'), divider]), selectText(5, 16)],
   ['text before a formula', [line('above'), withFormula], selectText(3, 11)],
+  ['text and a formula', [withFormula], selectText(5, 11)],
+  ['a formula that ends a heading', [{ ...withFormula, type: 'heading' }, line('below')], selectNode(10)],
+  ['a link', withLink, selectText(5, 8)],
+  ['text beyond the end of a link', withLink, selectText(6, 10)],
+  [
+    'a place in a link with a mark of its own',
+    withLink,
+    memo => memo.chain().setTextSelection(6).toggleStrike().run(),
+  ],
+  ['text into code with several lines', [line('two words'), code, line()], selectText(5, 14)],
+  ['code and bold text', [line(), code, boldLine], selectText(5, 26)],
+  ['bold text over two lines', [boldLine, line('below')], selectText(1, 14)],
   ['all text of two items', list([line('above')], [line('two words'), divider]), selectText(3, 21)],
   ['all text of a column', [columns([line('above'), line('two words')], [line('below')])], selectText(3, 19)],
 ])(

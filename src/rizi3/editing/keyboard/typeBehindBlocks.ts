@@ -35,14 +35,17 @@ export function typeBehindBlocks(): Plugin {
         compositionstart(view) {
           if (!areBlocksSelected(view)) return
           const transaction = write(view.state, ' ')
-          const { head } = transaction.selection
+          const { head, $head } = transaction.selection
+          const marks = $head.marks()
+          transaction.delete(head - 1, head).setStoredMarks(marks)
           // The word is still to come into an emptied column.
-          view.dispatch(transaction.delete(head - 1, head).setMeta('composition', true))
-          const { node, offset } = view.domAtPos(view.state.selection.head)
+          view.dispatch(transaction.setMeta('composition', true))
           // Chromium has counted where the caret goes before the block changed. ProseMirror reads it after the first listener of
-          // the event.
-          const placeCaret = () =>
-            document.getSelection()?.collapse(node, Math.min(offset + 1, node.childNodes.length))
+          // the event. Before a word with stored marks it puts a placeholder.
+          const placeCaret = () => {
+            const word = view.dom.querySelector('[mark-placeholder]')?.nextSibling
+            if (word instanceof Text) document.getSelection()?.collapse(word, word.length)
+          }
           window.addEventListener('input', placeCaret, { capture: true, once: true })
         },
         beforeinput(view, event) {
@@ -73,7 +76,15 @@ function selectAgainInWebKit(view: EditorView) {
 
 const createCaretPlace = () => document.createElement('span')
 
-const write = (state: EditorState, text: string) => startTyping(state).insertText(text).scrollIntoView()
+function write(state: EditorState, text: string): Transaction {
+  const transaction = startTyping(state)
+  const { $from } = transaction.selection
+  transaction.insertText(text)
+  // What can't join code stays in a line of its own, and ProseMirror would go on there.
+  if ($from.parent.isTextblock)
+    transaction.setSelection(TextSelection.create(transaction.doc, $from.pos + text.length))
+  return transaction.scrollIntoView()
+}
 
 /**
  * A transaction with the selection that typed letters replace: none behind a selected block, and of several cells the one where
@@ -84,8 +95,13 @@ export function startTyping({ selection, tr }: EditorState): Transaction {
   return selection instanceof NodeSelection ? writeOnBehind(tr, selection.to) : tr
 }
 
-/** Text over several lines counts, too: browsers would join the lines, and take the divider or formula behind them along. */
+/**
+ * Anything but text within a line counts, too: browsers would leave a formula there, or join several lines and take what is behind
+ * them along.
+ */
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
-  const isInLine = selection instanceof TextSelection && selection.$from.sameParent(selection.$to)
-  return editable && !selection.empty && !isInLine
+  const { $from, $to, empty } = selection
+  if (!editable || empty) return false
+  if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return true
+  return $from.parent.cut($from.parentOffset, $to.parentOffset).children.some(node => !node.isText)
 }

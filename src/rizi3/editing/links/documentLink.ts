@@ -7,6 +7,7 @@ import { markdownLink } from '../content/markdownLink.ts'
 import type { EditorContext } from '../editorContext.ts'
 import { focusBehindSelection } from '../focus/focusBehindSelection.ts'
 import { comesFromSharedDocument, hasManySteps, rangesOnce, repairDocument } from '../yjs/repairDocument.ts'
+import { composeInLinks } from './composeInLinks.ts'
 import { linkAmidWords } from './linkAmidWords.ts'
 import { createLinkClickPlugin } from './linkClick.ts'
 import { linkTypeOf } from './linkType.ts'
@@ -75,6 +76,7 @@ export const DocumentLink = Link.extend<LinkOptions & { context: EditorContext }
       ...plugins.map(plugin => (plugin.spec.appendTransaction ? linkOwnTextOnly(plugin) : plugin)),
       createLinkClickPlugin(this),
       writeBesideLinks(),
+      composeInLinks(),
       repairDocument('tidyLinks', tidyLinks, { looksAtText: true }),
     ]
   },

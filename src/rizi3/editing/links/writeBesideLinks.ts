@@ -16,7 +16,8 @@ export function writeBesideLinks(): Plugin {
       if (!isBefore && !isAfter) return tr.removeStoredMark(link)
       if (storedMarks || (isBefore && isAfter)) return null
       const hasMoved = transactions.some(({ selectionSet, docChanged }) => selectionSet && !docChanged)
-      const wasInLink = link.isInSet(before.selection.$to.marks())
+      const { $from, $to } = before.selection
+      const wasInLink = link.isInSet($from.marks()) || link.isInSet($to.marks())
       return wasInLink && !hasMoved ? null : tr.removeStoredMark(link)
     },
   })
