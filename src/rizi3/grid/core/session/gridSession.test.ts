@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { GridOption } from '../model/field.ts'
+import type { GridField, GridOption } from '../model/field.ts'
 import { fieldOptions } from '../model/fieldTypes.ts'
 import type { GridRecord } from '../model/row.ts'
 import { createWorld, type Tab, type World } from '../testing/worldForTests.ts'
@@ -19,11 +19,11 @@ async function open(world: World, person: string): Promise<Tab> {
   return tab
 }
 
-/** Lets the server answer without any time passing. */
-async function answerAll(world: World) {
+/** Lets the server answer without any time passing: everybody, or one of them. */
+async function answerAll(world: World, only?: Tab) {
   for (let quiet = 0; quiet < 3; quiet++) {
     await world.settle()
-    for (const message of world.deliverable()) {
+    for (const message of world.deliverable().filter(({ tab }) => !only || tab === only)) {
       world.take(message).deliver()
       quiet = 0
     }
@@ -215,6 +215,38 @@ test.each([
   await world.calmDown()
   expect(ada.reports).toMatchObject([{ message: 'Notes', detail: { droppedWrites: 1 } }])
 })
+
+test.each<[string, (tab: Tab, field: GridField) => Promise<unknown>]>([
+  [
+    'brought back',
+    async ({ session: { actions, history } }, field) => {
+      await actions.deleteField(field, 1)
+      await history.undo()
+    },
+  ],
+  ['converted', ({ session }, field) => session.actions.convertFieldType(field, 'SINGLE_LINE_TEXT')],
+])(
+  'what others wrote in a column that was %s stays, also when the answer was lost',
+  async (_what, change) => {
+    const world = createWorld({ isTerse: true })
+    const [ada, ben] = [await open(world, 'ada'), await open(world, 'ben')]
+    const { fieldId } = await ada.session.actions.addField({ name: 'Size', uidt: 'NUMBER' })
+    const { rowId } = await ada.session.actions.addRow({ [fieldId]: 1 })
+    await world.calmDown()
+    await change(ada, ada.session.store.getField(fieldId)!)
+    const isAnswer = ({ kind, content }: World['messages'][number]) =>
+      kind === 'answer' && /"data":{"field/.test(JSON.stringify(content))
+    for (await world.settle(); !world.deliverable().some(isAnswer); await world.settle()) {
+      world.take(world.deliverable()[0]).deliver()
+    }
+    world.take(world.deliverable().find(isAnswer)!).lose!()
+    await answerAll(world, ben)
+    await ben.session.actions.updateCells(rowId, { [fieldId]: null })
+    await answerAll(world, ben)
+    await world.calmDown()
+    expect(ada.session.store.getRecord(rowId)?.[fieldId]).toBeNull()
+  },
+)
 
 test('what was typed into a new column that the server refuses is told of with the column', async () => {
   const world = createWorld()
