@@ -37,8 +37,6 @@ test.each<[StorePatch, string]>([
   [{ kind: 'removeRows', rowIds: ['a', 'x', 'c'] }, `fg ${b}`],
   [{ kind: 'replaceRowId', from: 'b', to: 'server', rev: 3 }, `fg ${a} server3{"f":"fb"} ${c}`],
   [{ kind: 'moveRow', rowId: 'a', toIndex: 99 }, `fg ${b} ${c} ${a}`],
-  [{ kind: 'moveRow', rowId: 'c', toIndex: 0, sortKey: 'k' }, `fg c1{"sortKey":"k"} ${a} ${b}`],
-  [{ kind: 'moveRow', rowId: 'c', toIndex: 2, sortKey: 'k' }, `fg ${a} ${b} c1{"sortKey":"k"}`],
   [{ kind: 'insertField', field: field('h'), index: 1, values: { c: 7 } }, `fhg ${a} ${b} c1{"h":7}`],
   [
     // The server has it again, and not all of its cells were read.
@@ -56,13 +54,14 @@ test.each<[StorePatch, string]>([
   [{ kind: 'setRecords', records: [{ rowId: 'c', rev: 4 }] }, 'fg c4{}'],
 ])('%j', (patch, after) => expect(sketch(applyStorePatch(table, patch))).toBe(after))
 
-test('the server’s rows go where their keys say', () => {
-  const rows = (...keys: string[]) => keys.map(key => ({ rowId: key[0], rev: 1, sortKey: key.slice(1) }))
-  const placed = applyStorePatch(
-    { ...table, records: rows('a1', 'b2', 'c3') },
-    { kind: 'placeRows', records: rows('a1', 'c15', 'd4', 'e0') },
-  )
-  expect(placed.records.map(record => record.rowId).join('')).toBe('eacbd')
+const rows = (...keys: string[]) => keys.map(key => ({ rowId: key[0], rev: 1, sortKey: key.slice(1) }))
+test.each<[string, StorePatch, string]>([
+  ['from the server', { kind: 'placeRows', records: rows('a1', 'c15', 'd4', 'e0') }, 'eacbd'],
+  ['brought back before others came', { kind: 'insertRow', record: rows('d25')[0], index: 0 }, 'abdc'],
+  ['moved before others came', { kind: 'moveRow', rowId: 'a', toIndex: 0, sortKey: '25' }, 'bac'],
+])('rows go where their keys say: %s', (_name, patch, order) => {
+  const { records } = applyStorePatch({ ...table, records: rows('a1', 'b2', 'c3') }, patch)
+  expect(records.map(record => record.rowId).join('')).toBe(order)
 })
 
 test.each<StorePatch>([

@@ -42,9 +42,13 @@ function applyPatch(state: TableState, rows: RowList, patch: StorePatch): TableS
       if (record) rows.replace(patch.rowId, withCells(record, patch))
       return state
     }
-    case 'insertRow':
-      if (rows.find(patch.record.rowId) < 0) rows.insert(patch.record, patch.index)
+    case 'insertRow': {
+      const { record, index } = patch
+      if (rows.find(record.rowId) >= 0) return state
+      if (index === undefined || record.sortKey === undefined) rows.insert(record, index)
+      else rows.place(record)
       return state
+    }
     case 'placeRows':
       for (const record of patch.records) rows.place(record)
       return state
@@ -111,18 +115,19 @@ export function withCells(
   return { ...record, ...values, ...revision(rev) }
 }
 
+/** By its key, a row stays in its place among rows that come and go while the patch is pending. */
 function moveRow(rows: RowList, patch: Extract<StorePatch, { kind: 'moveRow' }>): void {
   const { rowId, sortKey } = patch
-  const toIndex = Math.min(Math.max(patch.toIndex, 0), rows.length - 1)
   const record = rows.get(rowId)
   if (!record) return
-  const moved = sortKey === undefined ? record : { ...record, sortKey }
-  if (rows.find(rowId) === toIndex) {
-    rows.replace(rowId, moved)
-  } else {
-    rows.remove(rowId)
-    rows.insert(moved, toIndex)
+  if (sortKey !== undefined) {
+    rows.place({ ...record, sortKey })
+    return
   }
+  const toIndex = Math.min(Math.max(patch.toIndex, 0), rows.length - 1)
+  if (rows.find(rowId) === toIndex) return
+  rows.remove(rowId)
+  rows.insert(record, toIndex)
 }
 
 function setColumn(
