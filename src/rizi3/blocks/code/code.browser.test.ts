@@ -23,6 +23,14 @@ test.each([
   expect(block?.attrs?.language).toBe(language)
 })
 
+test.each(['``` ', '~~~ '])('typing %j before a formula keeps its source in the code', async typed => {
+  const memo = openMemo('<h1>a <span data-type="katex" text="x^2"></span></h1>')
+  memo.commands.focus('start')
+  await userEvent.keyboard(typed)
+  const block = memo.state.doc.children.find(({ type }) => type.name === 'codeBlock')
+  expect(block?.textContent).toBe('a x^2')
+})
+
 test('code is coloured by its language, also inside a list item, and an unknown language stays plain', async () => {
   const memo = openMemo()
   memo.commands.setContent([

@@ -1,6 +1,7 @@
-import { type Editor, Extension, textblockTypeInputRule } from '@tiptap/core'
-import { Plugin } from '@tiptap/pm/state'
+import { type Editor, Extension, InputRule } from '@tiptap/core'
+import { Plugin, TextSelection } from '@tiptap/pm/state'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
+import { copiedText } from '../../editing/content/leafText.ts'
 import { repairDocument } from '../../editing/yjs/repairDocument.ts'
 import { drawCode } from './codeView.ts'
 import { indentLines, outdentLines, type TextEdit, toggleComments } from './editLines.ts'
@@ -15,7 +16,7 @@ declare module '@tiptap/core' {
   }
 }
 
-const FENCE = /^```([a-z]+)?[\s\n]$/
+const FENCE = /^(?:```|~~~)([a-z]+)?\s$/
 
 /** What Tiptap's code block lacks: colours, a header, keys for whole lines, and a way out at the edges of a memo. */
 export const CodeTools = Extension.create<{ isWritten: boolean }>({
@@ -42,11 +43,7 @@ export const CodeTools = Extension.create<{ isWritten: boolean }>({
     createCodeBlock: () => insertBehindSelection({ type: 'codeBlock', attrs: { language: 'javascript' } }),
   }),
 
-  addInputRules() {
-    const type = this.editor.schema.nodes.codeBlock
-    const getAttributes = ([, word]: RegExpMatchArray) => ({ language: languageOf(word) })
-    return [textblockTypeInputRule({ find: FENCE, type, getAttributes })]
-  },
+  addInputRules: () => [new InputRule({ find: FENCE, handler: turnIntoCode })],
 
   addKeyboardShortcuts: () => ({
     Tab: ({ editor }) => editSelectedLines(editor, indentLines),
@@ -65,6 +62,19 @@ export const CodeTools = Extension.create<{ isWritten: boolean }>({
     return [view, highlightCode(), ...(this.options.isWritten ? [guardParagraph(), breakJoinedLines()] : [])]
   },
 })
+
+/** Turns the line behind a fence into code. Formulas, names and dates in it stay as their text, which Tiptap would leave out. */
+const turnIntoCode: InputRule['handler'] = ({ state: { doc, schema, tr: transaction }, range, match }) => {
+  const $line = doc.resolve(range.to)
+  const { parent, parentOffset } = $line
+  const { codeBlock } = schema.nodes
+  if (!$line.node(-1).canReplaceWith($line.index(-1), $line.indexAfter(-1), codeBlock)) return null
+  const text = copiedText(parent.cut(parentOffset).content)
+  const attributes = { id: parent.attrs.id, language: languageOf(match[1]) }
+  const code = codeBlock.create(attributes, text ? schema.text(text) : null)
+  transaction.replaceWith($line.before(), $line.after(), code)
+  transaction.setSelection(TextSelection.create(transaction.doc, $line.start()))
+}
 
 /** Changes the lines of a code block that are selected. Elsewhere the key is somebody else's. */
 function editSelectedLines(
