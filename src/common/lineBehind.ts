@@ -1,3 +1,21 @@
+/** The empty line below content that ends in a table or a fixed piece. It's no part of that until somebody writes in it. */
+const lastLine = document.createElement('br')
+
+/** Offers a line below the last element if that fits the selector: without one, browsers lose letters there, or mix them up. */
+export function offerLastLine(root: HTMLElement, selector: string) {
+  if (root.isContentEditable && endsIn(root, selector)) root.append(lastLine)
+}
+
+/** Takes the line back where nobody writes any more. */
+export function withdrawLastLine(root: HTMLElement) {
+  if (root.lastChild === lastLine) lastLine.remove()
+}
+
+/** The HTML or text that was read from the element, without the line that is only offered. */
+export function withoutLastLine(read: string, root: HTMLElement): string {
+  return root.lastChild === lastLine ? read.replace(/(<br>|\n+)$/, '') : read
+}
+
 /**
  * HTML for the place of the selection, with a line to write on where it ends in an element that fits the selector, and no
  * text follows. As a part of what is inserted, the line comes and goes with it when somebody undoes and redoes.
@@ -14,7 +32,7 @@ export function withLineBehind(html: string, root: HTMLElement, selector: string
 }
 
 /** Whether the last text, picture or line in the node belongs to an element that fits the selector. */
-export function endsIn(node: Node, selector: string): boolean {
+function endsIn(node: Node, selector: string): boolean {
   const last = leavesIn(node).at(-1)
   return last !== undefined && isWithin(last, selector)
 }

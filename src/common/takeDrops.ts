@@ -2,7 +2,7 @@
  * Lets whatever is dropped onto the page from outside enter the way that pasted content does. Left to itself, the
  * browser would insert it as it is, or leave the page for a dropped link.
  */
-export function takeDrops(root: HTMLElement, insert: (data: DataTransfer) => void) {
+export function takeDrops(findRoot: () => HTMLElement, insert: (data: DataTransfer) => void) {
   let isFromHere = false
   addEventListener('dragstart', () => {
     isFromHere = true
@@ -16,6 +16,7 @@ export function takeDrops(root: HTMLElement, insert: (data: DataTransfer) => voi
   addEventListener('drop', event => {
     if (isFromHere) return
     event.preventDefault()
+    const root = findRoot()
     const place = document.caretRangeFromPoint(event.clientX, event.clientY)
     if (!event.dataTransfer || !place || !root.contains(place.startContainer) || !root.isContentEditable)
       return

@@ -1,12 +1,10 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
-import { forgetUndo } from '../common/forgetUndo.ts'
-import { withLineBehind } from '../common/lineBehind.ts'
+import { offerLastLine, withdrawLastLine, withLineBehind } from '../common/lineBehind.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
 import { fitMailContentToWidth, unfitMailContent } from './fitting.ts'
 import { GivenContent } from './givenContent.ts'
-import { offerLineBehindTable } from './lineBehindTable.ts'
 import { breakLongWords } from './longWords.ts'
 import { keepProportions } from './pictureProportions.ts'
 import { scopeQuoteStyles } from './quoteStyles.ts'
@@ -26,8 +24,7 @@ const REFIT_DELAY = 16
 /** Shows one mail body: fitted to the screen for reading, or as it is for editing. */
 export class EmailEditor {
   readonly element = document.createElement('div')
-  private readonly root = document.createElement('div')
-  private readonly content = new GivenContent(this.root)
+  private readonly content = new GivenContent()
   private readonly events: EditorEvents
   private mode: EditorMode = 'read'
   /** Ends the waiting for the pictures of the mail that is shown. */
@@ -42,17 +39,19 @@ export class EmailEditor {
     this.root.className = 'mail-content'
     this.element.append(this.root)
     this.changeEditorMode('read')
-    this.root.addEventListener('click', scrollToAnchor)
+    this.element.addEventListener('click', scrollToAnchor)
     // A folded part that somebody opens makes the mail higher.
-    this.root.addEventListener('toggle', () => this.refitSoon(), true)
-    this.root.addEventListener('paste', event => {
+    this.element.addEventListener('toggle', () => this.refitSoon(), true)
+    this.element.addEventListener('focus', () => offerLastLine(this.root, 'table'), true)
+    this.element.addEventListener('paste', event => {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)
     })
-    takeDrops(this.root, data => this.insertForeign(data))
+    takeDrops(
+      () => this.root,
+      data => this.insertForeign(data),
+    )
     document.addEventListener('selectionchange', () => {
-      const isEdited = this.mode === 'edit' && document.activeElement === this.root
-      if (isEdited) offerLineBehindTable(getSelection()!)
       const { focusNode: node = null, focusOffset: offset = 0 } = getSelection() ?? {}
       // Measuring a caret can set the selection anew, at the same place.
       const isSame = node === this.reportedCaret?.node && offset === this.reportedCaret?.offset
@@ -64,13 +63,18 @@ export class EmailEditor {
     })
   }
 
+  private get root() {
+    return this.content.root
+  }
+
   changeEditorMode(mode: EditorMode) {
     if (this.mode === 'edit') this.content.takeEdits()
     this.mode = mode
     this.element.className = `email-editor is-${mode}`
     this.root.contentEditable = String(mode === 'edit')
-    if (mode === 'edit') unfitMailContent(this.root)
-    else this.refitSoon()
+    if (mode === 'edit') return unfitMailContent(this.root)
+    withdrawLastLine(this.root)
+    this.refitSoon()
   }
 
   setEmailContent({ content, replyHeader }: ReplyParts) {
@@ -85,7 +89,6 @@ export class EmailEditor {
     }
     this.rendering = new AbortController()
     const { signal } = this.rendering
-    forgetUndo(this.root)
     const body = this.content.show(html)
     for (const quote of this.root.querySelectorAll('.quoted-mail')) scopeQuoteStyles(quote)
     // The look of a quoted mail isn't that of the reply around it.

@@ -1,19 +1,19 @@
-import { noteRoot } from './noteRoot.ts'
+import { listenInNote, noteRoot } from './noteRoot.ts'
 
 /** Lines and formats that the browser leaves when somebody deletes all text. */
 const LEFTOVERS = 'p, div, br, b, i, u, span, font'
 
 /** Lets an emptied note show its placeholder: what the browser leaves in it would hide that. */
 export function showPlaceholderWhenEmptied() {
-  const root = noteRoot()
-  let leftovers: ChildNode[] = []
-  root.addEventListener('blur', () => {
+  listenInNote('blur', () => {
+    const root = noteRoot()
     if (root.textContent.trim() || root.querySelector(`[class], :not(${LEFTOVERS})`)) return
-    leftovers = [...root.childNodes]
+    const leftovers = [...root.childNodes]
     root.replaceChildren()
-  })
-  root.addEventListener('focus', () => {
-    // Undoing puts the text back into these very elements.
-    if (!root.hasChildNodes()) root.append(...leftovers)
+    const putBack = () => {
+      // Undoing puts the text back into these very elements.
+      if (!root.hasChildNodes()) root.append(...leftovers)
+    }
+    root.addEventListener('focus', putBack, { once: true })
   })
 }

@@ -1,4 +1,4 @@
-import { noteRoot } from './noteRoot.ts'
+import { listenInNote } from './noteRoot.ts'
 import { showOnly } from './ownState.ts'
 
 /** A link under the pointer can be tapped, not edited; those in a description never can be edited again. */
@@ -10,14 +10,10 @@ export function keepLinksTappable() {
       link.contentEditable = editable
     })
   }
-  noteRoot().addEventListener('pointerenter', event => setEditable(event, 'false'), true)
-  noteRoot().addEventListener(
-    'pointerleave',
-    event => {
-      const isDescription = (event.target as Element).parentElement?.classList.contains('describe')
-      // As editable as the note around it, which may be open only for reading.
-      if (!isDescription) setEditable(event, 'inherit')
-    },
-    true,
-  )
+  listenInNote('pointerenter', event => setEditable(event, 'false'))
+  listenInNote('pointerleave', event => {
+    const isDescription = (event.target as Element).parentElement?.classList.contains('describe')
+    // As editable as the note around it, which may be open only for reading.
+    if (!isDescription) setEditable(event, 'inherit')
+  })
 }

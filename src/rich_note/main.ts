@@ -10,7 +10,7 @@ import { keepLinksTappable } from './linkEditing.ts'
 import { handleImgBackgroundColor } from './loadedPictures.ts'
 import { handleImgHeight, handleSetScale, keepMediaFitted } from './mediaSize.ts'
 import { callApp } from './nativeApp.ts'
-import { inNote, noteRoot } from './noteRoot.ts'
+import { inNote, listenInNote, noteRoot } from './noteRoot.ts'
 import { showOnly } from './ownState.ts'
 import { paste } from './paste.ts'
 import { RichEditor } from './richEditor.ts'
@@ -19,8 +19,7 @@ import { reportSelections, restoreSelection } from './selection.ts'
 import { answerTaps, handleRichText } from './taps.ts'
 import { handleTextLink } from './textLinks.ts'
 
-const root = noteRoot()
-const editor = new RichEditor(root)
+const editor = new RichEditor(noteRoot())
 
 /** What the native app calls by evaluating script, beside the methods of `RE`. */
 const pageFunctions = {
@@ -34,12 +33,12 @@ const pageFunctions = {
   errorImg,
   handlePlayEnd,
   handleImgHeight,
-  handleSetDisabledClass: (flag: boolean) => root.classList.toggle('disabled-wrapper', Boolean(flag)),
-  addRichPiece: () => root.classList.add('rich-piece'),
+  handleSetDisabledClass: (flag: boolean) => noteRoot().classList.toggle('disabled-wrapper', Boolean(flag)),
+  addRichPiece: () => noteRoot().classList.add('rich-piece'),
   selectAll: () => document.execCommand('selectAll'),
   restoreSelection,
   onSelectedText: () => callApp('onSelectedText', String(getSelection() ?? '')),
-  onLoadMouseup: () => root.addEventListener('mouseup', () => pageFunctions.onSelectedText()),
+  onLoadMouseup: () => listenInNote('mouseup', () => pageFunctions.onSelectedText()),
   processHtmlToText: () => callApp('onProcessHtmlToText', editor.getText()),
   onClickClientY: (y: number) => callApp('onClickClientY', y),
   onPrintLog: (text: string) => callApp('onPrintLog', text),
@@ -62,19 +61,21 @@ keepMediaFitted()
 keepLinksTappable()
 answerTaps()
 showPlaceholderWhenEmptied()
-spareHalfSelected(root)
-takeDrops(root, data => paste(data, editor))
-root.addEventListener('click', event => editor.enabledEditingItems(event))
-root.addEventListener('paste', event => {
+spareHalfSelected()
+takeDrops(noteRoot, data => paste(data, editor))
+listenInNote('click', event => {
+  editor.enabledEditingItems(event)
+})
+listenInNote('paste', event => {
   event.preventDefault()
   event.stopPropagation()
   if (event.clipboardData) paste(event.clipboardData, editor)
 })
-root.addEventListener('keyup', event => {
+listenInNote('keyup', event => {
   if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') editor.enabledEditingItems(event)
   if (event.key === 'Backspace') clearEmptyLines()
 })
-root.addEventListener('input', event => {
+listenInNote('input', event => {
   // Soft keyboards don't name their keys.
   if ((event as InputEvent).inputType === 'deleteContentBackward') clearEmptyLines()
 })

@@ -1,4 +1,4 @@
-import { inNote, noteRoot } from './noteRoot.ts'
+import { inNote } from './noteRoot.ts'
 import { showOnly } from './ownState.ts'
 import { pieceData } from './pieceData.ts'
 import { expiredPlaceholder, FAILED_PICTURE } from './placeholders.ts'
@@ -34,7 +34,7 @@ export function keepMediaFitted() {
       return element?.closest(`${PICTURES}, ${VIDEOS}`) || element?.querySelector(`${PICTURES}, ${VIDEOS}`)
     }
     if (added.some(isMedia)) handleSetScale()
-  }).observe(noteRoot(), { childList: true, subtree: true })
+  }).observe(document.body, { childList: true, subtree: true })
 }
 
 export function checkFileExpireTime(expireTime: unknown, systemNowTime: unknown): boolean {

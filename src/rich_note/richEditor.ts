@@ -1,19 +1,21 @@
 import { cleanBody } from '../common/cleanHtml.ts'
-import { forgetUndo } from '../common/forgetUndo.ts'
-import { withLineBehind } from '../common/lineBehind.ts'
+import { offerLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
+import { renewRoot } from '../common/renewRoot.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
 import { handleContentedEdit } from './initialise.ts'
-import { FIXED_PIECE, keepLastLine, offerLastLine, withoutLastLine } from './lastLine.ts'
+import { listenInNote } from './noteRoot.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
+
+const FIXED_PIECE = '[contenteditable=false]'
 
 /**
  * The page's global object `RE`, through which the native app fills, reads and changes the note. HTML enters it
  * cleaned, whatever way it takes.
  */
 export class RichEditor {
-  readonly editor: HTMLElement
+  editor: HTMLElement
   /** The element of the last editing-state report. */
   currentObj: Element | null = null
   private given = ''
@@ -22,26 +24,29 @@ export class RichEditor {
 
   constructor(editor: HTMLElement) {
     this.editor = editor
-    keepLastLine(editor)
+    listenInNote('focus', () => offerLastLine(this.editor, FIXED_PIECE))
   }
 
   /** Shows a note in place of the present one. */
   setHtml(html: string) {
-    const selection = getSelection()!
     const isBeingEdited = document.activeElement === this.editor
-    forgetUndo(this.editor)
-    // The caret of the note before would stand ahead of all that is appended to this one.
-    if (this.editor.contains(selection.focusNode)) selection.removeAllRanges()
-    this.editor.innerHTML = cleanNote(html)
+    renewRoot(this.editor, fresh => {
+      this.editor = fresh
+      fresh.innerHTML = cleanNote(html)
+    })
     this.given = html
-    this.readAs = readNote(this.editor)
-    if (isBeingEdited) this.placeCaret()
+    this.readAs = this.readEditor()
+    if (isBeingEdited) this.placeCaretAtEnd()
   }
 
   /** The note as it was given, with what was edited since; nothing in it is there only for display. */
   getHtml(): string {
-    const html = withoutLastLine(readNote(this.editor), this.editor)
+    const html = this.readEditor()
     return html === this.readAs ? this.given : html
+  }
+
+  private readEditor(): string {
+    return withoutLastLine(readNote(this.editor), this.editor)
   }
 
   getText(): string {
@@ -125,18 +130,25 @@ export class RichEditor {
   /** The app's own controls may have taken the caret out of the note. */
   private placeCaret() {
     const selection = getSelection()!
-    if (selection.rangeCount && this.editor.contains(selection.focusNode)) return this.leaveFixedPiece()
-    offerLastLine(this.editor)
-    selection.selectAllChildren(this.editor)
-    selection.collapseToEnd()
+    if (selection.rangeCount && this.editor.contains(selection.focusNode)) this.leaveFixedPiece()
+    else this.placeCaretAtEnd()
+  }
+
+  private placeCaretAtEnd() {
+    offerLastLine(this.editor, FIXED_PIECE)
+    getSelection()!.selectAllChildren(this.editor)
+    getSelection()!.collapseToEnd()
   }
 
   /** Browsers insert nothing between two fixed pieces. */
   private makeRoomBetweenPieces() {
+    if (this.editor.isContentEditable) this.pieceAtCaret()?.before(document.createElement('br'))
+  }
+
+  private pieceAtCaret(): Element | undefined {
     const { focusNode, focusOffset } = getSelection()!
     const next = focusNode?.childNodes[focusOffset]
-    const isFixed = next instanceof HTMLElement && next.matches(FIXED_PIECE)
-    if (isFixed && this.editor.isContentEditable) next.before(document.createElement('br'))
+    return next instanceof Element && next.matches(FIXED_PIECE) ? next : undefined
   }
 
   /** A caret in a fixed piece takes no letters, and would let the next insertion into that piece. */

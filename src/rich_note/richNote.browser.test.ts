@@ -254,6 +254,16 @@ test('undo brings nothing of the note before into the next one, which keeps the 
   expect(editor.getHtml()).toBe('<p>foury</p>')
 })
 
+test('redo brings no file of the note before into the next one', () => {
+  editor.setHtml('<p>12</p>')
+  editor.focus()
+  getSelection()!.setPosition(inNote('p')[0].firstChild, 1)
+  editor.insertHTML(PIECE)
+  editor.setHtml('<p>next</p>')
+  for (const command of ['undo', 'redo']) document.execCommand(command)
+  expect(editor.getHtml()).toBe('<p>next</p>')
+})
+
 test('what is inserted after a tap on a fixed piece comes behind it', () => {
   const piece = '<div class="no-editable">0:42</div>'
   editor.setHtml(`<p>one</p>${piece}<p>two</p>`)
@@ -275,7 +285,7 @@ test('undo takes back what was inserted after a tap on the first of two fixed pi
 })
 
 test('a word replaces what is selected from a text into a fixed piece, and no more', async () => {
-  spareHalfSelected(editor.editor)
+  spareHalfSelected()
   editor.setHtml('<p>one two</p><div class="no-editable">0:42</div><p>three</p>')
   editor.focus()
   const piece = editor.editor.querySelector('.no-editable')!

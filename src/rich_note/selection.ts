@@ -19,7 +19,7 @@ export function reportSelections() {
 
 /** Selects again what was selected last, also after the app's own controls have taken the focus. */
 export function restoreSelection() {
-  if (!savedSelection) return
+  if (!savedSelection?.startContainer.isConnected) return
   const selection = getSelection()!
   log('restoreSelection0', savedSelection)
   selection.removeAllRanges()

@@ -1,6 +1,6 @@
 import { toggleAudio } from './audio.ts'
 import { callApp } from './nativeApp.ts'
-import { inNote, noteRoot } from './noteRoot.ts'
+import { inNote, listenInNote } from './noteRoot.ts'
 import { ownValue } from './ownState.ts'
 import { pieceData, pieceNumber } from './pieceData.ts'
 
@@ -45,7 +45,7 @@ const PIECES: Record<string, (piece: HTMLElement) => RichNoteClickInfo> = {
 
 /** Answers taps on links and pieces. A link never leads the page away: the app opens it. */
 export function answerTaps() {
-  noteRoot().addEventListener('click', event => {
+  listenInNote('click', event => {
     const target = event.target as Element
     if (target.closest(KEYBOARD_CLOSERS)) (document.activeElement as HTMLElement | null)?.blur()
     if (target.closest('a, area')) event.preventDefault()
