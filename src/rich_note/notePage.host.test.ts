@@ -167,6 +167,16 @@ test('Backspace deletes a picture above the caret, and what the app has inserted
   await page.close()
 })
 
+test('what is typed after a tap beside the file that begins a note stands in the note', async () => {
+  const { page } = await openNote('<div class="is-file no-editable">a.pdf</div><p>one</p>')
+  await page.evaluate('RE.focus()')
+  const file = (await page.locator('.is-file').boundingBox())!
+  await page.touchscreen.tap(file.x - 5, file.y + file.height / 2)
+  await page.keyboard.type('two')
+  expect(await page.evaluate('RE.getText()')).toContain('two')
+  await page.close()
+})
+
 test.each([
   ['plain text as typed', { 'text/plain': 'a <b>100%</b>\nb  c' }, 'a <b>100%</b>\n\n\nb\u00a0 c'],
   ['the paragraphs of HTML', { 'text/html': '<h1 onclick="x">a</h1><ul><li>b</li></ul>' }, 'a\n\nb'],

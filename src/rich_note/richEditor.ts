@@ -127,6 +127,13 @@ export class RichEditor {
     return state
   }
 
+  /** Beside a fixed piece, browsers place no caret, or one in the piece: what is typed after such a tap would be lost. */
+  takeTap() {
+    if (String(getSelection()).trim()) return
+    this.placeCaret()
+    if (this.pieceAtCaret()) this.placeCaretAtEnd()
+  }
+
   /** The app's own controls may have taken the caret out of the note. */
   private placeCaret() {
     const selection = getSelection()!
