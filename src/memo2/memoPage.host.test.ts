@@ -289,6 +289,15 @@ test('pasted items take the place of an empty one', async () => {
   }
 })
 
+test('redo brings back all items of a list that was pasted over a table', async () => {
+  await phone.write('')
+  for (const each of [3053, 3047]) await phone.command(each)
+  await phone.paste('text/html', '<ul><li>one</li><li>two</li></ul>')
+  const pasted = await phone.memo()
+  for (const each of [3045, 3046]) await phone.command(each)
+  expect(await phone.memo()).toEqual(pasted)
+})
+
 test('copied text can break into lines elsewhere, and tasks keep their ticks', async () => {
   await phone.write('buy  red apples', ' go ')
   await phone.command(3047)

@@ -10,10 +10,9 @@ export class MemoEditor extends Quill {
 
   override updateContents(delta: Delta | Op[], source?: EmitterSource): Delta {
     const isFree = source !== 'user' || this.changesTable || this.history.ignoreChange
-    return super.updateContents(
-      isFree ? delta : keepTablesWhole(this.editor.delta, withoutMarks(new Delta(delta))),
-      source,
-    )
+    const change = new Delta(delta)
+    const allowed = isFree ? change : keepTablesWhole(this.editor.delta, withoutMarks(change))
+    return super.updateContents(allowed.map(losingFormatsFirst), source)
   }
 
   override deleteText(range: Range, source?: EmitterSource): Delta
@@ -46,6 +45,13 @@ export class MemoEditor extends Quill {
 
 function without(formats: Formats, ...names: string[]): Formats {
   return Object.fromEntries(Object.entries(formats).filter(([name]) => !names.includes(name)))
+}
+
+/** Formats are set in their order, and a line takes no list or heading before it has left its table. */
+function losingFormatsFirst(op: Op): Op {
+  if (!op.attributes) return op
+  const lost = Object.entries(op.attributes).filter(([, value]) => value === null)
+  return { ...op, attributes: { ...Object.fromEntries(lost), ...op.attributes } }
 }
 
 /** Pasted text may hold the character that the editor takes for its own marks. */
