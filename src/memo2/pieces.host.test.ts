@@ -4,7 +4,7 @@ import Delta from 'quill-delta'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
 import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
-import { LINE_END, LINE_START, TEXT_START } from '../common/testing/caretKeys.ts'
+import { LINE_END, LINE_START, TEXT_START, WORD_RIGHT } from '../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 let phone: MemoPhone
@@ -69,6 +69,15 @@ test('whoever taps beside a picture writes behind it, and may select up to there
   await phone.page.keyboard.type('!')
   expect((await phone.memo()).ops.at(-1)).toEqual({ insert: '!\n' })
   expect(await editor.locator('img').count()).toBe(1)
+})
+
+test('deleting by words takes a clip as a whole', async () => {
+  await phone.write('one')
+  await phone.insert(file(4, 'clip'))
+  await phone.page.keyboard.type('two')
+  const deleteWord = WORD_RIGHT.replace('ArrowRight', 'Delete')
+  for (const key of [TEXT_START, LINE_END, deleteWord, deleteWord]) await phone.page.keyboard.press(key)
+  expect(await phone.memo()).toEqual(new Delta().insert('onetwo\n'))
 })
 
 test('a tap on a file opens it; its name is no markup', async () => {

@@ -7,20 +7,22 @@ import type { Context } from 'quill/modules/keyboard.js'
 const MODIFIERS = { altKey: null, ctrlKey: null, metaKey: null, shiftKey: null }
 
 /**
- * Deletes beside a picture or card. Browsers would take it for a paragraph of its own there, and pull it apart or into
- * the text.
+ * Deletes beside a picture or card, also with the keys for a whole word. Browsers would take it for a paragraph of its own
+ * there, and pull it apart or into the text.
  */
 export function deleteAtEmbedEdges(editor: Quill): void {
   const { keyboard, scroll } = editor
-  const besideEmbed = (act: (range: Range, context: Context) => void) => (range: Range, context: Context) => {
-    const node = document.getSelection()?.anchorNode
-    if (!node || !(scroll.find(node, true) instanceof Embed)) return true
-    act(range, context)
-    return false
-  }
-  const [back, forth] = ['Backspace', 'Delete'].map(key => ({ key, ...MODIFIERS }))
-  keyboard.addBinding(back, { collapsed: true }, besideEmbed(keyboard.handleBackspace.bind(keyboard)))
-  keyboard.addBinding(forth, { collapsed: true }, besideEmbed(keyboard.handleDelete.bind(keyboard)))
+  type Delete = (range: Range, context: Context) => void
+  const bind = (key: string, leafAfter: number, act: Delete) =>
+    keyboard.addBinding({ key, ...MODIFIERS }, { collapsed: true }, (range: Range, context: Context) => {
+      const node = document.getSelection()?.anchorNode
+      const leaves = [node && scroll.find(node, true), scroll.leaf(range.index + leafAfter)[0]]
+      if (!leaves.some(leaf => leaf instanceof Embed)) return true
+      act.call(keyboard, range, context)
+      return false
+    })
+  bind('Backspace', 0, keyboard.handleBackspace)
+  bind('Delete', 1, keyboard.handleDelete)
 }
 
 /**
