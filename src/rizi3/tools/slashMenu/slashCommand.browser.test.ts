@@ -92,6 +92,18 @@ test('undo takes away what the menu inserted, and then the sentence before, with
   expect(lines()).toBe('doc(paragraph, paragraph)')
 })
 
+test.each([
+  ['Escape in a line that began with a slash before', 5, 'x{Escape}', 'doc(paragraph)'],
+  ['a command over such a line', 1, '/h2{Enter}', 'doc(heading)'],
+])('undo brings back what %s took away', async (_what, from, keys, expected) => {
+  const [memo] = openSharedMemo(1, '<p data-id="a">/usr</p>').editors
+  memo.chain().focus().setTextSelection({ from, to: 5 }).run()
+  await userEvent.keyboard(keys)
+  expect(memo.state.doc.toString()).toBe(expected)
+  while (memo.can().undo()) memo.commands.undo()
+  expect(memo.state.doc.toString()).toBe('doc(paragraph("/usr"))')
+})
+
 test('the list shows in the page, and the text names the active entry', async () => {
   const memo = takeCaret(openMemo('<p>|</p>'))
   await userEvent.keyboard('/h')

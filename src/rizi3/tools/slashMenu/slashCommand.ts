@@ -6,7 +6,7 @@ import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { isCompactLayout } from '../../shell/config/modes.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { createTypedMenu, removeTypedText, type TypedText } from '../typedMenu/typedMenu.ts'
+import { createTypedMenu, type TypedText } from '../typedMenu/typedMenu.ts'
 import { filterSlashCommandItems, getSlashCommandItems } from './slashItems.ts'
 import slashTextStyles from './slashText.css?inline'
 
@@ -16,12 +16,9 @@ export const slashMenu = createTypedMenu({
   name: 'slashCommand',
   find: findSlashText,
   itemsFor: (editor, query) => filterSlashCommandItems(getSlashCommandItems(editor), query),
-  run(editor, { key, value }, range) {
-    removeTypedText(editor, range)
-    runAction(editor, key as ActionName, value as never)
-  },
+  run: (editor, { key, value }) => void runAction(editor, key as ActionName, value as never),
   idOf: ({ key }) => key,
-  clearsOnEscape: true,
+  removesText: true,
   // On a phone, the app's own toolbar offers the same.
   isOff: isCompactLayout,
   decorations(state, { range, query }) {

@@ -21,8 +21,8 @@ interface TypedMenuOptions<Item> {
   run(editor: Editor, item: Item, range: Range): void
   /** Tells an item from the others. */
   idOf(item: Item): string
-  /** Escape takes the typed text away, too. */
-  clearsOnEscape?: boolean
+  /** Takes the typed text away before an item runs, and on Escape. */
+  removesText?: boolean
   /** Where the host offers the same in its own way. */
   isOff?(): boolean
   decorations?(state: EditorState, typed: TypedText): DecorationSet
@@ -40,7 +40,7 @@ export interface TypedMenuState<Item> {
  * all editors of the page: each gets a plugin of its own, and one component shows the store.
  */
 export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
-  type State = (TypedText & { isDismissed?: boolean }) | null
+  type State = (TypedText & { isDismissed?: boolean; isInOldText: boolean }) | null
   const key = new PluginKey<State>(options.name)
   const closed: TypedMenuState<Item> = { editor: null, items: [], selectedIndex: 0 }
   const useStore = create<TypedMenuState<Item>>()(() => closed)
@@ -82,14 +82,26 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
 
   function runAt(editor: Editor, index: number) {
     const item = useStore.getState().items[index]
-    const range = rangeIn(editor)
+    const typed = key.getState(editor.state)
     close(editor)
-    if (item !== undefined && range) options.run(editor, item, range)
+    if (item === undefined || !typed) return
+    if (options.removesText) removeText(editor, typed)
+    options.run(editor, item, typed.range)
+  }
+
+  /**
+   * Out of the history: undo takes away what the menu did, and then what was written before the typed text. But it brings back
+   * what had stood there before the menu opened.
+   */
+  function removeText(editor: Editor, { range, isInOldText }: NonNullable<State>) {
+    editor.chain().setMeta('addToHistory', isInOldText).deleteRange(range).run()
+    const yDoc = getEditorSharedDoc(editor)
+    if (yDoc) dropEmptySteps(yDoc)
   }
 
   function dismiss(editor: Editor) {
-    const range = options.clearsOnEscape && rangeIn(editor)
-    if (range) removeTypedText(editor, range)
+    const typed = options.removesText && key.getState(editor.state)
+    if (typed) removeText(editor, typed)
     else editor.view.dispatch(editor.state.tr.setMeta(key, 'dismiss'))
   }
 
@@ -115,12 +127,13 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
       key,
       state: {
         init: () => null,
-        apply(transaction, before) {
+        apply(transaction, before, { selection }) {
           if (before && transaction.getMeta(key) === 'dismiss') return { ...before, isDismissed: true }
           if (!transaction.docChanged && !transaction.selectionSet) return before
           if (!before && !isTyping(editor, transaction)) return null
           const typed = options.find(transaction.selection, before !== null && editor.view.composing)
-          return typed && before?.isDismissed ? { ...typed, isDismissed: true } : typed
+          const isInOldText = before ? before.isInOldText : typed?.query !== '' || !selection.empty
+          return typed && { ...typed, isDismissed: before?.isDismissed, isInOldText }
         },
       },
       props: {
@@ -142,13 +155,6 @@ export function createTypedMenu<Item>(options: TypedMenuOptions<Item>) {
     })
 
   return { createPlugin, useStore, rangeIn, refresh, runAt }
-}
-
-/** Out of the history: undo takes away what the menu did, and then what was written before the typed text. */
-export function removeTypedText(editor: Editor, range: Range) {
-  editor.chain().setMeta('addToHistory', false).deleteRange(range).run()
-  const yDoc = getEditorSharedDoc(editor)
-  if (yDoc) dropEmptySteps(yDoc)
 }
 
 export type TypedMenu<Item> = ReturnType<typeof createTypedMenu<Item>>
