@@ -3,6 +3,7 @@ import { Fragment } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { holdsBlock } from '../../editing/content/holdsBlock.ts'
+import { dragElsewhere } from '../../editing/drag/dragElsewhere.ts'
 import { draggedRange } from '../../editing/drag/heldBlocks.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
@@ -54,7 +55,7 @@ export function columnDrops(editor: Editor): Plugin {
           target = event.isTrusted && canDrop(view) ? findTarget(view, event) : null
           if (!target) {
             reset()
-            return false
+            return dragBesideDivider(view, event)
           }
           show(target.line)
           dropCursorParent = view.dom.offsetParent ?? document.body
@@ -66,7 +67,7 @@ export function columnDrops(editor: Editor): Plugin {
         drop(view, event) {
           const dropped = event.isTrusted ? target : null
           reset()
-          if (!dropped || !canDrop(view)) return false
+          if (!dropped || !canDrop(view)) return dragBesideDivider(view, event)
           event.preventDefault()
           drop(editor, dropped)
           view.dom.dispatchEvent(new DragEvent('dragend', { bubbles: true, composed: true }))
@@ -84,6 +85,17 @@ export function columnDrops(editor: Editor): Plugin {
     },
     view: () => ({ destroy: reset }),
   })
+}
+
+/** What makes no column goes before the divider. ProseMirror would part the columns there, or hide the words in the divider. */
+function dragBesideDivider(view: EditorView, event: DragEvent): boolean {
+  const divider = event.target instanceof Element && event.target.closest('.column-tool')
+  if (!divider) return false
+  event.preventDefault()
+  // prosemirror-dropcursor would show the place under the pointer.
+  event.stopImmediatePropagation()
+  dragElsewhere(view, event, divider.getBoundingClientRect().left - 2, event.clientY)
+  return true
 }
 
 function canDrop({ editable, dragging }: EditorView): boolean {

@@ -24,6 +24,8 @@ const drawn = (frame: Frame) =>
 async function drag(page: Page, from: { x: number; y: number }, to: { x: number; y: number }) {
   await page.mouse.move(from.x, from.y)
   await page.mouse.down()
+  // Chromium drags selected text only if the first move ends on it.
+  await page.mouse.move(from.x + 5, from.y)
   await page.mouse.move((from.x + to.x) / 2, to.y, { steps: 5 })
   await page.mouse.move(to.x, to.y, { steps: 5 })
   await page.mouse.up()
@@ -77,7 +79,7 @@ test('a block dropped beside another makes columns, their divider moves, and dro
   await page.close()
 })
 
-test('words that are dragged to the start of a line stand in that line', async () => {
+test('words that are dragged to the start of a line stand in that line, and on a divider in the line before it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
   await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>end</p>'))
@@ -86,6 +88,19 @@ test('words that are dragged to the start of a line stand in that line', async (
   await page.mouse.dblclick(word.x, word.y)
   await drag(page, word, { x: one!.x + 1, y: one!.y + one!.height / 2 })
   await expect.poll(() => drawn(memo)).toBe('twoone||end')
+
+  await memo.evaluate(() => {
+    const column = (text: string) => `<div data-type="column"><p>${text}</p></div>`
+    window.editor!.commands.setContent(
+      `<p>word</p><div data-type="columns">${column('a')}${column('b')}</div>`,
+    )
+  })
+  const line = (await memo.getByText('word').boundingBox())!
+  const divider = (await memo.locator('.column-tool').first().boundingBox())!
+  const start = { x: line.x + 10, y: line.y + line.height / 2 }
+  await page.mouse.dblclick(start.x, start.y)
+  await drag(page, start, { x: divider.x + divider.width / 2, y: divider.y + divider.height / 2 })
+  await expect.poll(() => drawn(memo)).toBe('|{aword/b}')
   await page.close()
 })
 

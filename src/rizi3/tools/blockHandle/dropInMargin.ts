@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { EditorView } from '@tiptap/pm/view'
+import { dragElsewhere } from '../../editing/drag/dragElsewhere.ts'
 import { draggedRange, heldBlocks } from '../../editing/drag/heldBlocks.ts'
 import { blockAtPoint } from './blockAtPoint.ts'
 
@@ -29,20 +30,7 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
       isLower && subItem
         ? [subItem.left + 2, subItem.top + 2]
         : [isLower ? right - 2 : left + 2, event.clientY]
-    const { dataTransfer, ctrlKey, metaKey, altKey } = event
-    view.dom.dispatchEvent(
-      new DragEvent(event.type, {
-        bubbles: true,
-        cancelable: true,
-        composed: true,
-        clientX,
-        clientY,
-        dataTransfer,
-        ctrlKey,
-        metaKey,
-        altKey,
-      }),
-    )
+    dragElsewhere(view, event, clientX, clientY)
   }
   // Ahead of the editor, which would take the place under the pointer.
   scroller.addEventListener('dragover', forward, true)
