@@ -70,7 +70,10 @@ export function settleConfirmed(contents: TableContents, before: readonly Journa
   return { ...settled, lostColumns }
 }
 
-/** Whether the rows hold what was written. Nobody misses it in rows that the same person has deleted. */
+/**
+ * Whether the rows hold a write. The server stores all cells of a row or none, and some may have changed since. Nobody misses
+ * it in rows that the same person has deleted.
+ */
 function isVisible(
   entry: JournalEntry,
   rows: ReadonlyMap<string, GridRow>,
@@ -81,6 +84,6 @@ function isVisible(
     const row = rows.get(rowId)
     const holds = ([fieldId, value]: [string, unknown]) =>
       isEqualJson(row?.data[fieldId] ?? null, value ?? null)
-    return row && !row.deleted ? Object.entries(values).every(holds) : deleted.includes(rowId)
+    return row && !row.deleted ? Object.entries(values).some(holds) : deleted.includes(rowId)
   })
 }

@@ -179,7 +179,7 @@ test('refused and unclear writes stay until it is known what became of them', as
   const { coordinator, journal, add } = await openRows()
   const writes = [
     cells('refused', 'r', { a: 1 }),
-    cells('stored', 'r', { b: 1 }),
+    cells('stored', 'r', { b: 1, since: 'changed' }),
     cells('nothing', 'r', { c: 1 }),
   ]
   await add(...writes, cells('lost', 'r', { d: 1 }))
@@ -188,7 +188,7 @@ test('refused and unclear writes stay until it is known what became of them', as
   await coordinator.acknowledge(writes[2].request, ['nothing'], { kind: 'ok-needs-resync', data: [] })
   await coordinator.acknowledge(writes[2].request, ['lost'], { kind: 'ok-needs-resync' })
   const start = await coordinator.read()
-  await coordinator.remote([updated(2, { b: 1 })], { watermark: '5' })
+  await coordinator.remote([updated(2, { b: 1, since: null })], { watermark: '5' })
   await coordinator.complete(start)
   const left = (await journal.listAll()).map(
     ({ opId, status, lastError }) => `${opId} ${status}: ${lastError}`,
