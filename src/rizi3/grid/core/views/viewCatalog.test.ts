@@ -211,6 +211,16 @@ test('a view that others deleted goes with its writes; an empty list says nothin
   expect(await names()).toEqual(['v'])
 })
 
+test('a view that another tab has made stays, though a list from before it lacks it', async () => {
+  const { catalog, persistence, server, names } = await setUp()
+  const before = { views: server.views }
+  server.views = [...server.views, view('new')]
+  await persistence.meta.put({ ...(await persistence.meta.get('t'))!, views: server.views })
+  await catalog.reconcileMetadata(before)
+  expect(catalog.isDeleted('new')).toBe(false)
+  expect(await names()).toEqual(['v', 'w', 'new'])
+})
+
 test('what this page did to the views stands until the server shows it, or something newer', async () => {
   const { catalog, server, names, events } = await setUp()
   await catalog.confirmed({ kind: 'rename', viewId: 'w', name: 'New' }, view('w', 'New'))

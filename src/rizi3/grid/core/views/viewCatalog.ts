@@ -63,19 +63,26 @@ export function createViewCatalog(options: ViewCatalogOptions) {
 
   /** Adopts the server's list of views. One that was read before the views changed here says nothing. */
   function reconcileMetadata(
-    { views, defaultViewId: standard }: ViewMetadata,
+    given: ViewMetadata,
     refreshOpened = true,
     version = metadataVersion,
   ): Promise<void> {
     return metadata.run(async () => {
-      if (version !== metadataVersion || !isActive() || !views.length) return
-      const list = withConfirmed(views.filter(view => !deleted.has(view.viewId)))
+      const isOutdated = () => version !== metadataVersion || !isActive()
+      if (isOutdated() || !given.views.length) return
       const stored = (await persistence.meta.get(tableId))?.views ?? []
-      const listed = new Set(list.map(view => view.viewId))
       const known = new Set([...stored.map(view => view.viewId), ...opened])
-      for (const viewId of known) {
-        if (list.length && !listed.has(viewId) && (await markDeleted(viewId))) tell(viewId, 'delete')
+      const missingIn = (views: readonly GridView[]) =>
+        [...known].filter(id => !deleted.has(id) && !views.some(view => view.viewId === id))
+      // Another tab may have made a view since the list was read.
+      const isUnsure = options.readMetadata && missingIn(given.views).length > 0
+      const newest = isUnsure ? await readMetadata() : given
+      if (isOutdated() || !newest?.views.length) return
+      const list = withConfirmed(newest.views.filter(view => !deleted.has(view.viewId)))
+      for (const viewId of missingIn(list)) {
+        if (list.length && (await markDeleted(viewId))) tell(viewId, 'delete')
       }
+      const standard = newest.defaultViewId
       await options.updateMetadata?.({ views: list, ...(standard && { defaultViewId: standard }) })
       if (JSON.stringify(stored) !== JSON.stringify(list)) tell('', 'list')
       if (refreshOpened) refreshShown()
