@@ -72,9 +72,6 @@ function missingIn(request: GridRequest, data: unknown, isRepeated: boolean): st
   if (request.kind === 'row/reorder' && !(data as { sortKey?: unknown } | null)?.sortKey) {
     return 'row/reorder 返回没有 sortKey（幂等重放命中）'
   }
-  if (isRepeated && (request.kind === 'field/convert' || request.kind === 'field/restore')) {
-    return `${request.kind} 重放：其他人可能已改过单元格`
-  }
   if (request.kind === 'field/create' && !(data as { fieldId?: unknown } | null)?.fieldId) {
     return 'field/create 返回没有 fieldId（幂等重放命中）'
   }

@@ -178,7 +178,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
           const lostPlaces = change.rows && lacksSortKeys(change.rows.values())
           const meta = stamped(contents.meta, {
             ...changes,
-            ...(lostPlaces && { needsCalibration: true, calibrationReason: 'missing-sort-key' }),
+            ...(lostPlaces && mustBeRead('missing-sort-key')),
           })
           const { ops, toWrite } = mergeOptions(contents, change.ops ?? contents.ops, meta.fields)
           const lastSeq = lastPlace(contents.ops, readCounter(contents.commands))
@@ -364,7 +364,9 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
           }
           const table = { rows, fields: meta?.fields ?? [] }
           const { fields, rows: changed } = answeredColumn(table, request, covered, end.data)
-          return { ...settled, rows: changed, meta: { fields } }
+          // Others may have written in the column since the first answer.
+          const isOld = end.isRepeated && changed.size > 0
+          return { ...settled, rows: changed, meta: { fields, ...(isOld && mustBeRead('repeated-answer')) } }
         },
         { capture },
       ),
@@ -390,8 +392,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     },
 
     /** The rows can't be trusted any more: the next reconcile reads them all. */
-    invalidate: (reason: string): Promise<TableUpdate> =>
-      run(() => ({ meta: { needsCalibration: true, calibrationReason: reason } })),
+    invalidate: (reason: string): Promise<TableUpdate> => run(() => ({ meta: mustBeRead(reason) })),
 
     async needsCalibration(): Promise<boolean> {
       const { meta, rows } = await run(() => ({}))
@@ -404,6 +405,9 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
     },
   }
 }
+
+/** All rows have to be read before they can be trusted again. */
+const mustBeRead = (reason: string) => ({ needsCalibration: true, calibrationReason: reason })
 
 function includesAll(ops: readonly JournalEntry[], wanted: readonly JournalEntry[]): boolean {
   const known = new Set(ops.map(entry => entry.opId))
