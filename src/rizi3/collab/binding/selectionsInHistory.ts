@@ -18,7 +18,8 @@ export function keepSelections({ spec }: Plugin) {
       const binding: ProsemirrorBinding = ySyncPluginKey.getState(before)!.binding
       // For an appended transaction, the state before it has the selection from after the change.
       if (transaction.getMeta('appendedTransaction') || binding.invalidContentError) return history
-      return { ...history, prevSel: relativeSelection(binding, before) }
+      const isDrop = transaction.getMeta('uiEvent') === 'drop'
+      return { ...history, prevSel: relativeSelection(binding, before), isDrop }
     },
   }
 }
@@ -77,15 +78,26 @@ function selectionsInHistory(view: EditorView) {
   const { binding } = ySyncPluginKey.getState(view.state)!
   const { undoManager } = yUndoPluginKey.getState(view.state)!
 
+  /** The selection, or a caret for a block that was selected only to be dragged: the next key would delete it. */
+  function withoutDragged(selection: ReturnType<typeof relativeSelection> | null) {
+    const { isDrop } = yUndoPluginKey.getState(view.state) as { isDrop?: boolean }
+    if (!isDrop || selection?.type !== 'node') return selection
+    const { anchor, absAnchor } = selection
+    return { ...selection, type: 'text', head: anchor, absHead: absAnchor }
+  }
+
   function keepSelections({ stackItem: { meta } }: StackItemEvent) {
     const replayed = undoManager.currStackItem?.meta
-    meta.set(binding, replayed ? replayed.get(SELECTION_AFTER) : yUndoPluginKey.getState(view.state)!.prevSel)
+    meta.set(
+      binding,
+      replayed ? replayed.get(SELECTION_AFTER) : withoutDragged(yUndoPluginKey.getState(view.state)!.prevSel),
+    )
     if (replayed) meta.set(SELECTION_AFTER, replayed.get(binding))
     else keepSelectionAfter({ stackItem: { meta } })
   }
 
   function keepSelectionAfter({ stackItem }: StackItemEvent) {
-    stackItem.meta.set(SELECTION_AFTER, relativeSelection(binding, view.state))
+    stackItem.meta.set(SELECTION_AFTER, withoutDragged(relativeSelection(binding, view.state)))
   }
 
   undoManager.on('stack-item-added', keepSelections)

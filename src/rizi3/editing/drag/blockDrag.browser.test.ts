@@ -98,6 +98,17 @@ test('a block that a colleague deletes meanwhile stays deleted', () => {
   expect(lines(anna)).toBe('one three four')
 })
 
+test('undo and redo of a drag leave a caret, not a selected block that the next key would delete', async () => {
+  const { anna } = open()
+  await dragSelected(anna, 5)
+  dropAtEndOf(anna, 'four')
+  for (const act of ['undo', 'redo'] as const) {
+    anna.commands[act]()
+    expect(anna.state.selection.empty).toBe(true)
+    expect(anna.state.selection.$from.parent.textContent).toBe('two')
+  }
+})
+
 test('a drag that ends without a drop is forgotten', () => {
   const { anna } = open()
   dragBlock(anna.view, 5)
