@@ -11,6 +11,7 @@ import { fencedCode } from '../editing/content/fencedCode.ts'
 import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
 import { RedoKey } from '../editing/keyboard/redoKey.ts'
 import { CaretBehindInsertion } from '../editing/selection/caretBehindInsertion.ts'
+import { RewrittenCaret } from '../editing/selection/rewrittenCaret.ts'
 import { MemoTaskItem } from './taskItem.ts'
 
 const TextKit = StarterKit.extend({
@@ -61,6 +62,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
     CorrectAttributes,
     RedoKey,
     CaretBehindInsertion,
+    RewrittenCaret,
     TextKit.configure({
       link: false,
       trailingNode: false,

@@ -1,6 +1,6 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test, vi } from 'vitest'
-import { cdp, userEvent } from 'vitest/browser'
+import { userEvent } from 'vitest/browser'
 import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 
@@ -17,15 +17,6 @@ test.each([
     block.isTextblock ? block.textContent : `[${block.type.name}]`,
   )
   expect(drawn.join('|')).toBe(after)
-})
-
-test('a phone writes behind a formula that was inserted at the start of a line', async () => {
-  const memo = takeCaret(openMemo('<p>|b</p>'))
-  memo.commands.insertContent({ type: 'katex', attrs: { text: 'x' } })
-  await (cdp() as unknown as { send(name: string, params: object): Promise<void> }).send('Input.insertText', {
-    text: 'a',
-  })
-  await expect.poll(() => memo.state.doc.toString()).toBe('doc(paragraph(katex, "ab"))')
 })
 
 test('a selected card that gets its id late stays selected', () => {

@@ -14,42 +14,22 @@ export const CaretBehindInsertion = Extension.create({
   name: 'caretBehindInsertion',
   // After the repairs of what was inserted.
   priority: 1,
-  addProseMirrorPlugins() {
-    let hasMoved = false
-    return [
-      new Plugin({
-        appendTransaction(transactions, before, state) {
-          const changes = transactions.filter(({ docChanged }) => docChanged)
-          if (!changes.length || changes.some(comesFromSharedDocument)) return null
-          hasMoved ||= isBehindPart(state)
-          // A selected card that gets its id only now isn't new.
-          if (changes[0].getMeta('repairs')) return null
-          const end =
-            endOfPaste(changes) ??
-            endOfNewCard(changes, before, state) ??
-            placeOfDeletedCard(changes, before, state)
-          if (end === null) return null
-          hasMoved = true
-          return inHistoryWith(changes[0], writeOnBehind(state.tr, end))
-        },
-        view: () => ({
-          update(view) {
-            // The private EditorView.domSel.sync, forced. When a table comes before an empty line with the caret, Chromium
-            // reports the caret there, and writes the next letter into the table. So it does before a new formula that begins a line.
-            if (hasMoved && !view.composing)
-              (view as unknown as { domSel: { sync(force: boolean): void } }).domSel.sync(true)
-            hasMoved = false
-          },
-        }),
-      }),
-    ]
-  },
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction(transactions, before, state) {
+        const changes = transactions.filter(({ docChanged }) => docChanged)
+        // A selected card that gets its id only now isn't new.
+        if (!changes.length || changes.some(comesFromSharedDocument) || changes[0].getMeta('repairs'))
+          return null
+        const end =
+          endOfPaste(changes) ??
+          endOfNewCard(changes, before, state) ??
+          placeOfDeletedCard(changes, before, state)
+        return end === null ? null : inHistoryWith(changes[0], writeOnBehind(state.tr, end))
+      },
+    }),
+  ],
 })
-
-/** Whether the caret stands right behind a formula, mention or date. */
-function isBehindPart({ selection: { $from, empty } }: EditorState): boolean {
-  return empty && $from.nodeBefore?.isInline === true && $from.nodeBefore.isAtom && !$from.nodeBefore.isText
-}
 
 /** What arrives late, where nobody writes any more, "keepsCaret", and so do cells, which place it themselves. */
 function endOfPaste(changes: readonly Transaction[]): number | null {
