@@ -170,6 +170,16 @@ test.each([
   expect(memo.state.selection.eq(selection)).toBe(true)
 })
 
+test('a memo that is only a picture takes letters as soon as it has the focus', async () => {
+  const [memo] = openSharedMemo(1, '<img src="/a">').editors
+  memo.view.focus()
+  await userEvent.keyboard('b')
+  expect(memo.state.doc.children.map(({ type, textContent }) => type.name + textContent)).toEqual([
+    'image',
+    'paragraphb',
+  ])
+})
+
 test('Delete in the browser’s menu leaves a divider behind the selected lines', async () => {
   const memo = takeCaret(openMemo(list('<p>a|b</p>', '<p>c|d</p><hr>')))
   const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }

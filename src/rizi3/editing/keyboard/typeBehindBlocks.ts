@@ -10,6 +10,7 @@ import { CellSelection } from '@tiptap/pm/tables'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../commands/writeOnBehind.ts'
 import { pageSelection } from '../selection/pageSelection.ts'
+import { placeGapCursorIfValid } from './gapCursor.ts'
 
 /**
  * Letters never take the place of a selected card, table or formula, whatever keyboard they come from: they go behind it, as
@@ -19,6 +20,11 @@ export function typeBehindBlocks(): Plugin {
   return new Plugin({
     key: new PluginKey('typeBehindBlocks'),
     view: selectAgainInWebKit,
+    // Where a memo has no lines, y-tiptap leaves the caret beside its cards, and nobody would hear the keys.
+    appendTransaction(_transactions, _before, { selection, tr: transaction }) {
+      const isOutside = selection instanceof TextSelection && !selection.$head.parent.inlineContent
+      return isOutside && placeGapCursorIfValid(transaction, selection.head) ? transaction : null
+    },
     props: {
       // Browsers take nothing from phones and input methods where no caret could stand, as in a lone picture or between two cards.
       decorations: ({ doc, selection }) =>
