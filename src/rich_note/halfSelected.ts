@@ -12,6 +12,7 @@ export function spareHalfSelected() {
     const pieces = [...noteRoot().querySelectorAll('[contenteditable=false]')]
     const first = pieces.find(piece => piece.contains(range.startContainer))
     const last = pieces.find(piece => piece.contains(range.endContainer))
+    if (first === last) return
     if (first) range.setStartAfter(first)
     if (last) range.setEndBefore(last)
   })

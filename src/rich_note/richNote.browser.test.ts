@@ -294,6 +294,15 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
 })
 
+test('the words of a fixed piece stay selected when somebody writes over them', async () => {
+  spareHalfSelected()
+  editor.setHtml('<div class="no-editable">0:42</div><p>one</p>')
+  editor.focus()
+  getSelection()!.selectAllChildren(editor.editor.firstChild!)
+  await cdp().send('Input.insertText', { text: 'new' })
+  expect([editor.getText().trim(), String(getSelection())]).toEqual(['0:42\n\none', '0:42'])
+})
+
 test('a note that is only read takes no paste', () => {
   editor.setHtml('<p>one</p>')
   editor.setInputEnabled(false)
