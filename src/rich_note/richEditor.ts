@@ -114,7 +114,9 @@ export class RichEditor {
     const selection = getSelection()
     const node = selection?.focusNode
     if (!node) return
-    selection.setPosition(node, node instanceof Text ? node.length : node.childNodes.length)
+    const { length } = node instanceof Text ? node : node.childNodes
+    // Behind the break of an empty line, input methods write their first letter twice.
+    selection.setPosition(node, node.lastChild instanceof HTMLBRElement ? length - 1 : length)
   }
 
   reFresh() {
@@ -143,8 +145,10 @@ export class RichEditor {
 
   private placeCaretAtEnd() {
     offerLastLine(this.editor, FIXED_PIECE)
-    getSelection()!.selectAllChildren(this.editor)
-    getSelection()!.collapseToEnd()
+    const selection = getSelection()!
+    selection.selectAllChildren(this.editor)
+    // Into an empty line, not behind its break.
+    selection.modify('move', 'forward', 'documentboundary')
   }
 
   /** Browsers insert nothing between two fixed pieces. */

@@ -294,6 +294,24 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
 })
 
+test('an input method writes each letter once in the empty line that ends a note', async () => {
+  for (const placeCaret of [() => {}, () => editor.setCursorsParentLast()]) {
+    editor.setHtml('<p>one</p><p><br></p>')
+    editor.blurFocus()
+    editor.focus()
+    placeCaret()
+    for (const text of ['t', 'tw']) {
+      await cdp().send('Input.imeSetComposition', {
+        text,
+        selectionStart: text.length,
+        selectionEnd: text.length,
+      })
+    }
+    await cdp().send('Input.insertText', { text: 'two' })
+    expect(editor.getHtml()).toBe('<p>one</p><p>two</p>')
+  }
+})
+
 test('the words of a fixed piece stay selected when somebody writes over them', async () => {
   spareHalfSelected()
   editor.setHtml('<div class="no-editable">0:42</div><p>one</p>')
