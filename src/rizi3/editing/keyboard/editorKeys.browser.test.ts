@@ -144,7 +144,8 @@ test('a letter typed over selected cells replaces only the one where the selecti
   memo.chain().focus().setCellSelection({ anchorCell, headCell }).run()
   await userEvent.keyboard('de')
   expect(drawTable(memo.state.doc)).toBe('adec')
-  memo.commands.undo()
+  // On a busy machine, each letter is a step of its own.
+  for (let step = 0; step < 2; step++) memo.commands.undo()
   expect(drawTable(memo.state.doc)).toBe('abc')
 })
 

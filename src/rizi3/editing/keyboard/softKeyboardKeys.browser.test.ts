@@ -158,6 +158,17 @@ test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['a link', withLink, selectText(5, 8)],
   ['text beyond the end of a link', withLink, selectText(6, 10)],
   [
+    'a link that begins a line, and more',
+    [{ type: 'paragraph', content: withLink[0].content.slice(1) }],
+    selectText(1, 6),
+  ],
+  ['text right behind a link', withLink, selectText(8, 12)],
+  [
+    'bold text that begins a line, and more',
+    [{ type: 'paragraph', content: [marked('two', 'bold'), text(' words')] }],
+    selectText(1, 6),
+  ],
+  [
     'a place in a link with a mark of its own',
     withLink,
     memo => memo.chain().setTextSelection(6).toggleStrike().run(),

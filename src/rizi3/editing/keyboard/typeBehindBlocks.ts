@@ -102,12 +102,13 @@ export function startTyping({ selection, tr }: EditorState): Transaction {
 }
 
 /**
- * Anything but text within a line counts, too: browsers would leave a formula there, or join several lines and take what is behind
- * them along.
+ * Text of one look within a line is for the browser. It would leave a formula there, write in another look than the first, and
+ * join several lines and take what is behind them along.
  */
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
   const { $from, $to, empty } = selection
   if (!editable || empty) return false
   if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return true
-  return $from.parent.cut($from.parentOffset, $to.parentOffset).children.some(node => !node.isText)
+  const { firstChild, childCount } = $from.parent.cut($from.parentOffset, $to.parentOffset)
+  return childCount > 1 || !firstChild!.isText
 }

@@ -11,7 +11,10 @@ export function composeInLinks(): Plugin {
     props: {
       handleDOMEvents: {
         beforeinput(view, { isComposing }) {
-          const place = isComposing && pageSelection(view)?.anchorNode
+          const { $from, $to, empty } = view.state.selection
+          // What replaces the words behind a link is no part of it.
+          const isBehind = !empty && !view.state.schema.marks.link.isInSet($from.marksAcross($to) ?? [])
+          const place = isComposing && !isBehind && pageSelection(view)?.anchorNode
           const link = place && (place instanceof Element ? place : place.parentElement)?.closest('a[href]')
           if (!link) return
           const address = link.getAttribute('href')!

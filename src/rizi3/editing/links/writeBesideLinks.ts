@@ -13,11 +13,13 @@ export function writeBesideLinks(): Plugin {
       const link = schema.marks.link.isInSet(storedMarks ?? $head.marks())
       if (!link || !empty) return null
       const [isBefore, isAfter] = [hasMark($head.nodeBefore, link), hasMark($head.nodeAfter, link)]
-      if (!isBefore && !isAfter) return tr.removeStoredMark(link)
+      // An input method has deleted the words, and is about to replace them.
+      const isComposing = transactions.some(transaction => transaction.getMeta('composition'))
+      if (!isBefore && !isAfter) return isComposing ? null : tr.removeStoredMark(link)
       if (storedMarks || (isBefore && isAfter)) return null
       const hasMoved = transactions.some(({ selectionSet, docChanged }) => selectionSet && !docChanged)
       const { $from, $to } = before.selection
-      const wasInLink = link.isInSet($from.marks()) || link.isInSet($to.marks())
+      const wasInLink = link.isInSet([...(before.storedMarks ?? []), ...$from.marks(), ...$to.marks()])
       return wasInLink && !hasMoved ? null : tr.removeStoredMark(link)
     },
   })
