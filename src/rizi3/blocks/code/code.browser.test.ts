@@ -46,6 +46,30 @@ test('code is coloured by its language, also inside a list item, and an unknown 
   expect(keywords()).toEqual(['return', 'const', 'let'])
 })
 
+test.each([
+  [
+    'Backspace above it leads into hidden code',
+    1,
+    true,
+    '{Backspace}{Enter}{Backspace}x',
+    ['', 'xone\ntwo', ''],
+  ],
+  ['the code around the caret is hidden', 6, false, 'x', ['', 'one\ntwo', 'x']],
+])('nothing is lost when %s', async (_what, caret, collapsed, keys, expected) => {
+  const memo = openMemo()
+  const block = code('one\ntwo')
+  memo.commands.setContent([
+    { type: 'paragraph' },
+    { ...block, attrs: { ...block.attrs, collapsed } },
+    { type: 'paragraph' },
+  ])
+  memo.commands.focus(caret)
+  if (!collapsed) await userEvent.click(memo.view.dom.querySelector('.code-block-button')!)
+  await userEvent.keyboard(keys)
+  expect(memo.state.doc.children.map(({ textContent }) => textContent)).toEqual(expected)
+  expect(memo.view.dom.querySelector('pre')!.checkVisibility()).toBe(collapsed)
+})
+
 test('code at the edges of a memo has lines around it, and a comment changes only its own lines', async () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>x</p>')
   const [anna, mei] = editors

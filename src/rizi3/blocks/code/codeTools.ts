@@ -1,5 +1,6 @@
 import { type Editor, Extension, InputRule } from '@tiptap/core'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { copiedText } from '../../editing/content/leafText.ts'
 import { repairDocument } from '../../editing/yjs/repairDocument.ts'
@@ -57,7 +58,15 @@ export const CodeTools = Extension.create<{ isWritten: boolean }>({
   addProseMirrorPlugins() {
     const { editor } = this
     const view = new Plugin({
-      props: { nodeViews: { codeBlock: (node, view, getPos) => drawCode(editor, node, view, getPos) } },
+      props: {
+        nodeViews: { codeBlock: (node, view, getPos) => drawCode(editor, node, view, getPos) },
+        // Nobody writes in hidden code: browsers lose the letters, and Backspace takes the whole block.
+        decorations({ doc, selection: { $head } }) {
+          if (!$head.parent.attrs.collapsed) return null
+          const shown = Decoration.node($head.before(), $head.after(), { class: 'has-caret' })
+          return DecorationSet.create(doc, [shown])
+        },
+      },
     })
     return [view, highlightCode(), ...(this.options.isWritten ? [guardParagraph(), breakJoinedLines()] : [])]
   },

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
 import type { EditorView, NodeView } from '@tiptap/pm/view'
 import { Check, ChevronDown, ChevronRight, Copy } from 'lucide-react'
 import { copyTextToClipboard } from '../../editing/content/copyTextToClipboard.ts'
@@ -27,7 +28,9 @@ export function drawCode(
   contentDOM.spellcheck = false
   const fold = iconButton(() => {
     setCollapsed(!isCollapsed)
-    if (editor.isEditable) setAttribute('collapsed', isCollapsed)
+    if (!editor.isEditable) return
+    if (isCollapsed) leave()
+    setAttribute('collapsed', isCollapsed)
   })
   const language = document.createElement('select')
   let isByMouse = false
@@ -61,6 +64,14 @@ export function drawCode(
     const position = getPos()
     if (position === undefined || !editor.isEditable) return
     view.dispatch(view.state.tr.setNodeAttribute(position, name, value))
+  }
+
+  /** Takes the caret out of the code, which would stay in sight with it. */
+  function leave() {
+    const { selection, tr: transaction } = view.state
+    const { $head } = selection
+    if ($head.parent !== node) return
+    view.dispatch(transaction.setSelection(Selection.near(transaction.doc.resolve($head.after()))))
   }
 
   function setCollapsed(collapsed: boolean) {
