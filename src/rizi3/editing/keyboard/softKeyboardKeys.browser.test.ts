@@ -177,6 +177,7 @@ test.each<[string, JSONContent[], (memo: Editor) => void]>([
   ['code and bold text', [line(), code, boldLine], selectText(5, 26)],
   ['bold text over two lines', [boldLine, line('below')], selectText(1, 14)],
   ['all text of two items', list([line('above')], [line('two words'), divider]), selectText(3, 21)],
+  ['nothing from column to column', [columns([line('above')], [line('below')])], selectText(8, 14)],
   ['all text of a column', [columns([line('above'), line('two words')], [line('below')])], selectText(3, 19)],
 ])(
   'phones and input methods write where other keyboards do when %s is selected',

@@ -106,8 +106,9 @@ export function startTyping({ selection, tr }: EditorState): Transaction {
  * join several lines and take what is behind them along.
  */
 function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
-  const { $from, $to, empty } = selection
-  if (!editable || empty) return false
+  const { $from, $to, from, to } = selection
+  // A selection from the end of one column to the next is "empty" for ProseMirror.
+  if (!editable || from === to) return false
   if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return true
   const { firstChild, childCount } = $from.parent.cut($from.parentOffset, $to.parentOffset)
   return childCount > 1 || !firstChild!.isText
