@@ -64,7 +64,7 @@ showPlaceholderWhenEmptied()
 spareHalfSelected()
 takeDrops(noteRoot, data => paste(data, editor))
 listenInNote('click', event => {
-  if ((event.target as HTMLElement).isContentEditable) editor.takeTap()
+  if ((event.target as HTMLElement).isContentEditable) editor.takeTap(event)
   editor.enabledEditingItems(event)
 })
 listenInNote('paste', event => {

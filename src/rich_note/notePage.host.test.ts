@@ -167,13 +167,17 @@ test('Backspace deletes a picture above the caret, and what the app has inserted
   await page.close()
 })
 
-test('what is typed after a tap beside the file that begins a note stands in the note', async () => {
-  const { page } = await openNote('<div class="is-file no-editable">a.pdf</div><p>one</p>')
+test.each([
+  ['that begins a note', ''],
+  ['below a text', '<p>one</p>'],
+])('what is typed after a tap beside a file %s stands below the files', async (_place, above) => {
+  const file = '<div class="is-file no-editable">a.pdf</div>'
+  const { page } = await openNote(`${above}${file}\n${file}<p>three</p>`)
   await page.evaluate('RE.focus()')
-  const file = (await page.locator('.is-file').boundingBox())!
-  await page.touchscreen.tap(file.x - 5, file.y + file.height / 2)
-  await page.keyboard.type('two')
-  expect(await page.evaluate('RE.getText()')).toContain('two')
+  const box = (await page.locator('.is-file').first().boundingBox())!
+  await page.touchscreen.tap(box.x - 5, box.y + box.height / 2)
+  await page.keyboard.type('two, ')
+  expect(await page.evaluate('RE.getText()')).toMatch(/a.pdf\s+two, three$/)
   await page.close()
 })
 

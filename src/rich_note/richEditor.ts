@@ -129,11 +129,17 @@ export class RichEditor {
     return state
   }
 
-  /** Beside a fixed piece, browsers place no caret, or one in the piece: what is typed after such a tap would be lost. */
-  takeTap() {
-    if (String(getSelection()).trim()) return
+  /**
+   * Beside a fixed piece, browsers place the caret in that piece, at the start of the note, or nowhere. It goes behind the
+   * piece and those that follow at once, for browsers take no letters between two of them.
+   */
+  takeTap({ target, clientX, clientY }: MouseEvent) {
+    const selection = getSelection()!
+    if (String(selection).trim()) return
+    const place = target === this.editor && document.caretRangeFromPoint(clientX, clientY)
+    if (place) selection.setPosition(place.startContainer, place.startOffset)
     this.placeCaret()
-    if (this.pieceAtCaret()) this.placeCaretAtEnd()
+    for (let piece = this.pieceAtCaret(); piece; piece = this.pieceAtCaret()) placeCaretBehind(piece)
   }
 
   /** The app's own controls may have taken the caret out of the note. */
@@ -158,7 +164,8 @@ export class RichEditor {
 
   private pieceAtCaret(): Element | undefined {
     const { focusNode, focusOffset } = getSelection()!
-    const next = focusNode?.childNodes[focusOffset]
+    let next = focusNode?.childNodes[focusOffset]
+    while (next instanceof Text && !next.data.trim()) next = next.nextSibling ?? undefined
     return next instanceof Element && next.matches(FIXED_PIECE) ? next : undefined
   }
 
@@ -167,11 +174,14 @@ export class RichEditor {
     const selection = getSelection()!
     const fixed = [...this.editor.querySelectorAll('[contenteditable=false]')]
     const piece = fixed.find(each => each.contains(selection.focusNode))
-    if (!piece) return
-    const after = document.createRange()
-    after.setStartAfter(piece)
-    selection.setPosition(after.startContainer, after.startOffset)
+    if (piece) placeCaretBehind(piece)
   }
+}
+
+function placeCaretBehind(piece: Element) {
+  const after = document.createRange()
+  after.setStartAfter(piece)
+  getSelection()!.setPosition(after.startContainer, after.startOffset)
 }
 
 function cleanNote(html: string): string {
