@@ -253,7 +253,7 @@ test('somebody can write behind a table that ends the mail, and changes nothing 
   editor.setHtmlContent(WIDE)
   root().focus()
   getSelection()!.setPosition(root(), 1)
-  expect(editor.getHtmlContent()).toBe(WIDE)
+  expect([editor.getHtmlContent(), editor.getTextContent()]).toEqual([WIDE, 'a'])
   for (const text of ['one', ' two', '!']) await cdp().send('Input.insertText', { text })
   expect(editor.getHtmlContent()).toBe(`${WIDE}one two!`)
 })

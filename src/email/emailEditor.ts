@@ -1,5 +1,5 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
-import { offerLastLine, withdrawLastLine, withLineBehind } from '../common/lineBehind.ts'
+import { offerLastLine, withdrawLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
@@ -117,7 +117,7 @@ export class EmailEditor {
 
   getTextContent(): string {
     // biome-ignore lint/performance/useDomNodeTextContent: the lines of the mail are wanted, not those of its source
-    return this.root.innerText
+    return withoutLastLine(this.root.innerText, this.root)
   }
 
   getCursorPositionToTop(): number | undefined {
