@@ -13,11 +13,13 @@ export function elementOf({ content }: Y.Item): Y.XmlElement | null {
   return content instanceof Y.ContentType && content.type instanceof Y.XmlElement ? content.type : null
 }
 
-/** The id of a block. */
+/** The id of a block, or the last one of a deleted block. */
 export function idOf(item: Y.Item | Y.GC | null): string | undefined {
   const element = item instanceof Y.Item ? elementOf(item) : null
-  const attribute = element && idAttributeOf(element.nodeName)
-  return attribute ? element._map.get(attribute)?.content.getContent()[0] : undefined
+  const name = element && idAttributeOf(element.nodeName)
+  const id = name && element._map.get(name)
+  // Undo may have taken the id from the block.
+  return id && (item!.deleted || !id.deleted) ? id.content.getContent()[0] : undefined
 }
 
 export function attributesOf(map: Y.XmlElement['_map']): Attrs {

@@ -129,10 +129,11 @@ function leaveOutReplaced(transaction: Y.Transaction, step: UndoStep) {
   for (const item of own) if (!item.deleted && item.parentSub) present.delete(item.content.getContent()[0])
   const replaced = new Set<Y.Item>()
   Y.iterateDeletedStructs(transaction, step.deletions, item => {
-    if (!(item instanceof Y.Item)) return
-    if (present.has(idOf(item))) replaced.add(item)
-    if (item.parentSub === null) return
+    if (!(item instanceof Y.Item) || item.parentSub === null) return
     let element = item.parent as Y.XmlElement
+    // An id that went before its block belongs to another one by now.
+    const id = idOf(element._item)
+    if (present.has(id) && id === item.content.getContent()[0]) replaced.add(element._item!)
     while (element._item?.redone)
       element = typeOf(Y.getItem(transaction.doc.store, element._item.redone) as Y.Item)!
     const latest = element._map.get(item.parentSub)

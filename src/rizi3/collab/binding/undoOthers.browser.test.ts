@@ -562,3 +562,24 @@ test('undo leaves an earlier sentence alone when a colleague has made the line o
   act(0, () => anna.commands.undo())
   expect(editors.map(editor => editor.getText({ blockSeparator: '|' }))).toEqual(Array(2).fill('one!|two!'))
 })
+
+test.each<[string, (anna: Editor, mei: Editor) => unknown]>([
+  ['its own conversion is undone', anna => [runAction(anna, 'text'), anna.commands.undo()]],
+  ['a colleague converts the next one', (_anna, mei) => [runAction(mei, 'bulletList')]],
+])('a line that lost a new id to undo stays whole when %s', (_when, act) => {
+  const { editors, copies, synchronise } = openSharedMemo(2, '<ul><li><p>one</p></li></ul><p>two</p>')
+  const [anna, mei] = editors
+  undoManagerOf(copies[0]).captureTimeout = 0
+  const type = () => anna.view.dispatch(anna.state.tr.insertText('x'))
+  putCaretBefore(anna, 'two')
+  type()
+  anna.commands.setTextSelection({ from: 3, to: 11 })
+  type()
+  anna.commands.undo()
+  synchronise()
+  putCaretBehind(anna, 'one')
+  putCaretBehind(mei, 'two')
+  act(anna, mei)
+  synchronise()
+  expect(anna.state.doc.textContent).toBe('onextwo')
+})
