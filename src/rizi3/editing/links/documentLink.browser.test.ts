@@ -69,6 +69,12 @@ test.each([
     'paragraph(link("new"))',
   ],
   [
+    'in the place of its words and those behind it is linked',
+    '<p>see <a href="https://a.example">|site</a> now|</p>',
+    'new',
+    'paragraph("see ", link("new"))',
+  ],
+  [
     'once a link is deleted is plain',
     '<p>see <a href="https://a.example">|site|</a> now</p>',
     '{Backspace}new',

@@ -18,8 +18,9 @@ export function writeBesideLinks(): Plugin {
       if (!isBefore && !isAfter) return isComposing ? null : tr.removeStoredMark(link)
       if (storedMarks || (isBefore && isAfter)) return null
       const hasMoved = transactions.some(({ selectionSet, docChanged }) => selectionSet && !docChanged)
-      const { $from, $to } = before.selection
-      const wasInLink = link.isInSet([...(before.storedMarks ?? []), ...$from.marks(), ...$to.marks()])
+      const { $from, $to, empty: wasEmpty } = before.selection
+      const marks = wasEmpty ? $from.marks() : ($from.marksAcross($to) ?? [])
+      const wasInLink = link.isInSet([...(before.storedMarks ?? []), ...marks])
       return wasInLink && !hasMoved ? null : tr.removeStoredMark(link)
     },
   })
