@@ -79,7 +79,7 @@ test('a block dropped beside another makes columns, their divider moves, and dro
   await page.close()
 })
 
-test('words that are dragged to the start of a line stand in that line, and on a divider in the line before it', async () => {
+test('dragged words stand in the line under the pointer, and on a divider in the line before it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
   await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>end</p>'))
@@ -88,6 +88,17 @@ test('words that are dragged to the start of a line stand in that line, and on a
   await page.mouse.dblclick(word.x, word.y)
   await drag(page, word, { x: one!.x + 1, y: one!.y + one!.height / 2 })
   await expect.poll(() => drawn(memo)).toBe('twoone||end')
+
+  // The toolbar of the selected word comes back there.
+  await memo.evaluate(() =>
+    window.editor!.commands.setContent('<p>word</p><table><tr><td>cell</td></tr></table>'),
+  )
+  const [first, cell] = await Promise.all(['word', 'cell'].map(text => memo.getByText(text).boundingBox()))
+  const top = { x: first!.x + 10, y: first!.y + first!.height / 2 }
+  await page.mouse.dblclick(top.x, top.y)
+  await memo.getByRole('button', { name: 'Underline' }).waitFor()
+  await drag(page, top, { x: cell!.x + 1, y: cell!.y + cell!.height / 2 })
+  await expect.poll(() => drawn(memo)).toBe('|wordcell')
 
   await memo.evaluate(() => {
     const column = (text: string) => `<div data-type="column"><p>${text}</p></div>`

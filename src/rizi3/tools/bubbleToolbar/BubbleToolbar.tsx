@@ -105,11 +105,13 @@ function useIsWanted(editor: Editor): boolean {
       [document, 'dragstart', begin],
       [document, 'mouseup', end],
       [document, 'dragend', end],
-      [document, 'drop', end],
     ] as const
     for (const [target, event, listener] of listeners)
       target.addEventListener(event, listener as EventListener, true)
+    // Not ahead of ProseMirror: the toolbar would cover the place under the pointer, where the words go.
+    document.addEventListener('drop', end)
     return () => {
+      document.removeEventListener('drop', end)
       for (const [target, event, listener] of listeners)
         target.removeEventListener(event, listener as EventListener, true)
     }
