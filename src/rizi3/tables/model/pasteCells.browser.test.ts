@@ -208,3 +208,14 @@ test.each(['a', 'c'])('a table that is dropped on cell "%s" stays where it is', 
   editor.view.dom.dispatchEvent(new DragEvent('drop', { dataTransfer: new DataTransfer(), ...place }))
   expect(editor.getJSON()).toEqual(before)
 })
+
+test('words that are dropped on the edge of a table leave it whole', () => {
+  const editor = openMemo(`<p>word</p>${html('ab/cd')}`)
+  const before = editor.getJSON()
+  editor.commands.setTextSelection({ from: 1, to: 5 })
+  editor.view.dragging = { slice: editor.state.selection.content(), move: true }
+  const { left, bottom } = editor.view.dom.querySelector('table')!.getBoundingClientRect()
+  const place = { clientX: left + 12, clientY: bottom + 1, bubbles: true, cancelable: true }
+  editor.view.dom.dispatchEvent(new DragEvent('drop', { dataTransfer: new DataTransfer(), ...place }))
+  expect(editor.getJSON()).toEqual(before)
+})

@@ -12,7 +12,7 @@ import {
   TableMap,
   tableNodeTypes,
 } from '@tiptap/pm/tables'
-import { Transform } from '@tiptap/pm/transform'
+import { dropPoint, Transform } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { writeOnBehind } from '../../editing/commands/writeOnBehind.ts'
 import { createNodeDropGuard } from '../../editing/createNodeDropGuard.ts'
@@ -46,7 +46,9 @@ export function pasteCells(): Plugin {
         return flattenTablesInSlice(slice, findTable($target) !== null)
       },
       // Only a paste takes a whole table for its cells.
-      handleDrop: createNodeDropGuard('table', isInCell),
+      handleDrop: (view, event, slice) =>
+        createNodeDropGuard('table', isInCell)(view, event, slice) ||
+        wouldPartCells(view.state.doc, dropTarget, slice),
       handlePaste(view, _event, slice) {
         if (!isInTable(view.state)) return false
         if (!resolveTable({ state: view.state })) return pasteAsText(view, slice)
@@ -61,6 +63,12 @@ export function pasteCells(): Plugin {
       },
     },
   })
+}
+
+/** Where words are dropped between cells, on the edge of a table, ProseMirror would tear it apart. */
+function wouldPartCells(doc: Node, place: number | null, slice: Slice): boolean {
+  const role = place !== null && doc.resolve(place).parent.type.spec.tableRole
+  return (role === 'table' || role === 'row') && dropPoint(doc, place!, slice) === null
 }
 
 type CellArea = NonNullable<ReturnType<typeof pastedCells>>
