@@ -168,14 +168,15 @@ test('Backspace deletes a picture above the caret, and what the app has inserted
 })
 
 test.each([
-  ['that begins a note', ''],
-  ['below a text', '<p>one</p>'],
-])('what is typed after a tap beside a file %s stands below the files', async (_place, above) => {
+  ['a tap', 'that begins a note', '', 1],
+  ['a tap', 'below a text', '<p>one</p>', 1],
+  ['a double tap', 'below a text', '<p>one</p>', 2],
+])('what is typed after %s beside a file %s stands below the files', async (_tap, _place, above, taps) => {
   const file = '<div class="is-file no-editable">a.pdf</div>'
   const { page } = await openNote(`${above}${file}\n${file}<p>three</p>`)
   await page.evaluate('RE.focus()')
   const box = (await page.locator('.is-file').first().boundingBox())!
-  await page.touchscreen.tap(box.x - 5, box.y + box.height / 2)
+  for (let tap = 0; tap < taps; tap++) await page.touchscreen.tap(box.x - 5, box.y + box.height / 2)
   await page.keyboard.type('two, ')
   expect(await page.evaluate('RE.getText()')).toMatch(/a.pdf\s+two, three$/)
   await page.close()

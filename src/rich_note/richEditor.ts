@@ -130,12 +130,13 @@ export class RichEditor {
   }
 
   /**
-   * Beside a fixed piece, browsers place the caret in that piece, at the start of the note, or nowhere. It goes behind the
-   * piece and those that follow at once, for browsers take no letters between two of them.
+   * Beside a fixed piece, browsers place the caret in that piece, at the start of the note, or nowhere, and select the words of
+   * the piece at a double tap. The caret goes behind the piece and those that follow at once, for browsers take no letters
+   * between two of them.
    */
   takeTap({ target, clientX, clientY }: MouseEvent) {
     const selection = getSelection()!
-    if (String(selection).trim()) return
+    if (String(selection).trim() && selection.anchorNode!.parentElement!.isContentEditable) return
     const place = target === this.editor && document.caretRangeFromPoint(clientX, clientY)
     if (place) selection.setPosition(place.startContainer, place.startOffset)
     this.placeCaret()
