@@ -34,7 +34,7 @@ export function handleRichTextInit(systemInfo?: SystemInfo) {
 }
 
 /** Fixed pieces, and the boxes of inserted pictures: Backspace would delete the picture alone, and leave its empty box. */
-const FIXED = ':is(.no-editable, div.is-picture):not([contenteditable])'
+export const FIXED = ':is(.no-editable, div.is-picture):not([contenteditable])'
 
 /** Keeps fixed pieces from being edited, unless they say themselves whether they may be. */
 export function handleContentedEdit(root: HTMLElement = noteRoot()) {

@@ -168,18 +168,30 @@ test('Backspace deletes a picture above the caret, and what the app has inserted
 })
 
 test.each([
-  ['a tap', 'that begins a note', '', 1],
-  ['a tap', 'below a text', '<p>one</p>', 1],
-  ['a double tap', 'below a text', '<p>one</p>', 2],
-])('what is typed after %s beside a file %s stands below the files', async (_tap, _place, above, taps) => {
+  ['a tap beside', 'that begins a note', '', 1, 30],
+  ['a tap beside', 'below a text', '<p>one</p>', 1, 30],
+  ['a double tap beside', 'below a text', '<p>one</p>', 2, 30],
+  ['a tap right above', 'below a text', '<p>one</p>', 1, -4],
+])('what is typed after %s a file %s stands below the files', async (_tap, _place, above, taps, y) => {
   const file = '<div class="is-file no-editable">a.pdf</div>'
   const { page } = await openNote(`${above}${file}\n${file}<p>three</p>`)
   await page.evaluate('RE.focus()')
   const box = (await page.locator('.is-file').first().boundingBox())!
-  for (let tap = 0; tap < taps; tap++) await page.touchscreen.tap(box.x - 5, box.y + box.height / 2)
+  for (let tap = 0; tap < taps; tap++) await page.touchscreen.tap(box.x - 5, box.y + y)
   await page.keyboard.type('two, ')
   expect(await page.evaluate('RE.getText()')).toMatch(/a.pdf\s+two, three$/)
   await page.close()
+})
+
+test('a piece that has lost its contenteditable, as in WebKit, is inserted whole', async () => {
+  const { page } = await openNote('<p>12</p>')
+  const file = '<div class="is-file no-editable"><div>a.pdf</div><div>1 MB</div></div>'
+  await page.evaluate('RE.focus()')
+  await page.keyboard.press('ArrowLeft')
+  await page.evaluate(html => document.execCommand('insertHTML', false, html), file)
+  expect(await page.evaluate('RE.getHtml()')).toBe(`<p>1</p>${file}<p>2</p>`)
+  await page.keyboard.press('ControlOrMeta+z')
+  expect(await page.evaluate('RE.getHtml()')).toBe('<p>12</p>')
 })
 
 test.each([

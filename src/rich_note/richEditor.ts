@@ -3,12 +3,13 @@ import { offerLastLine, withLineBehind, withoutLastLine } from '../common/lineBe
 import { renewRoot } from '../common/renewRoot.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
-import { handleContentedEdit } from './initialise.ts'
+import { FIXED, handleContentedEdit } from './initialise.ts'
 import { listenInNote } from './noteRoot.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
 
-const FIXED_PIECE = '[contenteditable=false]'
+/** Also without the attribute: WebKit drops it from what it inserts, and leaves the rest to the stylesheet. */
+const FIXED_PIECE = `[contenteditable=false], ${FIXED}`
 
 /**
  * The page's global object `RE`, through which the native app fills, reads and changes the note. HTML enters it
@@ -25,6 +26,10 @@ export class RichEditor {
   constructor(editor: HTMLElement) {
     this.editor = editor
     listenInNote('focus', () => offerLastLine(this.editor, FIXED_PIECE))
+    listenInNote('beforeinput', ({ inputType }) => {
+      this.editor.classList.toggle('undoing', inputType === 'historyUndo')
+    })
+    listenInNote('input', () => this.editor.classList.remove('undoing'))
   }
 
   /** Shows a note in place of the present one. */
@@ -130,17 +135,18 @@ export class RichEditor {
   }
 
   /**
-   * Beside a fixed piece, browsers place the caret in that piece, at the start of the note, or nowhere, and select the words of
-   * the piece at a double tap. The caret goes behind the piece and those that follow at once, for browsers take no letters
-   * between two of them.
+   * Beside a fixed piece, browsers place the caret in that piece, in another line, at the start of the note, or nowhere, and
+   * select the words of the piece at a double tap. The caret goes behind the piece and those that follow at once, for browsers
+   * take no letters between two of them.
    */
-  takeTap({ target, clientX, clientY }: MouseEvent) {
+  takeTap({ target, clientY }: MouseEvent) {
     const selection = getSelection()!
     if (String(selection).trim() && selection.anchorNode!.parentElement!.isContentEditable) return
-    const place = target === this.editor && document.caretRangeFromPoint(clientX, clientY)
-    if (place) selection.setPosition(place.startContainer, place.startOffset)
+    // The margin above a piece belongs to it.
+    const piece = target === this.editor && (pieceAtHeight(clientY) ?? pieceAtHeight(clientY + 8))
+    if (piece) placeCaretBehind(piece)
     this.placeCaret()
-    for (let piece = this.pieceAtCaret(); piece; piece = this.pieceAtCaret()) placeCaretBehind(piece)
+    for (let next = this.pieceAtCaret(); next; next = this.pieceAtCaret()) placeCaretBehind(next)
   }
 
   /** The app's own controls may have taken the caret out of the note. */
@@ -173,10 +179,14 @@ export class RichEditor {
   /** A caret in a fixed piece takes no letters, and would let the next insertion into that piece. */
   private leaveFixedPiece() {
     const selection = getSelection()!
-    const fixed = [...this.editor.querySelectorAll('[contenteditable=false]')]
+    const fixed = [...this.editor.querySelectorAll(FIXED_PIECE)]
     const piece = fixed.find(each => each.contains(selection.focusNode))
     if (piece) placeCaretBehind(piece)
   }
+}
+
+function pieceAtHeight(y: number): Element | null | undefined {
+  return document.elementFromPoint(innerWidth / 2, y)?.closest(FIXED_PIECE)
 }
 
 function placeCaretBehind(piece: Element) {
