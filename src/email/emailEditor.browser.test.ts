@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { mails } from '../../devhost/content/mails.ts'
+import { compose } from '../common/testing/compose.ts'
 import './page.css'
 import { EmailEditor } from './emailEditor.ts'
 import { composeReplyHtml } from './reply.ts'
@@ -256,6 +257,18 @@ test('somebody can write behind a table that ends the mail, and changes nothing 
   expect([editor.getHtmlContent(), editor.getTextContent()]).toEqual([WIDE, 'a'])
   for (const text of ['one', ' two', '!']) await cdp().send('Input.insertText', { text })
   expect(editor.getHtmlContent()).toBe(`${WIDE}one two!`)
+})
+
+test('an input method writes each letter once where a picture stood behind the table that ends the mail', async () => {
+  const { editor } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent(WIDE)
+  root().focus()
+  getSelection()!.setPosition(root(), 1)
+  document.execCommand('insertHTML', false, '<img src="data:,">')
+  await userEvent.keyboard('{Backspace}')
+  await compose('one')
+  expect(editor.getHtmlContent()).toBe(`${WIDE}one`)
 })
 
 test('redo brings a pasted table back, and the words below it', async () => {

@@ -42,7 +42,9 @@ export class EmailEditor {
     this.element.addEventListener('click', scrollToAnchor)
     // A folded part that somebody opens makes the mail higher.
     this.element.addEventListener('toggle', () => this.refitSoon(), true)
-    this.element.addEventListener('focus', () => offerLastLine(this.root, 'table'), true)
+    // Browsers take the line away with what stood in it.
+    for (const event of ['focus', 'input'])
+      this.element.addEventListener(event, () => offerLastLine(this.root, 'table'), true)
     this.element.addEventListener('paste', event => {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)

@@ -25,7 +25,9 @@ export class RichEditor {
 
   constructor(editor: HTMLElement) {
     this.editor = editor
-    listenInNote('focus', () => offerLastLine(this.editor, FIXED_PIECE))
+    // Browsers take the line away with what stood in it.
+    for (const event of ['focus', 'input'] as const)
+      listenInNote(event, () => offerLastLine(this.editor, FIXED_PIECE))
     listenInNote('beforeinput', ({ inputType }) => {
       this.editor.classList.toggle('undoing', inputType === 'historyUndo')
     })

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { cdp } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { notes } from '../../devhost/content/notes.ts'
+import { compose } from '../common/testing/compose.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
 import { spareHalfSelected } from './halfSelected.ts'
@@ -300,16 +301,18 @@ test('an input method writes each letter once in the empty line that ends a note
     editor.blurFocus()
     editor.focus()
     placeCaret()
-    for (const text of ['t', 'tw']) {
-      await cdp().send('Input.imeSetComposition', {
-        text,
-        selectionStart: text.length,
-        selectionEnd: text.length,
-      })
-    }
-    await cdp().send('Input.insertText', { text: 'two' })
+    await compose('two')
     expect(editor.getHtml()).toBe('<p>one</p><p>two</p>')
   }
+})
+
+test('a word of an input method stands once, and behind the file that ends a note, where a picture was deleted', async () => {
+  editor.setHtml(`<p>one</p>${PIECE}`)
+  editor.focus()
+  document.execCommand('insertHTML', false, '<img src="data:,">')
+  await userEvent.keyboard('{Backspace}')
+  await compose('two')
+  expect(editor.getHtml()).toBe(`<p>one</p>${PIECE}two`)
 })
 
 test('the words of a fixed piece stay selected when somebody writes over them', async () => {
