@@ -33,13 +33,26 @@ export function withLineBehind(html: string, root: HTMLElement, selector: string
 
 /** Whether the last text, picture or line in the node belongs to an element that fits the selector. */
 function endsIn(node: Node, selector: string): boolean {
-  const last = leavesIn(node).at(-1)
+  const last = lastLeafIn(node)
   return last !== undefined && isWithin(last, selector)
+}
+
+/** Looks from the end, because this runs with every letter. */
+function lastLeafIn(node: Node): Node | undefined {
+  if (!node.hasChildNodes()) return isShown(node) ? node : undefined
+  for (let child = node.lastChild; child; child = child.previousSibling) {
+    const leaf = lastLeafIn(child)
+    if (leaf) return leaf
+  }
 }
 
 function leavesIn(node: Node): Node[] {
   if (node.hasChildNodes()) return [...node.childNodes].flatMap(leavesIn)
-  return node instanceof Element || /[^ \t\r\n]/.test(node.textContent!) ? [node] : []
+  return isShown(node) ? [node] : []
+}
+
+function isShown(leaf: Node): boolean {
+  return leaf instanceof Element || /[^ \t\r\n]/.test(leaf.textContent!)
 }
 
 function isWithin(leaf: Node, selector: string): boolean {

@@ -248,23 +248,25 @@ test('a pasted text looks like the text around it, and undo takes it back alone'
   expect(texts).toEqual(['Dear Mei: 1 < 2\nand more', 'Dear Mei: 1 < 2\nand', 'Dear Mei'])
 })
 
-test('somebody can write behind a table that ends the mail, and changes nothing until then', async () => {
+/** The caret stands behind a table that ends the mail. */
+function openBehindTable() {
   const { editor } = openEditor()
   editor.changeEditorMode('edit')
   editor.setHtmlContent(WIDE)
   root().focus()
   getSelection()!.setPosition(root(), 1)
+  return editor
+}
+
+test('somebody can write behind a table that ends the mail, and changes nothing until then', async () => {
+  const editor = openBehindTable()
   expect([editor.getHtmlContent(), editor.getTextContent()]).toEqual([WIDE, 'a'])
   for (const text of ['one', ' two', '!']) await cdp().send('Input.insertText', { text })
   expect(editor.getHtmlContent()).toBe(`${WIDE}one two!`)
 })
 
 test('an input method writes each letter once where a picture stood behind the table that ends the mail', async () => {
-  const { editor } = openEditor()
-  editor.changeEditorMode('edit')
-  editor.setHtmlContent(WIDE)
-  root().focus()
-  getSelection()!.setPosition(root(), 1)
+  const editor = openBehindTable()
   document.execCommand('insertHTML', false, '<img src="data:,">')
   await userEvent.keyboard('{Backspace}')
   await compose('one')
