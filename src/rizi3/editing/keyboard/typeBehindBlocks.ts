@@ -33,13 +33,13 @@ export function typeBehindBlocks(): Plugin {
           : DecorationSet.create(doc, [Decoration.widget(selection.to, createCaretPlace)]),
       handleTextInput(view, from, _to, text) {
         // What the browser corrects elsewhere passes here, too.
-        if (from !== view.state.selection.from || !areBlocksSelected(view)) return false
+        if (from !== view.state.selection.from || !mustReplaceSelection(view)) return false
         view.dispatch(write(view.state, text))
         return true
       },
       handleDOMEvents: {
         compositionstart(view) {
-          if (!areBlocksSelected(view)) return
+          if (!mustReplaceSelection(view)) return
           const transaction = write(view.state, ' ')
           const { head, $head } = transaction.selection
           const marks = $head.marks()
@@ -55,7 +55,7 @@ export function typeBehindBlocks(): Plugin {
           window.addEventListener('input', placeCaret, { capture: true, once: true })
         },
         beforeinput(view, event) {
-          if (event.inputType !== 'insertText' || !event.data || !areBlocksSelected(view)) return false
+          if (event.inputType !== 'insertText' || !event.data || !mustReplaceSelection(view)) return false
           event.preventDefault()
           view.dispatch(write(view.state, event.data))
           return true
@@ -102,10 +102,11 @@ export function startTyping({ selection, tr }: EditorState): Transaction {
 }
 
 /**
- * Text of one look within a line is for the browser. It would leave a formula there, write in another look than the first, and
- * join several lines and take what is behind them along.
+ * Whether the browser can't be left to replace the selection with letters. It can where that is text with the same marks within a
+ * line. Else it would leave a formula there, take other marks than the first ones, or join several lines and take what is behind
+ * them along.
  */
-function areBlocksSelected({ editable, state: { selection } }: EditorView): boolean {
+function mustReplaceSelection({ editable, state: { selection } }: EditorView): boolean {
   const { $from, $to, from, to } = selection
   // A selection from the end of one column to the next is "empty" for ProseMirror.
   if (!editable || from === to) return false

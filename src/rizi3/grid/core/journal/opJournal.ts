@@ -20,7 +20,7 @@ import {
 import { entriesToHandOff } from './handOff.ts'
 import { IN_FLIGHT_MS, isSame, maySend, sendableEntries } from './order.ts'
 import { lastPlace, QUEUE_COUNTER, readCounter, readGone, rememberGone, tidyGone } from './queueCounter.ts'
-import { bringsBack, cellsWithoutColumn, type LateCell, withoutField, withoutRow } from './removals.ts'
+import { cellsWithoutColumn, type LateCell, restoresField, withoutField, withoutRow } from './removals.ts'
 import {
   followRenames,
   forgottenRenames,
@@ -436,7 +436,7 @@ export function createOpJournal(options: JournalOptions) {
     async dropField(fieldId: string): Promise<JournalEntry[]> {
       const { before, after, lost } = await change(({ ops }) => {
         const commands = new Map<string, unknown>()
-        const back = ops.findIndex(entry => bringsBack(entry, fieldId))
+        const back = ops.findIndex(entry => restoresField(entry, fieldId))
         const waiting = back < 0 ? ops : ops.slice(0, back)
         const lost = waiting.filter(
           entry => entry.status !== 'blocked' && writtenCells(entry).some(cell => cell.fieldId === fieldId),

@@ -33,8 +33,8 @@ export function cellsWithoutColumn(
   return cells.filter(cell => !known.has(cell.fieldId))
 }
 
-/** Whether a write undoes the deletion of a field. */
-export function bringsBack({ request }: JournalEntry, fieldId: string): boolean {
+/** Whether a write restores a deleted field. */
+export function restoresField({ request }: JournalEntry, fieldId: string): boolean {
   return request.kind === 'field/restore' && request.body.fieldId === fieldId
 }
 

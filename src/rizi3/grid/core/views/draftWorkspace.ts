@@ -1,7 +1,7 @@
 import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import { lastPlace, QUEUE_COUNTER, readCounter } from '../journal/queueCounter.ts'
 import { renameInView } from '../journal/remapRequest.ts'
-import { bringsBack } from '../journal/removals.ts'
+import { restoresField } from '../journal/removals.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { GridView } from '../model/view.ts'
 import {
@@ -289,7 +289,7 @@ export function createViewDraftWorkspace(options: DraftWorkspaceOptions) {
     /** Somebody deleted a field: the changes that wait go on without it, unless it is about to come back. */
     rejectField: (fieldId: string): Promise<ViewWorkState> =>
       change(settlement, (work, queue) => {
-        if (queue.some(entry => bringsBack(entry, fieldId))) return work
+        if (queue.some(entry => restoresField(entry, fieldId))) return work
         for (const operation of work.operations.filter(isLive)) dropField(work, operation, fieldId)
         work.stateVersion++
         return work
