@@ -69,6 +69,8 @@ test('a tap where the caret stood before a diagram was edited puts it there agai
   await sheet.getByRole('button', { name: 'Done' }).tap()
   await sheet.waitFor({ state: 'detached' })
   await tapWord()
+  // Chromium may take text before it sends selectionchange. Real keyboards are slower.
+  await expect.poll(() => memo.evaluate(() => window.editor!.state.selection.empty)).toBe(true)
   // As a phone's keyboard writes: without a key.
   await page.keyboard.insertText('!')
   await expect.poll(() => textIn(memo)).toMatch(/^\w+!\w+$/)
