@@ -9,13 +9,13 @@ import type { WriteActions } from './writeActions.ts'
 
 /** Saves a view's columns elsewhere than in its configuration. */
 type ColumnWriter = (change: {
-  columns?: readonly ColumnChange[]
+  columns: readonly ColumnChange[]
   columnOrder: readonly string[]
 }) => Promise<unknown>
 
 /**
- * The actions of a table as one view offers them: its columns keep their order when one is added or deleted, and rows move
- * among those that it shows.
+ * The actions of a table as one view offers them: its columns keep their order when one is added, and rows move among those
+ * that it shows.
  */
 export function wrapFieldActions(
   session: { actions: WriteActions; persistence: Pick<GridPersistence, 'viewConfig'>; tableId: string },
@@ -24,22 +24,11 @@ export function wrapFieldActions(
 ): WriteActions {
   const { actions, persistence, tableId } = session
 
-  function shown() {
-    const { allFields, fields, viewId } = view.snapshot()
-    return { fields: allFields ?? fields, viewId }
-  }
-
   /** The server may give a new field another id. */
   function rename(from: string, to: string) {
     view.setColumns(
       view.getColumns()?.map(column => (column.fieldId === from ? { ...column, fieldId: to } : column)),
     )
-  }
-
-  async function saveOrder(viewId: string | undefined, columns: readonly ViewColumn[]) {
-    const columnOrder = columns.map(column => column.fieldId)
-    if (saveColumns) await saveColumns({ columnOrder })
-    else if (viewId) await actions.saveColumnOrder(viewId, columns)
   }
 
   async function keep(viewId: string | undefined, columns: readonly ViewColumn[], isPlaced: boolean) {
@@ -70,20 +59,14 @@ export function wrapFieldActions(
       return wrapFieldActions({ actions: actions.unrecorded, persistence, tableId }, view, saveColumns)
     },
 
-    async deleteField(field, index) {
-      await actions.deleteField(field, index)
-      const { fields, viewId } = shown()
-      await saveOrder(viewId, defaultColumns(fields))
-    },
-
     async addField(request: NewField): Promise<AddedField> {
       const { fieldId = generateObjectId() } = request
-      const { fields, viewId } = shown()
+      const { fields, allFields = fields, viewId } = view.snapshot()
       const before = view.getColumns()
-      const order = fields
+      const order = allFields
         .filter(field => field.fieldId !== fieldId)
         .map(field => ({ fieldId: field.fieldId }))
-      order.splice(resolveInsertIndex(fields, request) ?? order.length, 0, { fieldId })
+      order.splice(resolveInsertIndex(allFields, request) ?? order.length, 0, { fieldId })
       const columns = defaultColumns(order).map(column => {
         return { ...before?.find(each => each.fieldId === column.fieldId), ...column }
       })

@@ -148,16 +148,10 @@ describe('columns', () => {
     const shown = () => view.snapshot().fields.map(each => each.fieldId)
     expect(shown()).toEqual(['name', 'y', fieldId, 'x'])
     expect(view.getColumns()![1]).toMatchObject({ fieldId: 'y', width: 80 })
-    await own.deleteField(store.getField('y')!, 1)
-    expect(
-      (await requests()).flatMap(({ body }) => ('columnOrder' in body ? [body.columnOrder] : [])),
-    ).toEqual([
-      ['name', 'y', fieldId, 'x'],
-      ['name', fieldId, 'x'],
-    ])
+    expect((await requests()).at(-1)!.body).toMatchObject({ columnOrder: ['name', 'y', fieldId, 'x'] })
     vi.spyOn(actions, 'addField').mockRejectedValue(new Error('full'))
     await expect(own.addField({ name: '', uidt: 'NUMBER' })).rejects.toThrow('full')
-    expect(shown()).toEqual(['name', fieldId, 'x'])
+    expect(shown()).toEqual(['name', 'y', fieldId, 'x'])
   })
 })
 

@@ -216,6 +216,7 @@ function shownConfig(
   }
 }
 
+/** Those of deleted fields stay among them: undo brings a field back to its place. */
 function shownColumns(
   context: DraftContext,
   known: readonly ViewColumn[] | undefined,
@@ -227,8 +228,7 @@ function shownColumns(
     columns = mergeColumns(columns, intent.changes.columns ?? [])
     if (intent.changes.columnOrder) columns = reorderColumns(columns, intent.changes.columnOrder)
   }
-  const fields = new Set(context.session.store.snapshot().fields.map(field => field.fieldId))
-  return columns.map((column, order) => ({ order, ...column })).filter(({ fieldId }) => fields.has(fieldId))
+  return columns.map((column, order) => ({ order, ...column }))
 }
 
 function canDeleteOffline(

@@ -176,6 +176,19 @@ test.each([0, 3, 12])(
   },
 )
 
+test('undo brings a deleted column back to its place in the view, and as wide as it was', async () => {
+  const { view, world, done } = await openView()
+  for (const name of ['b', 'c']) await done(view.actions.addField({ name, uidt: 'NUMBER' }))
+  const [name, b, c] = view.store.snapshot().fields
+  const columns = [{ fieldId: c.fieldId, width: 90 }]
+  await done(view.change({ columns, columnOrder: [name, c, b].map(field => field.fieldId) }))
+  await done(view.actions.deleteField(c, 1))
+  await done(world.tabs[0].session.history.undo())
+  expect(view.store.snapshot().fields.map(field => field.name)).toEqual(['Name', 'c', 'b'])
+  expect(view.store.getColumns()![1]).toMatchObject(columns[0])
+  view.dispose()
+})
+
 test('tabs are arranged as they were dropped, with a view that somebody else has made meanwhile', async () => {
   const { view, tabs, done } = await openView()
   await done(view.manage({ kind: 'create', name: 'Second' }))
