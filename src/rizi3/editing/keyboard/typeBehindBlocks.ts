@@ -40,6 +40,7 @@ export function typeBehindBlocks(): Plugin {
       handleDOMEvents: {
         compositionstart(view) {
           if (!mustReplaceSelection(view)) return
+          // A blank tells where a letter would go, and with which marks.
           const transaction = write(view.state, ' ')
           const { head, $head } = transaction.selection
           const marks = $head.marks()

@@ -63,6 +63,13 @@ test.each([
     'paragraph("see ", link("sitps"))',
   ],
   [
+    'in the place of its first letter is linked',
+    `<p>see |${LINK}</p>`,
+    '{Delete}S',
+    'paragraph("see ", link("Site"))',
+  ],
+  ['amid a link is linked', `<p>${LINK}|</p>`, '{ArrowLeft}x', 'paragraph(link("sitxe"))'],
+  [
     'in the place of its words is linked',
     '<p><a href="https://a.example">|site|</a></p>',
     'new',
