@@ -176,16 +176,19 @@ test.each([0, 3, 12])(
   },
 )
 
-test('undo brings a deleted column back to its place in the view, and as wide as it was', async () => {
+test('undo brings a deleted column back as the view had it: in its place, as wide, and sorted by', async () => {
   const { view, world, done } = await openView()
   for (const name of ['b', 'c']) await done(view.actions.addField({ name, uidt: 'NUMBER' }))
   const [name, b, c] = view.store.snapshot().fields
   const columns = [{ fieldId: c.fieldId, width: 90 }]
-  await done(view.change({ columns, columnOrder: [name, c, b].map(field => field.fieldId) }))
+  const sorts = [{ fieldId: c.fieldId, direction: 'desc' as const }]
+  await done(view.change({ query: { sorts }, columns, columnOrder: [name, c, b].map(each => each.fieldId) }))
   await done(view.actions.deleteField(c, 1))
+  expect(view.store.getViewConfig()?.sorts).toEqual([])
   await done(world.tabs[0].session.history.undo())
   expect(view.store.snapshot().fields.map(field => field.name)).toEqual(['Name', 'c', 'b'])
   expect(view.store.getColumns()![1]).toMatchObject(columns[0])
+  expect(view.store.getViewConfig()?.sorts).toEqual(sorts)
   view.dispose()
 })
 

@@ -3,6 +3,7 @@ import {
   type Cells,
   createViewStore,
   defaultColumns,
+  type GridField,
   type GridSession,
   generateObjectId,
   manageNow,
@@ -140,13 +141,16 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   }
   const readSoon = () => void tryToRead()
 
-  /** The rows that this device keeps are there before the server answers, and so is their view. */
+  let fields: readonly GridField[] = []
+  /**
+   * The rows that this device keeps are there before the server answers, and so is their view. Sorting, grouping and filters
+   * by a column go with it, and come back when its deletion or conversion is undone.
+   */
   function readWithFields() {
-    if (!session.store.snapshot().fields.length) return
-    endWaiting()
-    readSoon()
+    const before = fields
+    fields = session.store.snapshot().fields
+    if (fields.length && fields !== before) readSoon()
   }
-  const endWaiting = session.store.subscribe(readWithFields)
 
   async function refresh(): Promise<void> {
     const target = state.shown && (await drafts.resolve(state.shown.target).catch(() => undefined))
@@ -188,7 +192,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   }
 
   const endings = [
-    endWaiting,
+    session.store.subscribe(readWithFields),
     watchLeaving(() => unstored > 0 || session.isStoring() || session.isSending()),
     drafts.attach(canWrite),
     drafts.available ? drafts.subscribe(readSoon) : session.views.subscribe(readSoon),
