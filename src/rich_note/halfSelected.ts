@@ -1,3 +1,4 @@
+import { FIXED_PIECE } from './initialise.ts'
 import { listenInNote, noteRoot } from './noteRoot.ts'
 
 /**
@@ -9,7 +10,7 @@ export function spareHalfSelected() {
     const selection = getSelection()!
     if (selection.isCollapsed) return
     const range = selection.getRangeAt(0)
-    const pieces = [...noteRoot().querySelectorAll('[contenteditable=false]')]
+    const pieces = [...noteRoot().querySelectorAll(FIXED_PIECE)]
     const first = pieces.find(piece => piece.contains(range.startContainer))
     const last = pieces.find(piece => piece.contains(range.endContainer))
     if (first === last) return

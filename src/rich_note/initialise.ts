@@ -33,12 +33,15 @@ export function handleRichTextInit(systemInfo?: SystemInfo) {
   handleConvertFileIcon()
 }
 
-/** Fixed pieces, and the boxes of inserted pictures: Backspace would delete the picture alone, and leave its empty box. */
-export const FIXED = ':is(.no-editable, div.is-picture):not([contenteditable])'
+/** Also the boxes of inserted pictures: Backspace would delete the picture alone, and leave its empty box. */
+const UNMARKED_PIECE = ':is(.no-editable, div.is-picture):not([contenteditable])'
+
+/** WebKit drops the attribute from what it inserts, and leaves the rest to the stylesheet. */
+export const FIXED_PIECE = `[contenteditable=false], ${UNMARKED_PIECE}`
 
 /** Keeps fixed pieces from being edited, unless they say themselves whether they may be. */
 export function handleContentedEdit(root: HTMLElement = noteRoot()) {
-  for (const piece of root.querySelectorAll(FIXED)) {
+  for (const piece of root.querySelectorAll(UNMARKED_PIECE)) {
     showOnly(piece, ['contenteditable'], () => piece.setAttribute('contenteditable', 'false'))
   }
 }

@@ -64,7 +64,8 @@ showPlaceholderWhenEmptied()
 spareHalfSelected()
 takeDrops(noteRoot, data => paste(data, editor))
 listenInNote('click', event => {
-  if ((event.target as HTMLElement).isContentEditable) editor.takeTap(event)
+  // Some pieces close the keyboard.
+  if (document.activeElement === noteRoot()) editor.takeTap(event)
   editor.enabledEditingItems(event)
 })
 listenInNote('paste', event => {

@@ -183,6 +183,13 @@ test.each([
   await page.close()
 })
 
+test('what is typed after a tap on a name stands below it', async () => {
+  const { page } = await openNote('<p class="name no-editable">Aiko</p><p>one</p>')
+  await page.locator('.name').tap()
+  await page.keyboard.type('two, ')
+  expect(await page.evaluate('RE.getText()')).toMatch(/^Aiko\s+two, one$/)
+})
+
 test('a piece that has lost its contenteditable, as in WebKit, is inserted whole', async () => {
   const { page } = await openNote('<p>12</p>')
   const file = '<div class="is-file no-editable"><div>a.pdf</div><div>1 MB</div></div>'

@@ -3,13 +3,10 @@ import { offerLastLine, withLineBehind, withoutLastLine } from '../common/lineBe
 import { renewRoot } from '../common/renewRoot.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
-import { FIXED, handleContentedEdit } from './initialise.ts'
+import { FIXED_PIECE, handleContentedEdit } from './initialise.ts'
 import { listenInNote } from './noteRoot.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
-
-/** Also without the attribute: WebKit drops it from what it inserts, and leaves the rest to the stylesheet. */
-const FIXED_PIECE = `[contenteditable=false], ${FIXED}`
 
 /**
  * The page's global object `RE`, through which the native app fills, reads and changes the note. HTML enters it
@@ -137,13 +134,14 @@ export class RichEditor {
   }
 
   /**
-   * Beside a fixed piece, browsers place the caret in that piece, in another line, at the start of the note, or nowhere, and
-   * select the words of the piece at a double tap. The caret goes behind the piece and those that follow at once, for browsers
+   * At a fixed piece, browsers place the caret before or in that piece, in another line, at the start of the note, or nowhere,
+   * and a double tap beside it selects its words. The caret goes behind the piece and those that follow at once, for browsers
    * take no letters between two of them.
    */
   takeTap({ target, clientY }: MouseEvent) {
     const selection = getSelection()!
-    if (String(selection).trim() && selection.anchorNode!.parentElement!.isContentEditable) return
+    const selected = String(selection).trim() && selection.anchorNode!.parentElement!
+    if (selected && selected.isContentEditable === (target as HTMLElement).isContentEditable) return
     // The margin above a piece belongs to it.
     const piece = target === this.editor && (pieceAtHeight(clientY) ?? pieceAtHeight(clientY + 8))
     if (piece) placeCaretBehind(piece)
@@ -187,7 +185,7 @@ export class RichEditor {
   }
 }
 
-function pieceAtHeight(y: number): Element | null | undefined {
+function pieceAtHeight(y: number) {
   return document.elementFromPoint(innerWidth / 2, y)?.closest(FIXED_PIECE)
 }
 
