@@ -27,32 +27,24 @@ export function withLineBehind(html: string, root: HTMLElement, selector: string
   const rest = selection.getRangeAt(0).cloneRange()
   rest.collapse(false)
   rest.setEnd(root, root.childNodes.length)
-  const next = leavesIn(rest.cloneContents()).find(leaf => leaf instanceof Text || isWithin(leaf, selector))
-  return next && !isWithin(next, selector) ? html : `${html}<br>`
+  const leaves = leavesIn(rest.cloneContents())
+  while (leaves.nextNode() && !isWithin(leaves.currentNode, selector))
+    if (leaves.currentNode instanceof Text) return html
+  return `${html}<br>`
 }
 
 /** Whether the last text, picture or line in the node belongs to an element that fits the selector. */
 function endsIn(node: Node, selector: string): boolean {
-  const last = lastLeafIn(node)
-  return last !== undefined && isWithin(last, selector)
+  const last = leavesIn(node).lastChild()
+  return last !== null && isWithin(last, selector)
 }
 
-/** Looks from the end, because this runs with every letter. */
-function lastLeafIn(node: Node): Node | undefined {
-  if (!node.hasChildNodes()) return isShown(node) ? node : undefined
-  for (let child = node.lastChild; child; child = child.previousSibling) {
-    const leaf = lastLeafIn(child)
-    if (leaf) return leaf
-  }
-}
-
-function leavesIn(node: Node): Node[] {
-  if (node.hasChildNodes()) return [...node.childNodes].flatMap(leavesIn)
-  return isShown(node) ? [node] : []
-}
-
-function isShown(leaf: Node): boolean {
-  return leaf instanceof Element || /[^ \t\r\n]/.test(leaf.textContent!)
+/** Walks over the texts, pictures and lines in the node. */
+function leavesIn(node: Node): TreeWalker {
+  return document.createTreeWalker(node, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, each => {
+    const isLeaf = each instanceof Text ? /[^ \t\r\n]/.test(each.data) : !each.hasChildNodes()
+    return isLeaf ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP
+  })
 }
 
 function isWithin(leaf: Node, selector: string): boolean {
