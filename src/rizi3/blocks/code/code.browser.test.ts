@@ -70,6 +70,22 @@ test.each([
   expect(memo.view.dom.querySelector('pre')!.checkVisibility()).toBe(collapsed)
 })
 
+test.each([true, false])(
+  'code at the end of a quote hides with the caret in it. Editable: %s',
+  async isEditable => {
+    const memo = openMemo()
+    const block = code('one')
+    memo.commands.setContent([
+      { type: 'paragraph' },
+      { type: 'blockquote', content: [{ ...block, attrs: { ...block.attrs, collapsed: true } }] },
+    ])
+    memo.setEditable(isEditable)
+    const [button, text] = ['.code-block-button', 'pre'].map(each => memo.view.dom.querySelector(each)!)
+    for (const each of [button, text, button]) await userEvent.click(each)
+    expect(text.checkVisibility()).toBe(false)
+  },
+)
+
 test('code at the edges of a memo has lines around it, and a comment changes only its own lines', async () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>x</p>')
   const [anna, mei] = editors

@@ -28,7 +28,6 @@ export function drawCode(
   contentDOM.spellcheck = false
   const fold = iconButton(() => {
     setCollapsed(!isCollapsed)
-    if (!editor.isEditable) return
     if (isCollapsed) leave()
     setAttribute('collapsed', isCollapsed)
   })
@@ -66,12 +65,14 @@ export function drawCode(
     view.dispatch(view.state.tr.setNodeAttribute(position, name, value))
   }
 
-  /** Takes the caret out of the code, which would stay in sight with it. */
+  /** Takes the caret out of the code, which would stay in sight with it: to the next text, or else to the last one. */
   function leave() {
-    const { selection, tr: transaction } = view.state
+    const { doc, selection, tr: transaction } = view.state
     const { $head } = selection
     if ($head.parent !== node) return
-    view.dispatch(transaction.setSelection(Selection.near(transaction.doc.resolve($head.after()))))
+    const [$before, $after] = [$head.before(), $head.after()].map(place => doc.resolve(place))
+    const caret = Selection.findFrom($after, 1, true) ?? Selection.findFrom($before, -1, true)
+    if (caret) view.dispatch(transaction.setSelection(caret))
   }
 
   function setCollapsed(collapsed: boolean) {
