@@ -198,6 +198,27 @@ test.each(['## ', '- ', '> '])(
   },
 )
 
+test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
+  ['a new mention', 'cake', anna => anna.commands.insertMention({ id: 'zeng', label: 'Zeng' })],
+  ['a deleted line break', '<br>cake', anna => anna.commands.deleteRange({ from: 1, to: 2 })],
+])(
+  'undo and redo of %s at the start of a line leave what a colleague has written in it since',
+  (_what, line, change) => {
+    const { editors, act } = openForTurns(`<p>${line}</p>`)
+    const [anna, mei] = editors
+    anna.commands.setTextSelection(1)
+    const before = anna.state.doc.toString()
+    act(0, change)
+    putCaretBehind(mei, 'ca')
+    act(1, () => mei.commands.insertContent('MEI'))
+    const after = anna.state.doc.toString()
+    act(0, () => anna.commands.undo())
+    expect(mei.state.doc.toString()).toBe(before.replace('cake', 'caMEIke'))
+    act(0, () => anna.commands.redo())
+    expect(mei.state.doc.toString()).toBe(after)
+  },
+)
+
 test('undo leaves a new mind map that a colleague has filled', () => {
   const { editors, act } = openForTurns(PLAIN)
   const [anna, mei] = editors

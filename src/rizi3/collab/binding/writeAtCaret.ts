@@ -1,9 +1,10 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
-import { type ProsemirrorBinding, yUndoPluginKey } from '@tiptap/y-tiptap'
+import { type ProsemirrorBinding, updateYFragment, yUndoPluginKey } from '@tiptap/y-tiptap'
 import { simpleDiffStringWithCursor } from 'lib0/diff'
 import * as Y from 'yjs'
 import { caretsOfOthers } from './caretsOfOthers.ts'
+import { childrenBetween } from './childrenBetween.ts'
 import { LEAF } from './findLetters.ts'
 import { childrenOf, textOf } from './sharedItems.ts'
 import { withClientId } from './withClientId.ts'
@@ -12,17 +13,31 @@ import { withClientId } from './withClientId.ts'
  * Writes what changes in a line's text where the caret is. Left to itself, y-tiptap compares the texts: of two equal letters side
  * by side it takes the second for the new one, and that may be the first of what a colleague has written there.
  */
-export function writeAtCaret({ prosemirrorView }: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
+export function writeAtCaret(binding: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
   const children = line.toArray()
   const texts = children.map(child =>
     child instanceof Y.XmlText ? textOf(childrenOf(child as unknown as Y.XmlElement)) : LEAF,
   )
   const before = texts.join('')
   const after = node.textBetween(0, node.content.size, '', LEAF)
-  const change = simpleDiffStringWithCursor(before, after, startOfChange(prosemirrorView!.state, node))
+  const change = simpleDiffStringWithCursor(
+    before,
+    after,
+    startOfChange(binding.prosemirrorView!.state, node),
+  )
   const { remove, insert } = change
-  if (insert.includes(LEAF)) return
   let { index } = change
+  if (insert.includes(LEAF) || before.slice(index, index + remove).includes(LEAF)) {
+    // Where mentions or line breaks come or go in front of a text, y-tiptap would write that text anew, and undo would bring
+    // back the old one without what others have written since.
+    const starts = texts.map((_text, at) => texts.slice(0, at).join('').length)
+    const [from, to] = [starts.indexOf(index), starts.indexOf(index + remove)]
+    if (from < 0 || to < 0 || children[from - 1] instanceof Y.XmlText) return
+    const between = childrenBetween(line, from, to)
+    updateYFragment(binding.doc, between, node.cut(index, index + insert.lastIndexOf(LEAF) + 1), binding)
+    binding.mapping.delete(between)
+    return
+  }
   for (const [at, text] of children.entries()) {
     const { length } = texts[at]
     if (text instanceof Y.XmlText && index >= 0 && index + remove <= length) {
