@@ -79,6 +79,8 @@ test.each([true, false])(
       { type: 'paragraph' },
       { type: 'blockquote', content: [{ ...block, attrs: { ...block.attrs, collapsed: true } }] },
     ])
+    // ProseMirror tells a node view nothing of a new node that equals its own.
+    memo.commands.setContent(memo.getJSON())
     memo.setEditable(isEditable)
     const [button, text] = ['.code-block-button', 'pre'].map(each => memo.view.dom.querySelector(each)!)
     for (const each of [button, text, button]) await userEvent.click(each)

@@ -68,10 +68,10 @@ export function drawCode(
   /** Takes the caret out of the code, which would stay in sight with it: to the next text, or else to the last one. */
   function leave() {
     const { doc, selection, tr: transaction } = view.state
-    const { $head } = selection
-    if ($head.parent !== node) return
-    const [$before, $after] = [$head.before(), $head.after()].map(place => doc.resolve(place))
-    const caret = Selection.findFrom($after, 1, true) ?? Selection.findFrom($before, -1, true)
+    const position = getPos()
+    if (position === undefined || selection.$head.start() !== position + 1) return
+    const $after = doc.resolve(position + node.nodeSize)
+    const caret = Selection.findFrom($after, 1, true) ?? Selection.findFrom(doc.resolve(position), -1, true)
     if (caret) view.dispatch(transaction.setSelection(caret))
   }
 
