@@ -141,14 +141,10 @@ export function createRowActions(context: ActionContext) {
     return allRecords[findRow(allRecords, rowId)]
   }
 
-  function imageOf(record: GridRecord): RowImage {
-    const { fields } = store.snapshot()
-    const present = fields.flatMap(({ fieldId }) => {
-      const value = record[fieldId]
-      return value === undefined || value === null ? [] : [[fieldId, value] as const]
-    })
-    const { rowId, sortKey } = record
-    return { rowId, data: Object.fromEntries(present), ...(sortKey && { sortKey }) }
+  /** What a row's record holds in the columns that there are now. */
+  function cellsOf(record: Cells): Cells {
+    const cells = store.snapshot().fields.map(({ fieldId }) => [fieldId, record[fieldId]])
+    return Object.fromEntries(cells.filter(([, value]) => value !== undefined && value !== null))
   }
 
   return {
@@ -196,7 +192,8 @@ export function createRowActions(context: ActionContext) {
         context.onTrace?.('row:删除:行不在', { 行: rowId, 表: tableId })
         return
       }
-      const before = imageOf(record)
+      // A record keeps its cells in columns that others have deleted, and may bring back before the row.
+      const before: RowImage = { rowId, data: record, sortKey: record.sortKey }
       const { records, allRecords } = store.snapshot()
       await removeRow(rowId, opId => {
         const counts = {
@@ -240,8 +237,8 @@ export function createRowActions(context: ActionContext) {
       findRow(store.snapshot().allRecords, rowId) === placeOf(rowId, sortKey),
     /** Makes a deleted row again, in its old place. */
     async restoreRow(image: RowImage) {
-      const { rowId, sortKey } = image
-      await createRow(image, sortKey ? placeOf(rowId, sortKey) : undefined)
+      const { rowId, data, sortKey } = image
+      await createRow({ ...image, data: cellsOf(data) }, sortKey ? placeOf(rowId, sortKey) : undefined)
       if (sortKey) await reorder({ rowId, sortKey, toIndex: placeOf(rowId, sortKey) })
     },
     placeRow: (rowId: string, sortKey: string) =>

@@ -317,6 +317,15 @@ test.each(['at once', 'one by one'])(
   },
 )
 
+test('a deleted row comes back with its cell in a column that somebody else had deleted until then', async () => {
+  const { fieldId, rowIds, cells } = await column('a', 'b')
+  await done(ben.actions.deleteField(ben.store.getField(fieldId)!, 1))
+  await done(ada.actions.deleteRow(rowIds[1]))
+  await done(ben.history.undo())
+  await done(ada.history.undo())
+  expect(cells()).toEqual(['a', 'b'])
+})
+
 test('the first option of a new column is done again with the column, before the server has answered', async () => {
   const { fieldId } = await ada.actions.addField({ name: 'State', uidt: 'SINGLE_SELECT' })
   await ada.actions.updateField(ada.store.getField(fieldId)!, { colConfig: { options: [option('Done')] } })
