@@ -70,7 +70,7 @@ export class RichEditor {
 
   /** Opens the keyboard, with the caret where it was, else at the end. */
   focus() {
-    this.placeCaret()
+    this.placeCaretForLetters()
     this.editor.focus()
   }
 
@@ -135,8 +135,7 @@ export class RichEditor {
 
   /**
    * At a fixed piece, browsers place the caret before or in that piece, in another line, at the start of the note, or nowhere,
-   * and a double tap beside it selects its words. The caret goes behind the piece and those that follow at once, for browsers
-   * take no letters between two of them.
+   * and a double tap beside it selects its words. The caret goes behind the piece.
    */
   takeTap({ target, clientY }: MouseEvent) {
     const selection = getSelection()!
@@ -145,6 +144,11 @@ export class RichEditor {
     // The margin above a piece belongs to it.
     const piece = target === this.editor && (pieceAtHeight(clientY) ?? pieceAtHeight(clientY + 8))
     if (piece) placeCaretBehind(piece)
+    this.placeCaretForLetters()
+  }
+
+  /** Browsers take no letters between two fixed pieces: the caret goes behind all that follow at once. */
+  private placeCaretForLetters() {
     this.placeCaret()
     for (let next = this.pieceAtCaret(); next; next = this.pieceAtCaret()) placeCaretBehind(next)
   }

@@ -285,6 +285,14 @@ test('undo takes back what was inserted after a tap on the first of two fixed pi
   expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'a', 'b'])
 })
 
+test('one writes below both files when the app gives the focus back after a tap on the first', () => {
+  editor.setHtml(`${PIECE}${PIECE}<p>one</p>`)
+  getSelection()!.setPosition(editor.editor.querySelector('.describe')!.firstChild, 1)
+  editor.focus()
+  document.execCommand('insertText', false, 'x')
+  expect(editor.getHtml()).toBe(`${PIECE}${PIECE}<p>xone</p>`)
+})
+
 test('a word replaces what is selected from a text into a fixed piece, and no more', async () => {
   spareHalfSelected()
   editor.setHtml('<p>one two</p><div class="no-editable">0:42</div><p>three</p>')
