@@ -88,6 +88,18 @@ test.each([true, false])(
   },
 )
 
+test('hidden code shows while a search leads to it', () => {
+  const memo = openMemo()
+  const block = code('one')
+  memo.commands.setContent([{ type: 'paragraph' }, { ...block, attrs: { ...block.attrs, collapsed: true } }])
+  memo.commands.setTextSelection(1)
+  const isShown = () => memo.view.dom.querySelector('pre')!.checkVisibility()
+  memo.commands.setSearchTerm('one')
+  expect(isShown()).toBe(true)
+  memo.commands.exitSearch()
+  expect(isShown()).toBe(false)
+})
+
 test('code at the edges of a memo has lines around it, and a comment changes only its own lines', async () => {
   const { editors, synchronise } = openSharedMemo(2, '<p>x</p>')
   const [anna, mei] = editors
