@@ -200,6 +200,11 @@ test.each(['## ', '- ', '> '])(
 
 test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
   ['a new mention', 'cake', anna => anna.commands.insertMention({ id: 'zeng', label: 'Zeng' })],
+  [
+    'a mention in place of what was typed',
+    '@zcake',
+    anna => anna.commands.insertContentAt({ from: 1, to: 3 }, { type: 'mention', attrs: { id: 'zeng' } }),
+  ],
   ['a deleted line break', '<br>cake', anna => anna.commands.deleteRange({ from: 1, to: 2 })],
 ])(
   'undo and redo of %s at the start of a line leave what a colleague has written in it since',

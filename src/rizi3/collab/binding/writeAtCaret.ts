@@ -31,8 +31,11 @@ export function writeAtCaret(binding: ProsemirrorBinding, line: Y.XmlFragment, n
     // Where mentions or line breaks come or go in front of a text, y-tiptap would write that text anew, and undo would bring
     // back the old one without what others have written since.
     const starts = texts.map((_text, at) => texts.slice(0, at).join('').length)
-    const [from, to] = [starts.indexOf(index), starts.indexOf(index + remove)]
-    if (from < 0 || to < 0 || children[from - 1] instanceof Y.XmlText) return
+    const end = index + remove
+    const [from, to] = [starts.indexOf(index), starts.findLastIndex(start => start <= end)]
+    if (from < 0 || end === before.length || children[from - 1] instanceof Y.XmlText) return
+    const behind = children[to]
+    if (behind instanceof Y.XmlText) behind.delete(0, end - starts[to])
     const between = childrenBetween(line, from, to)
     updateYFragment(binding.doc, between, node.cut(index, index + insert.lastIndexOf(LEAF) + 1), binding)
     binding.mapping.delete(between)
