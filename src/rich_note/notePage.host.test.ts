@@ -167,6 +167,16 @@ test('Backspace deletes a picture above the caret, and what the app has inserted
   await page.close()
 })
 
+test('Backspace deletes a file that was inserted below a typed line', async () => {
+  const { page } = await openNote('')
+  await page.evaluate('RE.focus()')
+  await page.keyboard.type('one')
+  await page.keyboard.press('Enter')
+  await page.evaluate(`RE.insertHTML('<div class="is-file no-editable">a.pdf</div>')`)
+  await page.keyboard.press('Backspace')
+  expect(await page.evaluate('RE.getHtml()')).toBe('one')
+})
+
 test.each([
   ['a tap beside', 'that begins a note', '', 1, 30],
   ['a tap beside', 'below a text', '<p>one</p>', 1, 30],
