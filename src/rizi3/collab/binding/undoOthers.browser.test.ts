@@ -205,6 +205,15 @@ test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
     '@zcake',
     anna => anna.commands.insertContentAt({ from: 1, to: 3 }, { type: 'mention', attrs: { id: 'zeng' } }),
   ],
+  [
+    'a formula in place of all that was typed',
+    '$x$',
+    anna =>
+      anna.commands.insertContentAt({ from: 1, to: 4 }, [
+        { type: 'katex', attrs: { text: 'x' } },
+        { type: 'text', text: ' ' },
+      ]),
+  ],
   ['a deleted line break', '<br>cake', anna => anna.commands.deleteRange({ from: 1, to: 2 })],
 ])(
   'undo and redo of %s at the start of a line leave what a colleague has written in it since',
@@ -214,11 +223,10 @@ test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
     anna.commands.setTextSelection(1)
     const before = anna.state.doc.toString()
     act(0, change)
-    putCaretBehind(mei, 'ca')
-    act(1, () => mei.commands.insertContent('MEI'))
+    act(1, () => mei.commands.insertContentAt(mei.state.doc.content.size - 1, 'MEI'))
     const after = anna.state.doc.toString()
     act(0, () => anna.commands.undo())
-    expect(mei.state.doc.toString()).toBe(before.replace('cake', 'caMEIke'))
+    expect(mei.state.doc.toString()).toBe(before.replace('")', 'MEI")'))
     act(0, () => anna.commands.redo())
     expect(mei.state.doc.toString()).toBe(after)
   },

@@ -32,12 +32,13 @@ export function writeAtCaret(binding: ProsemirrorBinding, line: Y.XmlFragment, n
     // back the old one without what others have written since.
     const starts = texts.map((_text, at) => texts.slice(0, at).join('').length)
     const end = index + remove
+    const inserted = index + insert.lastIndexOf(LEAF) + 1
     const [from, to] = [starts.indexOf(index), starts.findLastIndex(start => start <= end)]
-    if (from < 0 || end === before.length || children[from - 1] instanceof Y.XmlText) return
+    if (from < 0 || inserted === after.length || children[from - 1] instanceof Y.XmlText) return
     const behind = children[to]
     if (behind instanceof Y.XmlText) behind.delete(0, end - starts[to])
     const between = childrenBetween(line, from, to)
-    updateYFragment(binding.doc, between, node.cut(index, index + insert.lastIndexOf(LEAF) + 1), binding)
+    updateYFragment(binding.doc, between, node.cut(index, inserted), binding)
     binding.mapping.delete(between)
     return
   }
