@@ -40,7 +40,7 @@ function endsIn(node: Node, selector: string): boolean {
 }
 
 /** Walks over the texts, pictures and lines in the node. */
-function leavesIn(node: Node): TreeWalker {
+export function leavesIn(node: Node): TreeWalker {
   return document.createTreeWalker(node, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, each => {
     const isLeaf = each instanceof Text ? /[^ \t\r\n]/.test(each.data) : !each.hasChildNodes()
     return isLeaf ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP

@@ -13,6 +13,7 @@ import { callApp } from './nativeApp.ts'
 import { inNote, listenInNote, noteRoot } from './noteRoot.ts'
 import { showOnly } from './ownState.ts'
 import { paste } from './paste.ts'
+import { deletePieceByPiece } from './pieceDeletion.ts'
 import { RichEditor } from './richEditor.ts'
 import { handleSearch } from './search.ts'
 import { reportSelections, restoreSelection } from './selection.ts'
@@ -62,6 +63,7 @@ keepLinksTappable()
 answerTaps()
 showPlaceholderWhenEmptied()
 spareHalfSelected()
+deletePieceByPiece()
 takeDrops(noteRoot, data => paste(data, editor))
 listenInNote('click', event => {
   // Some pieces close the keyboard.

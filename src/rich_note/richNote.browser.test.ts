@@ -9,6 +9,7 @@ import { handleRichTextInit } from './initialise.ts'
 import { handleSetScale } from './mediaSize.ts'
 import { inNote } from './noteRoot.ts'
 import { convertPasteHtml, paste } from './paste.ts'
+import { deletePieceByPiece } from './pieceDeletion.ts'
 import { RichEditor } from './richEditor.ts'
 import { handleSearch } from './search.ts'
 import { handleTextLink } from './textLinks.ts'
@@ -301,6 +302,19 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   getSelection()!.setBaseAndExtent(piece.previousSibling!.firstChild!, 4, piece.firstChild!, 2)
   await cdp().send('Input.insertText', { text: 'new' })
   expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
+})
+
+test('Backspace deletes one of several files, whether the browser tells of the key or of the deletion', async () => {
+  deletePieceByPiece()
+  for (const start of ['', 'one<br>', '<p>one</p>']) {
+    editor.setHtml(`${start}${PIECE}${PIECE}${PIECE}<p>two</p>`)
+    editor.focus()
+    getSelection()!.setPosition(editor.editor.lastChild!.firstChild, 0)
+    editor.editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace' }))
+    expect(editor.getHtml()).toBe(`${start}${PIECE}${PIECE}<p>two</p>`)
+    await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['DeleteBackward'] })
+    expect(editor.getHtml()).toBe(`${start}${PIECE}<p>two</p>`)
+  }
 })
 
 test('an input method writes each letter once in the empty line that ends a note', async () => {
