@@ -170,7 +170,7 @@ export function createRowActions(context: ActionContext) {
 
     async addRow(values: Cells = {}): Promise<AddedRow> {
       assertAttachments(values)
-      const { allRecords, lastSortKey } = store.snapshot()
+      const { allRecords } = store.snapshot()
       if (allRecords.length >= MAX_TOTAL_ROWS) {
         context.onLimitExceeded?.({ kind: 'rows', limit: MAX_TOTAL_ROWS, current: allRecords.length })
         return { rowId: '', settled: Promise.resolve(null), refused: 'rows' }
@@ -179,7 +179,7 @@ export function createRowActions(context: ActionContext) {
       const image: RowImage = {
         rowId,
         data: storable(values),
-        sortKey: append(lastSortKey) ?? undefined,
+        sortKey: append(lastKey(allRecords)) ?? undefined,
       }
       const step = { kind: 'row' as const, rowId, before: null, after: image }
       const opId = await createRow(image, undefined, opId => recorder.record({ label: 'addRow', opId, step }))
@@ -253,4 +253,11 @@ function storable(values: Cells): Cells {
   return Object.fromEntries(
     Object.entries(values).map(([fieldId, value]) => [fieldId, isLost(value) ? null : value]),
   )
+}
+
+function lastKey(records: readonly GridRecord[]): string | null {
+  let last: string | null = null
+  for (const { sortKey } of records)
+    if (sortKey !== undefined && (last === null || sortKey > last)) last = sortKey
+  return last
 }

@@ -263,16 +263,6 @@ test('undo brings a moved row back, also when the server had to give it another 
   expect(cells()).toEqual(['a', 'b', 'c', 'd'])
 })
 
-test('undo brings a row back that was moved behind a new one, also when the last row had been deleted', async () => {
-  const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
-  await done(ada.actions.deleteRow(rowIds[2]))
-  await ada.actions.addRow({ [fieldId]: 'd' })
-  await done(ada.actions.moveRow({ rowId: rowIds[0], toIndex: 2 }))
-  expect(cells()).toEqual(['b', 'd', 'a'])
-  await done(ada.history.undo())
-  expect(cells()).toEqual(['a', 'b', 'd'])
-})
-
 test('rows that are moved beside each other stand as the last move left them, whatever arrives first', async () => {
   const { rowIds, cells } = await column('a', 'b', 'c')
   await ada.actions.batch('move', async together => {

@@ -17,8 +17,6 @@ export interface GridSnapshot extends TableState {
   readonly records: readonly GridRecord[]
   /** Every row. */
   readonly allRecords: readonly GridRecord[]
-  /** The highest sort key that was here. Servers count on from it, also when its row has moved or gone since. */
-  readonly lastSortKey: string | null
   /** Every field in column order, hidden ones too; only in the snapshot of a view. */
   readonly allFields?: readonly GridField[]
   /** The cells that a pending edit writes, by `cellKey`. */
@@ -47,7 +45,6 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
   const renamed = new Map<string, string>()
   let query: ViewQuery | null = null
   let current: GridSnapshot | null = null
-  let lastSortKey: string | null = null
   /** How many batches are at work, and whether readers have something to hear from them. */
   let batches = 0
   let isUntold = false
@@ -61,14 +58,11 @@ export function createGridStore(tableId: string, options: GridStoreOptions = {})
   function snapshot(): GridSnapshot {
     if (current) return current
     const state = table.read()
-    const last = state.records.at(-1)?.sortKey
-    if (last && last > (lastSortKey ?? '')) lastSortKey = last
     let cells: ReadonlySet<string> | undefined
     current = {
       ...state,
       records: shownRows(state.records, state.fields, query),
       allRecords: state.records,
-      lastSortKey,
       // Made when somebody asks: after a large paste it costs more than all the rest.
       get pendingCells() {
         cells ??= cellsOf(table.livePatches())
