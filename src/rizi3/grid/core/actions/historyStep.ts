@@ -15,6 +15,7 @@ export type ReplayDirection = 'before' | 'after'
 /** A row as it was, so that it can be made again. */
 export interface RowImage {
   rowId: string
+  /** The cells by field id. That of a deleted row is its whole record, with cells of columns that are gone. */
   data: Cells
   sortKey?: string
 }
