@@ -192,6 +192,16 @@ test('undo brings a deleted column back as the view had it: in its place, as wid
   view.dispose()
 })
 
+test('a column stays as wide as a reader has made it when somebody adds another one', async () => {
+  const { view, world, done, becomeReader } = await openView()
+  becomeReader()
+  const columns = [{ fieldId: view.store.snapshot().fields[0].fieldId, width: 400 }]
+  await done(view.change({ columns }))
+  await done(world.tabs[0].session.actions.addField({ name: 'b', uidt: 'NUMBER' }))
+  expect(view.store.getColumns()![0]).toMatchObject(columns[0])
+  view.dispose()
+})
+
 test('tabs are arranged as they were dropped, with a view that somebody else has made meanwhile', async () => {
   const { view, tabs, done } = await openView()
   await done(view.manage({ kind: 'create', name: 'Second' }))

@@ -144,12 +144,13 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   let fields: readonly GridField[] = []
   /**
    * The rows that this device keeps are there before the server answers, and so is their view. Sorting, grouping and filters
-   * by a column go with it, and come back when its deletion or conversion is undone.
+   * by a column go with it, and come back when its deletion or conversion is undone. What readers have set isn't stored, so
+   * reading would undo it.
    */
   function readWithFields() {
     const before = fields
     fields = session.store.snapshot().fields
-    if (fields.length && fields !== before) readSoon()
+    if (fields.length && fields !== before && (canWrite() || !before.length)) readSoon()
   }
 
   async function refresh(): Promise<void> {
