@@ -70,6 +70,19 @@ test.each([
   expect(memo.view.dom.querySelector('pre')!.checkVisibility()).toBe(collapsed)
 })
 
+test.each([
+  ['over all of the code', 'x'],
+  ['once Backspace has taken its letters', '{ArrowRight}{Backspace>4/}x'],
+])('a letter is kept that is typed %s', async (_when, keys) => {
+  const memo = openMemo()
+  memo.commands.setContent([{ type: 'paragraph' }, code('if a'), { type: 'paragraph' }])
+  await expect.poll(() => memo.view.dom.querySelector('.hljs-keyword')).not.toBeNull()
+  memo.commands.setTextSelection({ from: 3, to: 7 })
+  memo.view.focus()
+  await userEvent.keyboard(keys)
+  expect(memo.getText().trim()).toBe('x')
+})
+
 test.each([true, false])(
   'code at the end of a quote hides with the caret in it. Editable: %s',
   async isEditable => {

@@ -24,7 +24,8 @@ export function drawCode(
   /** A reader hides code without changing the memo. */
   let isCollapsed: boolean = node.attrs.collapsed
 
-  const contentDOM = part('code', 'hljs')
+  // Without a <code> in it: browsers take inline elements away with their last letter, and write beside them.
+  const contentDOM = part('pre', 'hljs')
   contentDOM.spellcheck = false
   const fold = iconButton(() => {
     setCollapsed(!isCollapsed)
@@ -57,7 +58,7 @@ export function drawCode(
     contenteditable: 'false',
     'data-export-exclude': '',
   })
-  const dom = part('div', 'node-codeBlock code-block', [header, part('pre', '', [contentDOM])])
+  const dom = part('div', 'node-codeBlock code-block', [header, contentDOM])
 
   function setAttribute(name: string, value: unknown) {
     const position = getPos()

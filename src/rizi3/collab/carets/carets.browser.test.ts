@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
+import { compose } from '../../../common/testing/compose.ts'
 import { createMemoEditor } from '../../app/editor/createMemoEditor.ts'
 import documentStyles from '../../editing/document.css?inline'
 import editorStyles from '../../editing/editor.css?inline'
@@ -95,6 +96,17 @@ test('one’s own caret that has just been moved stays there when those of other
   await tell()
   await userEvent.keyboard('!')
   expect(mei.getText()).toBe('one! two')
+})
+
+test('a word that is composed beside somebody’s caret in empty code stands there', async () => {
+  const { anna, mei, tell } = open('<p></p><pre></pre><p></p>')
+  anna.view.focus()
+  anna.commands.setTextSelection(3)
+  await tell()
+  mei.view.focus()
+  mei.commands.setTextSelection(3)
+  await compose('ab')
+  expect(mei.getText().trim()).toBe('ab')
 })
 
 test('whether somebody selects text or only has a caret in it, their name stands there once', async () => {
