@@ -16,8 +16,7 @@ import { writeAtCaret } from './writeAtCaret.ts'
 export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
   if (node.inlineContent) {
     shareFirstText(binding, shared, node)
-    writeAtCaret(binding, shared, node)
-    return keepEndInUse(binding, shared, node)
+    return writeAtCaret(binding, shared, node)
   }
   keepHalfInUse(binding, shared, node)
   const children = shared.toArray() as Y.XmlElement[]
@@ -114,26 +113,6 @@ function keepHalfInUse(binding: ProsemirrorBinding, shared: Y.XmlFragment, node:
   updateYFragment(binding.doc, above, shown, binding)
   binding.mapping.delete(above)
   updateYFragment(binding.doc, line, last, binding)
-}
-
-/** The same where a mention or line break parts the text of a line: what others write behind it stays there. */
-function keepEndInUse(binding: ProsemirrorBinding, line: Y.XmlFragment, node: Node) {
-  const end = node.children.findLastIndex(({ isText }) => !isText) + 1
-  const last = line.length ? line.get(line.length - 1) : null
-  const behind = node.children.slice(end).reduce((text, child) => text + child.text, '')
-  const { length } = behind
-  const countOf = (children: readonly unknown[]) =>
-    children.filter(child => child instanceof Y.XmlElement).length
-  const isParted = node.children.filter(({ isText }) => !isText).length > countOf(line.toArray())
-  // At the end of a line, a mention brings a blank of its own.
-  if (!(last instanceof Y.XmlText) || !isParted || !behind.trim() || length >= last.length) return
-  const start = last.length - length
-  if (!caretsOfOthers(binding.doc).some(({ type, index }) => type === last && index > start)) return
-  const before = childrenBetween(line, 0, line.length - 1)
-  updateYFragment(binding.doc, before, node.copy(Fragment.from(node.children.slice(0, end))), binding)
-  binding.mapping.delete(before)
-  binding.mapping.delete(last)
-  last.delete(0, start)
 }
 
 /** The Y.XmlText of an element that holds nothing else. */

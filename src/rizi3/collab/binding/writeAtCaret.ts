@@ -27,21 +27,8 @@ export function writeAtCaret(binding: ProsemirrorBinding, line: Y.XmlFragment, n
   )
   const { remove, insert } = change
   let { index } = change
-  if (insert.includes(LEAF) || before.slice(index, index + remove).includes(LEAF)) {
-    // Where mentions or line breaks come or go in front of a text, y-tiptap would write that text anew, and undo would bring
-    // back the old one without what others have written since.
-    const starts = texts.map((_text, at) => texts.slice(0, at).join('').length)
-    const end = index + remove
-    const inserted = index + insert.lastIndexOf(LEAF) + 1
-    const [from, to] = [starts.indexOf(index), starts.findLastIndex(start => start <= end)]
-    if (from < 0 || inserted === after.length || children[from - 1] instanceof Y.XmlText) return
-    const behind = children[to]
-    if (behind instanceof Y.XmlText) behind.delete(0, end - starts[to])
-    const between = childrenBetween(line, from, to)
-    updateYFragment(binding.doc, between, node.cut(index, inserted), binding)
-    binding.mapping.delete(between)
-    return
-  }
+  if (insert.includes(LEAF) || before.slice(index, index + remove).includes(LEAF))
+    return keepTextBehind(binding, line, node, texts, change)
   for (const [at, text] of children.entries()) {
     const { length } = texts[at]
     if (text instanceof Y.XmlText && index >= 0 && index + remove <= length) {
@@ -51,6 +38,33 @@ export function writeAtCaret(binding: ProsemirrorBinding, line: Y.XmlFragment, n
     }
     index -= length
   }
+}
+
+/**
+ * Where mentions or line breaks come or go, keeps the Y.XmlText behind them: y-tiptap would write it anew, and undo would bring
+ * back the old one without what others have written since. Of a text that they part, the beginning keeps it, unless others write
+ * in the end.
+ */
+function keepTextBehind(
+  binding: ProsemirrorBinding,
+  line: Y.XmlFragment,
+  node: Node,
+  texts: readonly string[],
+  { index, remove, insert }: ReturnType<typeof simpleDiffStringWithCursor>,
+) {
+  const end = index + remove
+  const inserted = index + insert.lastIndexOf(LEAF) + 1
+  let at = 0
+  let start = 0
+  while (at < texts.length - 1 && start + texts[at].length <= end) start += texts[at++].length
+  const behind = line.get(at)
+  const gone = end - start
+  const isInUse = caretsOfOthers(binding.doc).some(caret => caret.type === behind && caret.index > gone)
+  if (inserted === node.content.size || (index > start && !isInUse)) return
+  if (behind instanceof Y.XmlText) behind.delete(0, gone)
+  const before = childrenBetween(line, 0, at)
+  updateYFragment(binding.doc, before, node.cut(0, inserted), binding)
+  binding.mapping.delete(before)
 }
 
 /** A change begins where the selection was before it, or where it is now, whichever comes first in the line. */
