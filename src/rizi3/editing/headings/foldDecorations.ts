@@ -50,10 +50,22 @@ function controlFor(heading: Node, isFolded: boolean): DecorationSet {
         foldWidget: true,
       },
     )
-    control = DecorationSet.create(heading, [widget])
+    const separator = Decoration.widget(heading.content.size, createSeparator, {
+      side: 19,
+      raw: true,
+      marks: [],
+    })
+    control = DecorationSet.create(heading, heading.lastChild?.isText ? [widget] : [separator, widget])
     controls[key].set(heading, control)
   }
   return control
+}
+
+/** As ProseMirror has it at the end of a line: behind a mention or formula, browsers would write into the control. */
+function createSeparator(): HTMLElement {
+  const image = document.createElement('img')
+  image.className = 'ProseMirror-separator'
+  return image
 }
 
 /** What is dropped on the control is for the memo. The browser by itself would tear the dragged blocks apart. */

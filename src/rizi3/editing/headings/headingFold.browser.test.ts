@@ -50,6 +50,13 @@ test('the caret never stays in what is hidden', async () => {
   expect(caretIn(editor)).toBe('D')
 })
 
+test('the caret goes behind a mention that ends a heading, and letters are kept there', async () => {
+  const editor = openMemo('<h1>A <span data-type="mention" data-mention-id="zeng"></span></h1><p>a</p>')
+  editor.commands.focus('end')
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}x')
+  expect(editor.state.doc.toString()).toBe('doc(heading("A ", mention, "x"), paragraph("a"))')
+})
+
 test('a place in a folded section is shown on request; until then its heading stands for it', async () => {
   const editor = openMemo(sections('1 A', 'a', '2 B', 'b', 'c'))
   const place = positionOf(editor.state.doc, 4) + 1
