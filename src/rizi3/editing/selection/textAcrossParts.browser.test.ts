@@ -48,6 +48,14 @@ test.each([
   },
 )
 
+test('a selection from a card into a column begins with the text before the card', async () => {
+  const memo = openMemo(`${columns('a', 'b')}<hr>`)
+  memo.view.focus()
+  memo.commands.setTextSelection({ from: memo.state.doc.content.size - 1, to: 4 })
+  await userEvent.keyboard('x')
+  expect(draw(memo)).toBe('ax ')
+})
+
 async function compose(text: string) {
   const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
   await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 })

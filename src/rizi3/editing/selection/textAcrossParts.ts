@@ -69,7 +69,8 @@ export function textAcrossParts(): Plugin {
   return new Plugin({
     appendTransaction(_transactions, _before, { selection, tr }) {
       if (!(selection instanceof TextSelection) || selection instanceof TextAcrossParts) return null
-      const { $anchor, $head, empty } = selection
+      // From a selected card, a click with Shift beside the text selects from a place without a line.
+      const { $anchor, $head, empty } = TextSelection.between(selection.$anchor, selection.$head)
       if (empty || partAround($anchor) === partAround($head)) return null
       return tr.setSelection(new TextAcrossParts($anchor, $head))
     },
