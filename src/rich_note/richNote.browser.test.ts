@@ -314,6 +314,23 @@ test('Backspace deletes one of several files, whether the browser tells of the k
     expect(editor.getHtml()).toBe(`${start}${PIECE}${PIECE}<p>two</p>`)
     await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['DeleteBackward'] })
     expect(editor.getHtml()).toBe(`${start}${PIECE}<p>two</p>`)
+    editor.editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace' }))
+    expect(editor.getHtml()).toBe(`${start}<p>two</p>`)
+    for (let deleted = 3; deleted > 0; deleted--) document.execCommand('undo')
+    expect(editor.getHtml()).toBe(`${start}${PIECE}${PIECE}${PIECE}<p>two</p>`)
+  }
+})
+
+test('Backspace deletes no file while a button in the note has the focus', async () => {
+  deletePieceByPiece()
+  editor.setHtml(`${PIECE}<div contenteditable="false"><button></button></div><p>two</p>`)
+  const html = editor.getHtml()
+  for (const isEditable of [true, false]) {
+    editor.setInputEnabled(isEditable)
+    getSelection()!.setPosition(editor.editor.lastChild!.firstChild, 0)
+    editor.editor.querySelector('button')!.focus()
+    await userEvent.keyboard('{Backspace}')
+    expect(editor.getHtml()).toBe(html)
   }
 })
 
