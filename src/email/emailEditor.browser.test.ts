@@ -273,6 +273,20 @@ test('an input method writes each letter once where a picture stood behind the t
   expect(editor.getHtmlContent()).toBe(`${WIDE}one`)
 })
 
+test('a word of an input method replaces what is selected over several lines, and no more', async () => {
+  const { editor } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<p>one</p><p>two</p><p>three</p>')
+  root().focus()
+  const [first, , third] = root().children
+  getSelection()!.setBaseAndExtent(first.firstChild!, 3, third.firstChild!, 0)
+  await compose(' new ')
+  expect(editor.getTextContent()).toBe('one new three')
+  document.execCommand('undo')
+  document.execCommand('undo')
+  expect(editor.getHtmlContent()).toBe('<p>one</p><p>two</p><p>three</p>')
+})
+
 test('redo brings a pasted table back, and the words below it', async () => {
   const { editor } = openEditor()
   editor.changeEditorMode('edit')

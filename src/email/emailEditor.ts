@@ -1,4 +1,5 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
+import { composeOverLines } from '../common/composeOverLines.ts'
 import { offerLastLine, withdrawLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
@@ -45,6 +46,7 @@ export class EmailEditor {
     // Browsers take the line away with what stood in it.
     for (const event of ['focus', 'input'])
       this.element.addEventListener(event, () => offerLastLine(this.root, 'table'), true)
+    this.element.addEventListener('beforeinput', composeOverLines)
     this.element.addEventListener('paste', event => {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)

@@ -1,4 +1,5 @@
 import './page.css'
+import { composeOverLines } from '../common/composeOverLines.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
@@ -63,6 +64,7 @@ keepLinksTappable()
 answerTaps()
 showPlaceholderWhenEmptied()
 spareHalfSelected()
+listenInNote('beforeinput', composeOverLines)
 deletePieceByPiece()
 takeDrops(noteRoot, data => paste(data, editor))
 listenInNote('click', event => {

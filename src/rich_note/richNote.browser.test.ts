@@ -1,13 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { notes } from '../../devhost/content/notes.ts'
+import { composeOverLines } from '../common/composeOverLines.ts'
 import { compose } from '../common/testing/compose.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
 import { errorImg } from './failedPicture.ts'
 import { spareHalfSelected } from './halfSelected.ts'
 import { handleRichTextInit } from './initialise.ts'
 import { handleSetScale } from './mediaSize.ts'
-import { inNote } from './noteRoot.ts'
+import { inNote, listenInNote } from './noteRoot.ts'
 import { convertPasteHtml, paste } from './paste.ts'
 import { deletePieceByPiece } from './pieceDeletion.ts'
 import { RichEditor } from './richEditor.ts'
@@ -302,6 +303,16 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   getSelection()!.setBaseAndExtent(piece.previousSibling!.firstChild!, 4, piece.firstChild!, 2)
   await cdp().send('Input.insertText', { text: 'new' })
   expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
+})
+
+test('a word of an input method replaces the selected file, and spares the line above', async () => {
+  listenInNote('beforeinput', composeOverLines)
+  editor.setHtml(`<p>one</p>${PIECE}<p>three</p>`)
+  editor.focus()
+  const { firstChild, lastChild } = editor.editor
+  getSelection()!.setBaseAndExtent(firstChild!.firstChild!, 3, lastChild!.firstChild!, 0)
+  await compose(' two ')
+  expect(editor.getText().replaceAll('\u00a0', ' ')).toBe('one two three')
 })
 
 test('Backspace deletes one of several files, whether the browser tells of the key or of the deletion', async () => {
