@@ -1,3 +1,4 @@
+import type { JSONContent } from '@tiptap/core'
 import type { Frame } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
@@ -52,28 +53,45 @@ test('whoever writes in the text writes on there after a click on a card, a comm
   await page.close()
 })
 
-test('a tap where the caret stood before a diagram was edited puts it there again', async () => {
+test.each<[what: string, card: JSONContent, use: (memo: Frame) => Promise<void>]>([
+  [
+    'a diagram was edited',
+    { type: 'codeDiagram', attrs: { src: 'flowchart LR', languageType: 'mermaid' } },
+    async memo => {
+      await memo.getByRole('button', { name: 'More' }).tap()
+      await memo.page().getByRole('button', { name: 'edit', exact: true }).tap()
+      const sheet = memo.page().locator('.comment-sheet')
+      await sheet.locator('iframe').contentFrame().locator('textarea').tap()
+      await sheet.getByRole('button', { name: 'Done' }).tap()
+      await sheet.waitFor({ state: 'detached' })
+    },
+  ],
+  [
+    'the views of a database were shown',
+    { type: 'gridTable', attrs: { tableId: 'sample' } },
+    async memo => {
+      await memo.getByRole('button', { name: 'Grid view' }).tap()
+      await memo.page().getByRole('button', { name: 'Close', exact: true }).tap()
+    },
+  ],
+])('a tap where the caret stood before %s puts it there again', async (_what, card, use) => {
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'anna')
   const [memo] = frames
-  await memo.evaluate(() => {
-    const diagram = { type: 'codeDiagram', attrs: { src: 'flowchart LR', languageType: 'mermaid' } }
+  await memo.evaluate(card => {
     const line = { type: 'paragraph', content: [{ type: 'text', text: 'below' }] }
-    window.editor!.commands.setContent([diagram, line])
-  })
+    window.editor!.commands.setContent([card, line])
+  }, card)
   const tapWord = () => memo.getByText('below').tap({ position: { x: 20, y: 8 } })
   await tapWord()
-  await memo.getByRole('button', { name: 'More' }).tap()
-  await page.getByRole('button', { name: 'edit', exact: true }).tap()
-  const sheet = page.locator('.comment-sheet')
-  await sheet.locator('iframe').contentFrame().locator('textarea').tap()
-  await sheet.getByRole('button', { name: 'Done' }).tap()
-  await sheet.waitFor({ state: 'detached' })
+  const caret = () => memo.evaluate(() => window.editor!.state.selection.toJSON())
+  const before = await caret()
+  await use(memo)
   await tapWord()
   // Chromium may take text before it sends selectionchange. Real keyboards are slower.
-  await expect.poll(() => memo.evaluate(() => window.editor!.state.selection.empty)).toBe(true)
+  await expect.poll(caret).toEqual(before)
   // As a phone's keyboard writes: without a key.
   await page.keyboard.insertText('!')
-  await expect.poll(() => textIn(memo)).toMatch(/^\w+!\w+$/)
-  expect(await memo.locator('.node-codeDiagram').count()).toBe(1)
+  await expect.poll(() => textIn(memo)).toMatch(/\w+!\w+$/)
+  expect(await memo.evaluate(() => window.editor!.state.doc.firstChild!.type.name)).toBe(card.type)
   await page.close()
 })

@@ -3,6 +3,8 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGapCursorValid, placeGapCursor } from '../../editing/keyboard/gapCursor.ts'
+import { pageSelection } from '../../editing/selection/pageSelection.ts'
+import { readCaret } from '../../editing/selection/readCaret.ts'
 import { claimTouch, isOnControl } from '../../ui/touch/claimTouch.ts'
 
 /**
@@ -16,15 +18,35 @@ export const ClickToCaret = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        handleClick(view, _position, event) {
+        handleClick(view, position, event) {
           const isPlain = event.button === 0 && !event.shiftKey && !event.ctrlKey && !event.metaKey
-          return isPlain && placeCaretBetweenBlocks(view, event.clientX, event.clientY)
+          if (!isPlain) return false
+          if (placeCaretBetweenBlocks(view, event.clientX, event.clientY)) return true
+          takeUnmovedCaret(view, position)
+          return false
         },
       },
       view: view => ({ destroy: listenForTaps(view) }),
     }),
   ],
 })
+
+/**
+ * The browser's caret stays in the text while somebody uses a database, and `CaretBehindField` moves the selection there. A tap
+ * right at that caret moves nothing, so that ProseMirror hears of nothing, and the next letter would stand below the database.
+ */
+function takeUnmovedCaret(view: EditorView, clicked: number) {
+  // Wherever the click has moved the caret, ProseMirror takes it over by itself.
+  readCaret(view)
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = pageSelection(view) ?? {}
+  const isCaret = anchorNode === focusNode && anchorOffset === focusOffset
+  if (!focusNode || !isCaret || !view.dom.contains(focusNode)) return
+  const { doc, selection, tr: transaction } = view.state
+  const $caret = doc.resolve(view.posAtDOM(focusNode, focusOffset!))
+  const isInLine = $caret.parent.inlineContent && $caret.sameParent(doc.resolve(clicked))
+  if (isInLine && selection.head !== $caret.pos)
+    view.dispatch(transaction.setSelection(new TextSelection($caret)))
+}
 
 /** Browsers give a finger between two cards to the nearest one, which would open. Returns what ends it. */
 function listenForTaps(view: EditorView): () => void {
