@@ -32,7 +32,7 @@ function open(content: string) {
 
 test('the HTML holds the whole memo and nothing of the screen', async () => {
   const editor = open(
-    `<h2>Plan</h2><p>hidden needle</p><h2>Next</h2><pre data-collapsed="true"><code>code</code></pre>
+    `<h2>Plan</h2><p>hidden needle</p><h2>Next</h2><pre data-collapsed="true"><code>\ncode</code></pre>
     <img src="/missing.png"><ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>`,
   )
   // Blocks get their ids a moment later.
@@ -49,6 +49,7 @@ test('the HTML holds the whole memo and nothing of the screen', async () => {
   expect(page.title).toBe('<Plan>')
   const text = page.body.textContent
   for (const word of ['hidden needle', 'code', 'done', 'www.orvik.com']) expect(text).toContain(word)
+  expect(page.querySelector('pre')!.textContent).toBe('\ncode')
   expect(page.querySelector('input')!.defaultChecked).toBe(true)
   const screen =
     '.richkit-folded, .richkit-heading-fold, .richkit-search-result, .richkit-search-current, [contenteditable], select'
