@@ -3,6 +3,7 @@
  * or misplace the word.
  */
 export function composeOverLines({ inputType }: InputEvent) {
-  const { anchorNode, focusNode } = getSelection()!
-  if (inputType === 'insertCompositionText' && anchorNode !== focusNode) document.execCommand('delete')
+  const { isCollapsed, anchorNode, focusNode } = getSelection()!
+  const isInText = anchorNode === focusNode && anchorNode instanceof Text
+  if (inputType === 'insertCompositionText' && !isCollapsed && !isInText) document.execCommand('delete')
 }

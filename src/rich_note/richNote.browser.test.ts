@@ -305,14 +305,18 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
 })
 
-test('a word of an input method replaces the selected file, and spares the line above', async () => {
+test('a word of an input method replaces the selected files, and spares the line above', async () => {
   listenInNote('beforeinput', composeOverLines)
-  editor.setHtml(`<p>one</p>${PIECE}<p>three</p>`)
-  editor.focus()
-  const { firstChild, lastChild } = editor.editor
-  getSelection()!.setBaseAndExtent(firstChild!.firstChild!, 3, lastChild!.firstChild!, 0)
-  await compose(' two ')
-  expect(editor.getText().replaceAll('\u00a0', ' ')).toBe('one two three')
+  for (const areLinesTouched of [true, false]) {
+    editor.setHtml(`<p>one</p>${PIECE}${PIECE}<p>three</p>`)
+    editor.focus()
+    const { firstChild, lastChild } = editor.editor
+    if (areLinesTouched)
+      getSelection()!.setBaseAndExtent(firstChild!.firstChild!, 3, lastChild!.firstChild!, 0)
+    else getSelection()!.setBaseAndExtent(editor.editor, 1, editor.editor, 3)
+    await compose(' two ')
+    expect(editor.getText().replaceAll('\u00a0', ' ')).toBe('one two three')
+  }
 })
 
 test('Backspace deletes one of several files, whether the browser tells of the key or of the deletion', async () => {
