@@ -10,8 +10,11 @@ export function deletePieceByPiece() {
   // Soft keyboards don't name their keys, and WebKit sends no beforeinput at the start of a note.
   listenInNote('beforeinput', event => event.inputType.endsWith('Backward') && deletePieceAbove(event))
   listenInNote('keydown', event => event.key === 'Backspace' && deletePieceAbove(event))
-  // Undo brings it back with the piece.
-  listenInNote('input', () => line.remove())
+  // Undo brings it back with the piece, and selects that: the next letter would replace it.
+  listenInNote('input', () => {
+    if (line.isConnected) getSelection()!.collapseToEnd()
+    line.remove()
+  })
 }
 
 function deletePieceAbove(event: Event) {

@@ -336,6 +336,17 @@ test('Backspace deletes one of several files, whether the browser tells of the k
   }
 })
 
+test('a letter after the undo of a deleted file spares the file', async () => {
+  deletePieceByPiece()
+  editor.setHtml(`<p>one</p>${PIECE}<p>two</p>`)
+  editor.focus()
+  getSelection()!.setPosition(editor.editor.lastChild!.firstChild, 0)
+  await userEvent.keyboard('{Backspace}')
+  document.execCommand('undo')
+  await userEvent.keyboard('X')
+  expect(editor.getHtml()).toBe(`<p>one</p>${PIECE}<p>Xtwo</p>`)
+})
+
 test('Backspace deletes no file while a button in the note has the focus', async () => {
   deletePieceByPiece()
   editor.setHtml(`${PIECE}<div contenteditable="false"><button></button></div><p>two</p>`)
