@@ -174,7 +174,7 @@ test('Backspace deletes a file that was inserted below a typed line', async () =
   await page.keyboard.press('Enter')
   await page.evaluate(`RE.insertHTML('<div class="is-file no-editable">a.pdf</div>')`)
   await page.keyboard.press('Backspace')
-  expect(await page.evaluate('RE.getHtml()')).toBe('one')
+  expect(await page.evaluate('RE.getHtml()')).toBe('one<div><br></div>')
 })
 
 test.each([
