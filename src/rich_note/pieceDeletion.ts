@@ -19,6 +19,7 @@ export function deletePieceByPiece() {
 
 function deletePieceAbove(event: Event) {
   const { isCollapsed, focusNode, focusOffset } = getSelection()!
+  // Amid a text, there is none.
   const next = focusOffset ? focusNode!.childNodes[focusOffset] : focusNode
   if (!isCollapsed || !next || event.target !== noteRoot()) return
   const leaves = leavesIn(noteRoot())
