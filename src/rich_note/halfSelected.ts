@@ -1,5 +1,5 @@
-import { FIXED_PIECE } from './initialise.ts'
-import { listenInNote, noteRoot } from './noteRoot.ts'
+import { fixedPieceAround } from './initialise.ts'
+import { listenInNote } from './noteRoot.ts'
 
 /**
  * Spares fixed pieces that are selected only in part when somebody writes over a selection, or deletes it. Chromium would
@@ -10,9 +10,8 @@ export function spareHalfSelected() {
     const selection = getSelection()!
     if (selection.isCollapsed) return
     const range = selection.getRangeAt(0)
-    const pieces = [...noteRoot().querySelectorAll(FIXED_PIECE)]
-    const first = pieces.find(piece => piece.contains(range.startContainer))
-    const last = pieces.find(piece => piece.contains(range.endContainer))
+    const first = fixedPieceAround(range.startContainer)
+    const last = fixedPieceAround(range.endContainer)
     if (first === last) return
     if (first) range.setStartAfter(first)
     if (last) range.setEndBefore(last)

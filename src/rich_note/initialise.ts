@@ -36,8 +36,13 @@ export function handleRichTextInit(systemInfo?: SystemInfo) {
 /** Also the boxes of inserted pictures: Backspace would delete the picture alone, and leave its empty box. */
 const UNMARKED_PIECE = ':is(.no-editable, div.is-picture):not([contenteditable])'
 
-/** WebKit drops the attribute from what it inserts, and leaves the rest to the stylesheet. */
+/** What can't be edited. WebKit drops contenteditable from what it inserts: page.css stands in for it. */
 export const FIXED_PIECE = `[contenteditable=false], ${UNMARKED_PIECE}`
+
+/** The outermost fixed piece that holds the node. */
+export function fixedPieceAround(node: Node | null): HTMLElement | undefined {
+  return inNote(FIXED_PIECE).find(piece => piece.contains(node))
+}
 
 /** Keeps fixed pieces from being edited, unless they say themselves whether they may be. */
 export function handleContentedEdit(root: HTMLElement = noteRoot()) {

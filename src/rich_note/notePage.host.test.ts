@@ -164,7 +164,6 @@ test('Backspace deletes a picture above the caret, and what the app has inserted
   await page.evaluate(`RE.insertImage('/files/picture/10x10/a.svg', 'a', 'a.svg', 2)`)
   for (const key of ['Backspace', 'Backspace']) await page.keyboard.press(key)
   expect(await page.locator('.is-picture').count()).toBe(0)
-  await page.close()
 })
 
 test('Backspace deletes a file that was inserted below a typed line', async () => {
@@ -190,7 +189,6 @@ test.each([
   for (let tap = 0; tap < taps; tap++) await page.touchscreen.tap(box.x - 5, box.y + y)
   await page.keyboard.type('two, ')
   expect(await page.evaluate('RE.getText()')).toMatch(/a.pdf\s+two, three$/)
-  await page.close()
 })
 
 test('what is typed after a tap on a name stands below it', async () => {

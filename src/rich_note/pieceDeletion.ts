@@ -1,6 +1,6 @@
 import { leavesIn } from '../common/lineBehind.ts'
-import { FIXED_PIECE } from './initialise.ts'
-import { inNote, listenInNote, noteRoot } from './noteRoot.ts'
+import { fixedPieceAround } from './initialise.ts'
+import { listenInNote, noteRoot } from './noteRoot.ts'
 
 /** A line above the piece while it is deleted: browsers delete nothing alone between two fixed pieces. */
 const line = document.createElement('br')
@@ -24,8 +24,7 @@ function deletePieceAbove(event: Event) {
   if (!isCollapsed || !next || event.target !== noteRoot()) return
   const leaves = leavesIn(noteRoot())
   leaves.currentNode = next
-  const last = leaves.previousNode()
-  const piece = inNote(FIXED_PIECE).find(each => each.contains(last))
+  const piece = fixedPieceAround(leaves.previousNode())
   if (!piece) return
   event.preventDefault()
   piece.before(line)

@@ -3,7 +3,7 @@ import { offerLastLine, withLineBehind, withoutLastLine } from '../common/lineBe
 import { renewRoot } from '../common/renewRoot.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
 import { extensionOf } from './fileIcon.ts'
-import { FIXED_PIECE, handleContentedEdit } from './initialise.ts'
+import { FIXED_PIECE, fixedPieceAround, handleContentedEdit } from './initialise.ts'
 import { listenInNote } from './noteRoot.ts'
 import { forgetForeign } from './ownState.ts'
 import { readNote } from './readNote.ts'
@@ -182,15 +182,13 @@ export class RichEditor {
 
   /** A caret in a fixed piece takes no letters, and would let the next insertion into that piece. */
   private leaveFixedPiece() {
-    const selection = getSelection()!
-    const fixed = [...this.editor.querySelectorAll(FIXED_PIECE)]
-    const piece = fixed.find(each => each.contains(selection.focusNode))
+    const piece = fixedPieceAround(getSelection()!.focusNode)
     if (piece) placeCaretBehind(piece)
   }
 }
 
 function pieceAtHeight(y: number) {
-  return document.elementFromPoint(innerWidth / 2, y)?.closest(FIXED_PIECE)
+  return fixedPieceAround(document.elementFromPoint(innerWidth / 2, y))
 }
 
 function placeCaretBehind(piece: Element) {
