@@ -2,7 +2,7 @@ import { cdp } from 'vitest/browser'
 
 /** Writes a word as input methods do, one more letter at a time. */
 export async function compose(word: string) {
-  for (let end = 1; end < word.length; end++)
+  for (let end = 1; end <= word.length; end++)
     await cdp().send('Input.imeSetComposition', {
       text: word.slice(0, end),
       selectionStart: end,

@@ -214,13 +214,12 @@ function positionOf(doc: Node, index: number): number {
 }
 
 test('a finger right behind the text of a heading puts the caret there and folds nothing', async () => {
-  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
-  await session.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await cdp().send('Emulation.setTouchEmulationEnabled', { enabled: true })
   const editor = openMemo(sections('1 A', 'a'))
   const text = document.createRange()
   text.selectNodeContents(editor.view.dom.querySelector('h1')!.firstChild!)
   const { right, top, height } = text.getBoundingClientRect()
   const under = (distance: number) => document.elementFromPoint(right + distance, top + height / 2)
   expect([under(12)?.tagName, under(30)]).toEqual(['H1', controlOf(editor, 'A')])
-  await session.send('Emulation.setTouchEmulationEnabled', { enabled: false })
+  await cdp().send('Emulation.setTouchEmulationEnabled', { enabled: false })
 })

@@ -183,9 +183,8 @@ test('a memo that is only a picture takes letters as soon as it has the focus', 
 
 test('Delete in the browser’s menu leaves a divider behind the selected lines', async () => {
   const memo = takeCaret(openMemo(list('<p>a|b</p>', '<p>c|d</p><hr>')))
-  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
-  const press = { type: 'rawKeyDown', key: 'Unidentified', windowsVirtualKeyCode: 229 }
-  await session.send('Input.dispatchKeyEvent', { ...press, commands: ['deleteBackward'] })
+  const press = { key: 'Unidentified', windowsVirtualKeyCode: 229, commands: ['deleteBackward'] }
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(list('<p>a|d</p><hr>')))))
 })
 

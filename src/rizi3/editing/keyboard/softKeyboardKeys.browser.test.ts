@@ -3,6 +3,7 @@ import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { samples } from '../../../../devhost/content/samples.ts'
+import { compose } from '../../../common/testing/compose.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 
 // ProseMirror looks for Android when it loads.
@@ -23,12 +24,11 @@ const COMMANDS = { Backspace: 'deleteBackward', Delete: 'deleteForward', Enter: 
 
 /** Sends a key as Android's keyboards do: most without its name, and the browser edits. */
 async function pressOnPhone(key: keyof typeof COMMANDS, windowsVirtualKeyCode = 229, timestamp?: number) {
-  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
   const name = windowsVirtualKeyCode === 229 ? 'Unidentified' : key
   const press = { key: name, windowsVirtualKeyCode, timestamp }
   const commands = [COMMANDS[key]]
-  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press, commands })
-  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press, commands })
+  await cdp().send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
 }
 
 function look({ state }: Editor) {
@@ -182,19 +182,9 @@ test.each<[string, JSONContent[], (memo: Editor) => void]>([
 ])(
   'phones and input methods write where other keyboards do when %s is selected',
   async (_what, content, select) => {
-    const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
-    const insert = () => session.send('Input.insertText', { text: 'nih' })
-    const compose = async () => {
-      for (const text of ['n', 'ni', 'nih'])
-        await session.send('Input.imeSetComposition', {
-          text,
-          selectionStart: text.length,
-          selectionEnd: text.length,
-        })
-      await insert()
-    }
+    const insert = () => cdp().send('Input.insertText', { text: 'nih' })
     const usual = await after(() => userEvent.keyboard('nih'), content, select)
-    expect(await after(compose, content, select)).toEqual(usual)
+    expect(await after(() => compose('nih'), content, select)).toEqual(usual)
     expect(await after(insert, content, select)).toEqual(usual)
   },
 )

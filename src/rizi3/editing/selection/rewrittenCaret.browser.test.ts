@@ -24,8 +24,6 @@ test.each([
 test('a phone writes behind a formula that was inserted at the start of a line', async () => {
   const memo = takeCaret(openMemo('<p>|b</p>'))
   memo.commands.insertContent({ type: 'katex', attrs: { text: 'x' } })
-  await (cdp() as unknown as { send(name: string, params: object): Promise<void> }).send('Input.insertText', {
-    text: 'a',
-  })
+  await cdp().send('Input.insertText', { text: 'a' })
   await expect.poll(() => memo.state.doc.toString()).toBe('doc(paragraph(katex, "ab"))')
 })

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
-import { cdp, userEvent } from 'vitest/browser'
+import { userEvent } from 'vitest/browser'
+import { compose } from '../../../common/testing/compose.ts'
 import { drawTable } from '../../testing/drawTable.ts'
 import { takeCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
@@ -55,12 +56,6 @@ test('a selection from a card into a column begins with the text before the card
   await userEvent.keyboard('x')
   expect(draw(memo)).toBe('ax ')
 })
-
-async function compose(text: string) {
-  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
-  await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 })
-  await session.send('Input.insertText', { text })
-}
 
 test.each<[hand: string, press: () => Promise<unknown>, after: string]>([
   ['Backspace', () => userEvent.keyboard('{Backspace}'), 'ax./.dd'],

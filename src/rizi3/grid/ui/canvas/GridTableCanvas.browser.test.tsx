@@ -488,14 +488,13 @@ test('an IME searches the options of a cell with what is chosen in it', async ()
   const fields = [column('name'), column('state', 'SINGLE_SELECT', ['你好', '再见'])]
   const { click, values } = await showTable(fields, [{}])
   await click(1, 1)
-  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
   for (const text of ['z', 'zai'])
-    await session.send('Input.imeSetComposition', {
+    await cdp().send('Input.imeSetComposition', {
       text,
       selectionStart: text.length,
       selectionEnd: text.length,
     })
-  await session.send('Input.insertText', { text: '再' })
+  await cdp().send('Input.insertText', { text: '再' })
   await expect.element(page.getByLabelText('Search options')).toHaveValue('再')
   await userEvent.keyboard('{Enter}')
   expect(values('state')).toEqual(['再见'])
@@ -504,9 +503,8 @@ test('an IME searches the options of a cell with what is chosen in it', async ()
 test('a word that is given up while it is composed leaves the text of its cell', async () => {
   const { click, values } = await people()
   await click(0, 1)
-  const session = cdp() as unknown as { send(name: string, params: object): Promise<void> }
   for (const text of ['か', ''])
-    await session.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: 0 })
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: 0 })
   await click(0, 2)
   expect(values('name')).toEqual(['a', 'b', 'c'])
 })
