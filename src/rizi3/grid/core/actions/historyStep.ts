@@ -15,7 +15,7 @@ export type ReplayDirection = 'before' | 'after'
 /** A row as it was, so that it can be made again. */
 export interface RowImage {
   rowId: string
-  /** The cells by field id. That of a deleted row is its whole record, with cells of columns that are gone. */
+  /** The cells by field id. For a deleted row, its whole record: it may have cells in deleted columns. */
   data: Cells
   sortKey?: string
 }

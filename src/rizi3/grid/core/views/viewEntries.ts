@@ -216,7 +216,7 @@ function shownConfig(
   }
 }
 
-/** Those of deleted fields stay among them: undo brings a field back to its place. */
+/** The columns as they were changed here. Those of deleted fields stay: undo brings a field back to its place. */
 function shownColumns(
   context: DraftContext,
   known: readonly ViewColumn[] | undefined,

@@ -200,7 +200,7 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     preferences.subscribe(() => store.setSearch(preferences.get().search ?? '')),
   ]
   readWithFields()
-  const actionsOn = (shown: ShownStore) => wrapFieldActions(session, shown, changes => change(changes))
+  const actionsOn = (shown: ShownStore) => wrapFieldActions(session, shown, change)
   const view: TableView = {
     store,
     actions: actionsOn(store),
