@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { part } from '../../ui/part.ts'
 import { decorateByBlock } from '../view/decorateByBlock.ts'
 import { createFoldControl } from './foldControl.ts'
 import { type HiddenRanges, hiddenIndices } from './foldState.ts'
@@ -35,8 +36,9 @@ function controlFor(heading: Node, isFolded: boolean): DecorationSet {
   const key = isFolded ? 'folded' : 'open'
   let control = controls[key].get(heading)
   if (!control) {
+    const end = heading.content.size
     const widget = Decoration.widget(
-      heading.content.size,
+      end,
       (view, place) => createFoldControl(view, place, isFolded),
       // `raw`: the view would make it uneditable.
       {
@@ -50,23 +52,17 @@ function controlFor(heading: Node, isFolded: boolean): DecorationSet {
         foldWidget: true,
       },
     )
-    const separator = Decoration.widget(heading.content.size, createSeparator, {
-      side: 19,
-      raw: true,
-      marks: [],
-    })
-    control = DecorationSet.create(heading, heading.lastChild?.isText ? [widget] : [separator, widget])
+    const widgets = [widget]
+    if (!heading.lastChild?.isText)
+      widgets.push(Decoration.widget(end, createSeparator, { side: 19, raw: true, marks: [] }))
+    control = DecorationSet.create(heading, widgets)
     controls[key].set(heading, control)
   }
   return control
 }
 
 /** As ProseMirror has it at the end of a line: behind a mention or formula, browsers would write into the control. */
-function createSeparator(): HTMLElement {
-  const image = document.createElement('img')
-  image.className = 'ProseMirror-separator'
-  return image
-}
+const createSeparator = () => part('img', 'ProseMirror-separator', [], { alt: '' })
 
 /** What is dropped on the control is for the memo. The browser by itself would tear the dragged blocks apart. */
 function isForControl({ type }: Event): boolean {

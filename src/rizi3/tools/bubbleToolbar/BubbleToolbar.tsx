@@ -98,6 +98,8 @@ function useIsWanted(editor: Editor): boolean {
       const isKept = editor.view.hasFocus() || overlayLayer().contains(relatedTarget as Node | null)
       setFocus(isKept)
     }
+    const ending = new AbortController()
+    const { signal } = ending
     const listeners = [
       [dom, 'mousedown', begin],
       [dom, 'focus', enter],
@@ -107,14 +109,10 @@ function useIsWanted(editor: Editor): boolean {
       [document, 'dragend', end],
     ] as const
     for (const [target, event, listener] of listeners)
-      target.addEventListener(event, listener as EventListener, true)
+      target.addEventListener(event, listener as EventListener, { capture: true, signal })
     // Not ahead of ProseMirror: the toolbar would cover the place under the pointer, where the words go.
-    document.addEventListener('drop', end)
-    return () => {
-      document.removeEventListener('drop', end)
-      for (const [target, event, listener] of listeners)
-        target.removeEventListener(event, listener as EventListener, true)
-    }
+    document.addEventListener('drop', end, { signal })
+    return () => ending.abort()
   }, [editor])
   return hasFocus && !isBusy
 }
