@@ -39,7 +39,7 @@ function endsIn(node: Node, selector: string): boolean {
   return last !== null && isWithin(last, selector)
 }
 
-/** Walks over the texts, pictures and lines in the node. */
+/** A TreeWalker over the texts, pictures and line breaks in the node. */
 export function leavesIn(node: Node): TreeWalker {
   return document.createTreeWalker(node, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, each => {
     const isLeaf = each instanceof Text ? /[^ \t\r\n]/.test(each.data) : !each.hasChildNodes()

@@ -10,7 +10,7 @@ export function deletePieceByPiece() {
   // Soft keyboards don't name their keys, and WebKit sends no beforeinput at the start of a note.
   listenInNote('beforeinput', event => event.inputType.endsWith('Backward') && deletePieceAbove(event))
   listenInNote('keydown', event => event.key === 'Backspace' && deletePieceAbove(event))
-  // Undo brings it back with the piece, and selects that: the next letter would replace it.
+  // Undo brings the line back with the piece, and selects both: the next letter would replace them.
   listenInNote('input', () => {
     if (line.isConnected) getSelection()!.collapseToEnd()
     line.remove()
@@ -19,7 +19,7 @@ export function deletePieceByPiece() {
 
 function deletePieceAbove(event: Event) {
   const { isCollapsed, focusNode, focusOffset } = getSelection()!
-  // Amid a text, there is none.
+  // What stands behind the caret. Within a text that is nothing, and the browser deletes a letter.
   const next = focusOffset ? focusNode!.childNodes[focusOffset] : focusNode
   if (!isCollapsed || !next || event.target !== noteRoot()) return
   const leaves = leavesIn(noteRoot())
