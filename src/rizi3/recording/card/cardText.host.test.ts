@@ -13,6 +13,7 @@ async function openCard(attributes: object) {
   const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna,mei')
   const card = { type: 'aiMeetingNote', attrs: { cardId: 'card', ...attributes } }
   await steerServer(page, memo, 'seed', { content: [card] })
+  for (const person of frames) await person.locator('.meeting-card').waitFor()
   return {
     page,
     memo,
@@ -41,7 +42,6 @@ const press = async (page: Page, ...keys: string[]) => {
 test('two people who write the first notes apart keep all of them, and their carets and undo steps', async () => {
   const { page, people, link } = await openCard({})
   const [anna, mei] = people
-  for (const person of people) await textOf(person).waitFor()
   await link(true)
   for (const [person, name] of [
     [anna, 'Anna'],
@@ -119,7 +119,6 @@ test('two people correct a summary that the service has written, one goes to ano
   const summaryContent = '## Plan\n\nThe lift opens at six.\n\n- Mei brings lamps\n- Anna asks the house'
   const { page, people, link } = await openCard({ recordStartTime: 1, recordEndTime: 2, summaryContent })
   const [anna, mei] = people
-  for (const person of people) await textOf(person).waitFor()
   await link(true)
   await textOf(anna).getByText('The lift opens').click()
   await press(page, LINE_END)
