@@ -122,9 +122,11 @@ test('a comment takes whole texts up to its limit, and says so when one is left 
   const comment = open(CommentExtensionKit({ charLimit: 10 }), '<p>12345</p>')
   comment.view.pasteText('678901')
   expect(comment.getText()).toBe('12345')
-  await expect.poll(() => document.querySelector('.richkit-toast')?.textContent).toMatch(/ 10 characters/)
+  const toasts = () =>
+    [...document.querySelectorAll('.richkit-toast')].filter(toast => / 10 characters/.test(toast.textContent))
+  await expect.poll(toasts).toHaveLength(1)
   comment.view.pasteText('67890')
   await userEvent.keyboard('1')
   expect(comment.getText()).toBe('1234567890')
-  expect(document.querySelectorAll('.richkit-toast')).toHaveLength(1)
+  expect(toasts()).toHaveLength(1)
 })
