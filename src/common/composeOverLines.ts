@@ -3,7 +3,9 @@
  * or misplace the word.
  */
 export function composeOverLines({ inputType }: InputEvent) {
-  const { isCollapsed, anchorNode, focusNode } = getSelection()!
+  const selection = getSelection()!
+  const { anchorNode, focusNode } = selection
   const isInText = anchorNode === focusNode && anchorNode instanceof Text
-  if (inputType === 'insertCompositionText' && !isCollapsed && !isInText) document.execCommand('delete')
+  // Where only a part of a file is selected, there is no text to delete, and the command would take the letter above.
+  if (inputType === 'insertCompositionText' && String(selection) && !isInText) document.execCommand('delete')
 }

@@ -303,6 +303,10 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   getSelection()!.setBaseAndExtent(piece.previousSibling!.firstChild!, 4, piece.firstChild!, 2)
   await cdp().send('Input.insertText', { text: 'new' })
   expect(editor.getHtml()).toBe('<p>one new</p><div class="no-editable">0:42</div><p>three</p>')
+  listenInNote('beforeinput', composeOverLines)
+  getSelection()!.setBaseAndExtent(piece.previousSibling!.firstChild!, 7, piece.firstChild!, 2)
+  await compose('er')
+  expect(editor.getHtml()).toBe('<p>one newer</p><div class="no-editable">0:42</div><p>three</p>')
 })
 
 test('a word of an input method replaces the selected files, and spares the line above', async () => {
