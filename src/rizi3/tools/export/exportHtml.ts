@@ -25,8 +25,8 @@ export async function exportEditorHtml(options: MemoExportOptions = {}): Promise
     const { root, failedImageCount } = await openExportPage(options, layout)
     flattenMessageLinkCards(root)
     keepTogether(root)
-    // Browsers leave out a line break right behind the tag.
-    for (const code of root.querySelectorAll('pre')) if (code.textContent.startsWith('\n')) code.prepend('\n')
+    // Whatever parses the HTML leaves out a line break right behind the tag <pre>.
+    for (const pre of root.querySelectorAll('pre')) pre.prepend(document.createElement('span'))
     const styles = `${await collectDocumentStylesheets()}\n${exportStyles}`
     const html = documentText(root.innerHTML, styles, width, options)
     return { ok: true, html, failedImageCount }

@@ -49,7 +49,9 @@ test('the HTML holds the whole memo and nothing of the screen', async () => {
   expect(page.title).toBe('<Plan>')
   const text = page.body.textContent
   for (const word of ['hidden needle', 'code', 'done', 'www.orvik.com']) expect(text).toContain(word)
-  expect(page.querySelector('pre')!.textContent).toBe('\ncode')
+  // Pasting parses HTML more than once.
+  const pasted = new DOMParser().parseFromString(page.body.innerHTML, 'text/html')
+  expect(pasted.querySelector('pre')!.textContent).toBe('\ncode')
   expect(page.querySelector('input')!.defaultChecked).toBe(true)
   const screen =
     '.richkit-folded, .richkit-heading-fold, .richkit-search-result, .richkit-search-current, [contenteditable], select'
