@@ -12,8 +12,10 @@ export function deletePieceByPiece() {
   listenInNote('keydown', event => event.key === 'Backspace' && deletePieceAbove(event))
   // Undo brings the line back with the piece, and selects both: the next letter would replace them.
   listenInNote('input', () => {
-    if (line.isConnected) getSelection()!.collapseToEnd()
+    if (!line.isConnected) return
+    // Before the caret is set: WebKit wouldn't correct its offset, and the next Backspace would join the lines.
     line.remove()
+    getSelection()!.collapseToEnd()
   })
 }
 
