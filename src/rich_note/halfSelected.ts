@@ -6,7 +6,7 @@ import { listenInNote } from './noteRoot.ts'
  * delete the whole line before such a piece, and take no letters.
  */
 export function spareHalfSelected() {
-  listenInNote('beforeinput', () => {
+  const spare = () => {
     const selection = getSelection()!
     if (selection.isCollapsed) return
     const range = selection.getRangeAt(0)
@@ -15,5 +15,8 @@ export function spareHalfSelected() {
     if (first === last) return
     if (first) range.setStartAfter(first)
     if (last) range.setEndBefore(last)
-  })
+  }
+  listenInNote('beforeinput', spare)
+  // Where the selection begins in a piece, Chromium sends no beforeinput for a letter.
+  listenInNote('keypress', spare)
 }

@@ -309,6 +309,16 @@ test('a word replaces what is selected from a text into a fixed piece, and no mo
   expect(editor.getHtml()).toBe('<p>one newer</p><div class="no-editable">0:42</div><p>three</p>')
 })
 
+test('a typed letter replaces what is selected from a text up into a fixed piece, and no more', async () => {
+  spareHalfSelected()
+  editor.setHtml(`<p>one</p>${PIECE}<p>two</p>`)
+  editor.focus()
+  const text = editor.editor.lastChild!.firstChild!
+  getSelection()!.setBaseAndExtent(text, 3, editor.editor.querySelector('.describe')!, 1)
+  await userEvent.keyboard('X')
+  expect(editor.getHtml()).toBe(`<p>one</p>${PIECE}<p>X</p>`)
+})
+
 test('a word of an input method replaces the selected files, and spares the line above', async () => {
   listenInNote('beforeinput', composeOverLines)
   for (const areLinesTouched of [true, false]) {
