@@ -156,6 +156,8 @@ export class RichEditor {
   /** The app's own controls may have taken the caret out of the note. */
   private placeCaret() {
     const selection = getSelection()!
+    // Where a note begins with a fixed piece, "Select all" selects nothing in Chromium, which then refuses to insert.
+    if (selection.type === 'Range' && selection.isCollapsed) selection.collapseToEnd()
     if (selection.rangeCount && this.editor.contains(selection.focusNode)) this.leaveFixedPiece()
     else this.placeCaretAtEnd()
   }

@@ -287,6 +287,16 @@ test('undo takes back what was inserted after a tap on the first of two fixed pi
   expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'a', 'b'])
 })
 
+test('undo takes back what was inserted after "Select all" in a note that begins with a file', () => {
+  editor.setHtml(`${PIECE}<p>one</p>`)
+  editor.focus()
+  document.execCommand('selectAll')
+  editor.insertHTML(PIECE)
+  expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'one', 'a', 'b'])
+  document.execCommand('undo')
+  expect(editor.getHtml()).toBe(`${PIECE}<p>one</p>`)
+})
+
 test('one writes below both files when the app gives the focus back after a tap on the first', () => {
   editor.setHtml(`${PIECE}${PIECE}<p>one</p>`)
   getSelection()!.setPosition(editor.editor.querySelector('.describe')!.firstChild, 1)
