@@ -1,4 +1,19 @@
+import type { Node } from '@tiptap/pm/model'
+import { type ProsemirrorBinding, updateYFragment } from '@tiptap/y-tiptap'
 import * as Y from 'yjs'
+
+/** Writes a node's content in the place of some of an element's children. */
+export function writeBetween(
+  binding: ProsemirrorBinding,
+  parent: Y.XmlFragment,
+  from: number,
+  to: number,
+  node: Node,
+) {
+  const children = childrenBetween(parent, from, to)
+  updateYFragment(binding.doc, children, node, binding)
+  binding.mapping.delete(children)
+}
 
 /** Some of an element's children, with the methods by which y-tiptap reads and writes them. */
 export function childrenBetween(parent: Y.XmlFragment, from: number, to: number): Y.XmlFragment {

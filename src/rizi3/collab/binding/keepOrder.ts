@@ -4,7 +4,7 @@ import { simpleDiffString } from 'lib0/diff'
 import * as Y from 'yjs'
 import { longestRising } from '../../../common/unmatchedRuns.ts'
 import { caretsOfOthers } from './caretsOfOthers.ts'
-import { childrenBetween } from './childrenBetween.ts'
+import { writeBetween } from './childrenBetween.ts'
 import { writeAsEveryone } from './writeAsEveryone.ts'
 import { writeAtCaret } from './writeAtCaret.ts'
 
@@ -29,10 +29,8 @@ export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, no
   let endPlace = node.childCount
   const write = (from: number, place: number) => {
     if (from === end && place === endPlace) return
-    const between = childrenBetween(shared, from, end)
     const shown = node.copy(Fragment.from(node.children.slice(place, endPlace)))
-    updateYFragment(binding.doc, between, shown, binding)
-    binding.mapping.delete(between)
+    writeBetween(binding, shared, from, end, shown)
   }
   for (const [at, child] of [...children.entries()].reverse()) {
     if (kept.has(at)) {
@@ -43,9 +41,7 @@ export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, no
       if (binding.mapping.get(child) === shown) continue
       if (child.nodeName !== shown.type.name) {
         // Each in its own place: colleagues may add columns between cells that become titles.
-        const own = childrenBetween(shared, at, at + 1)
-        updateYFragment(binding.doc, own, node.copy(Fragment.from(shown)), binding)
-        binding.mapping.delete(own)
+        writeBetween(binding, shared, at, at + 1, node.copy(Fragment.from(shown)))
         continue
       }
       keepOrder(binding, child, shown)
@@ -108,10 +104,7 @@ function keepHalfInUse(binding: ProsemirrorBinding, shared: Y.XmlFragment, node:
   if (!text || !last.textContent.endsWith(before.textContent.slice(length))) return
   const carets = caretsOfOthers(binding.doc).filter(({ type }) => type === text)
   if (!carets.length || carets.some(({ index }) => length && index <= length)) return
-  const above = childrenBetween(shared, at, at)
-  const shown = node.copy(Fragment.from(node.children.slice(at, at + added)))
-  updateYFragment(binding.doc, above, shown, binding)
-  binding.mapping.delete(above)
+  writeBetween(binding, shared, at, at, node.copy(Fragment.from(node.children.slice(at, at + added))))
   updateYFragment(binding.doc, line, last, binding)
 }
 

@@ -1,10 +1,10 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
-import { type ProsemirrorBinding, updateYFragment, yUndoPluginKey } from '@tiptap/y-tiptap'
+import { type ProsemirrorBinding, yUndoPluginKey } from '@tiptap/y-tiptap'
 import { simpleDiffStringWithCursor } from 'lib0/diff'
 import * as Y from 'yjs'
 import { caretsOfOthers } from './caretsOfOthers.ts'
-import { childrenBetween } from './childrenBetween.ts'
+import { writeBetween } from './childrenBetween.ts'
 import { LEAF } from './findLetters.ts'
 import { childrenOf, textOf } from './sharedItems.ts'
 import { withClientId } from './withClientId.ts'
@@ -62,9 +62,7 @@ function keepTextBehind(
   const isInUse = caretsOfOthers(binding.doc).some(caret => caret.type === behind && caret.index > gone)
   if (inserted === node.content.size || (index > start && !isInUse)) return
   if (behind instanceof Y.XmlText) behind.delete(0, gone)
-  const before = childrenBetween(line, 0, at)
-  updateYFragment(binding.doc, before, node.cut(0, inserted), binding)
-  binding.mapping.delete(before)
+  writeBetween(binding, line, 0, at, node.cut(0, inserted))
 }
 
 /** A change begins where the selection was before it, or where it is now, whichever comes first in the line. */
