@@ -98,15 +98,18 @@ test('one’s own caret that has just been moved stays there when those of other
   expect(mei.getText()).toBe('one! two')
 })
 
-test('a word that is composed beside somebody’s caret in empty code stands there', async () => {
-  const { anna, mei, tell } = open('<p></p><pre></pre><p></p>')
+test.each([
+  ['in empty code', '<p></p><pre></pre><p></p>', 3, 3, 'ab'],
+  ['at the start of selected text', '<p>one two</p>', 3, 5, 'onabtwo'],
+])('a word composed beside somebody’s caret %s stands there', async (_at, memo, from, to, text) => {
+  const { anna, mei, tell } = open(memo)
   anna.view.focus()
-  anna.commands.setTextSelection(3)
+  anna.commands.setTextSelection(from)
   await tell()
   mei.view.focus()
-  mei.commands.setTextSelection(3)
+  mei.commands.setTextSelection({ from, to })
   await compose('ab')
-  expect(mei.getText().trim()).toBe('ab')
+  expect(mei.getText().trim()).toBe(text)
 })
 
 test('whether somebody selects text or only has a caret in it, their name stands there once', async () => {

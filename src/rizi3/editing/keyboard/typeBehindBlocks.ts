@@ -103,15 +103,14 @@ export function startTyping({ selection, tr }: EditorState): Transaction {
 }
 
 /**
- * Whether the browser can't be left to replace the selection with letters. It can where that is text with the same marks within a
- * line. Else it would leave a formula there, take other marks than the first ones, or join several lines and take what is behind
- * them along.
+ * Whether the browser can't be left to replace the selection with letters. It can within one text. Else it would leave a formula
+ * there, or the words behind a colleague's caret, take other marks than the first ones, or join several lines and take what is
+ * behind them along.
  */
-function mustReplaceSelection({ editable, state: { selection } }: EditorView): boolean {
-  const { $from, $to, from, to } = selection
+function mustReplaceSelection(view: EditorView): boolean {
+  const { selection } = view.state
   // A selection from the end of one column to the next is "empty" for ProseMirror.
-  if (!editable || from === to) return false
-  if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return true
-  const { firstChild, childCount } = $from.parent.cut($from.parentOffset, $to.parentOffset)
-  return childCount > 1 || !firstChild!.isText
+  if (!view.editable || selection.from === selection.to) return false
+  const { anchorNode, focusNode } = pageSelection(view) ?? {}
+  return !(selection instanceof TextSelection && anchorNode instanceof Text && anchorNode === focusNode)
 }
