@@ -131,9 +131,10 @@ function leaveOutReplaced(transaction: Y.Transaction, step: UndoStep) {
   Y.iterateDeletedStructs(transaction, step.deletions, item => {
     if (!(item instanceof Y.Item) || item.parentSub === null) return
     let element = item.parent as Y.XmlElement
-    // An id that went before its block belongs to another one by now.
+    // An id that went before its block belongs to another one by now: the block comes back without it.
     const id = idOf(element._item)
-    if (present.has(id) && id === item.content.getContent()[0]) replaced.add(element._item!)
+    const [value] = item.content.getContent()
+    if (present.has(value)) replaced.add(id === value ? element._item! : item)
     while (element._item?.redone)
       element = typeOf(Y.getItem(transaction.doc.store, element._item.redone) as Y.Item)!
     const latest = element._map.get(item.parentSub)

@@ -37,7 +37,7 @@ function putCaretBefore(memo: Editor, word: string) {
 
 /** Two people who hear of each other after every act. Each act is an undo step, or goes on with the last one. */
 function openForTurns(content: string) {
-  const { editors, copies, synchronise, exchange } = openSharedMemo(2, content)
+  const { editors, copies, synchronise, exchange, showCarets } = openSharedMemo(2, content)
   for (const copy of copies) undoManagerOf(copy).captureTimeout = Infinity
   function act(person: number, change: (memo: Editor) => unknown, isNewStep = true) {
     if (isNewStep) undoManagerOf(copies[person]).stopCapturing()
@@ -47,7 +47,7 @@ function openForTurns(content: string) {
     vi.advanceTimersByTime(60_000)
   }
   act(0, ensureBlockIds)
-  return { editors, copies, exchange, act }
+  return { editors, copies, exchange, showCarets, act }
 }
 
 test.each<[what: string, content: string, change: (anna: Editor) => unknown, result: string]>([
@@ -616,4 +616,18 @@ test.each<[string, (anna: Editor, mei: Editor) => unknown]>([
   act(anna, mei)
   synchronise()
   expect(anna.state.doc.textContent).toBe('onextwo')
+})
+
+test('undo brings a deleted line back again after redo when a colleague has written in what was split off from it', () => {
+  const { editors, showCarets, act } = openForTurns('<p>one two</p>')
+  const [anna, mei] = editors
+  putCaretBehind(mei, 'two')
+  showCarets()
+  putCaretBehind(anna, 'one')
+  act(0, () => anna.commands.splitBlock())
+  act(0, () => anna.commands.deleteRange({ from: 5, to: 11 }), false)
+  putCaretBehind(mei, 'one')
+  act(1, () => mei.commands.insertContent('MEI'))
+  for (const command of ['undo', 'redo', 'undo'] as const) act(0, () => anna.commands[command]())
+  expect(editors.map(editor => editor.getText({ blockSeparator: '|' }))).toEqual(Array(2).fill('MEI|one two'))
 })
