@@ -107,7 +107,8 @@ function textDecorations(
   const decorations = [
     // By the same key, the element from before would stay, with its name.
     widget(state.doc, head, caret(false), { side: 10, key: `nameless-${key}` }),
-    widget(state.doc, from, label, { side: -1, key: `label-${key}` }),
+    // Letters go before it: an input method writes some of them twice behind what can't be edited.
+    widget(state.doc, from, label, { side: 10, marks: [], key: `label-${key}` }),
   ]
   if (to - from > MOST_TINTED) return decorations
   decorations.push(
@@ -137,7 +138,9 @@ function standAtLineAbove(caret: HTMLElement) {
   })
 }
 
-function widget(doc: Node, position: number, draw: () => HTMLElement, spec: { side: number; key: string }) {
+type WidgetSpec = { side: number; marks?: []; key: string }
+
+function widget(doc: Node, position: number, draw: () => HTMLElement, spec: WidgetSpec) {
   const isBetweenBlocks = !doc.resolve(position).parent.inlineContent
   const drawHere = () => {
     const element = draw()

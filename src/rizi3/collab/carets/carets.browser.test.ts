@@ -99,15 +99,16 @@ test('one’s own caret that has just been moved stays there when those of other
 })
 
 test.each([
-  ['in empty code', '<p></p><pre></pre><p></p>', 3, 3, 'ab'],
-  ['at the start of selected text', '<p>one two</p>', 3, 5, 'onabtwo'],
-])('a word composed beside somebody’s caret %s stands there', async (_at, memo, from, to, text) => {
+  ['somebody’s caret in empty code', '<p></p><pre></pre><p></p>', 3, 3, 'ab'],
+  ['somebody’s caret, over words', '<p>one two</p>', 3, { from: 3, to: 5 }, 'onabtwo'],
+  ['what somebody has selected', '<p>one two</p>', { from: 5, to: 8 }, 5, 'one abtwo'],
+])('a word composed at %s stands there once', async (_where, memo, theirs, ours, text) => {
   const { anna, mei, tell } = open(memo)
   anna.view.focus()
-  anna.commands.setTextSelection(from)
+  anna.commands.setTextSelection(theirs)
   await tell()
   mei.view.focus()
-  mei.commands.setTextSelection({ from, to })
+  mei.commands.setTextSelection(ours)
   await compose('ab')
   expect(mei.getText().trim()).toBe(text)
 })
