@@ -29,6 +29,11 @@ export class RichEditor {
       this.editor.classList.toggle('undoing', inputType === 'historyUndo')
     })
     listenInNote('input', () => this.editor.classList.remove('undoing'))
+    // Where a note begins with a fixed piece, "Select all" selects nothing in Chromium, which then loses what is written.
+    document.addEventListener('selectionchange', () => {
+      const selection = getSelection()!
+      if (selection.type === 'Range' && selection.isCollapsed) selection.collapseToEnd()
+    })
   }
 
   /** Shows a note in place of the present one. */
@@ -156,8 +161,6 @@ export class RichEditor {
   /** The app's own controls may have taken the caret out of the note. */
   private placeCaret() {
     const selection = getSelection()!
-    // Where a note begins with a fixed piece, "Select all" selects nothing in Chromium, which then refuses to insert.
-    if (selection.type === 'Range' && selection.isCollapsed) selection.collapseToEnd()
     if (selection.rangeCount && this.editor.contains(selection.focusNode)) this.leaveFixedPiece()
     else this.placeCaretAtEnd()
   }

@@ -287,13 +287,16 @@ test('undo takes back what was inserted after a tap on the first of two fixed pi
   expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'a', 'b'])
 })
 
-test('undo takes back what was inserted after "Select all" in a note that begins with a file', () => {
+test('after "Select all" in a note that begins with a file, one composes and inserts at its end, and can undo both', async () => {
   editor.setHtml(`${PIECE}<p>one</p>`)
   editor.focus()
-  document.execCommand('selectAll')
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await compose('two')
+  expect(editor.getHtml()).toBe(`${PIECE}<p>onetwo</p>`)
+  await userEvent.keyboard('{Control>}a{/Control}')
   editor.insertHTML(PIECE)
-  expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'one', 'a', 'b'])
-  document.execCommand('undo')
+  expect(editor.getText().match(/\w+/g)).toEqual(['a', 'b', 'onetwo', 'a', 'b'])
+  for (const command of ['undo', 'undo']) document.execCommand(command)
   expect(editor.getHtml()).toBe(`${PIECE}<p>one</p>`)
 })
 
