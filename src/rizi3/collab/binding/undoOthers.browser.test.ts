@@ -214,6 +214,11 @@ test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
         { type: 'text', text: ' ' },
       ]),
   ],
+  [
+    'a formula in place of all that was typed, without a blank behind it',
+    '$x$',
+    anna => anna.commands.insertContentAt({ from: 1, to: 4 }, { type: 'katex', attrs: { text: 'x' } }),
+  ],
   ['a deleted line break', '<br>cake', anna => anna.commands.deleteRange({ from: 1, to: 2 })],
 ])(
   'undo and redo of %s at the start of a line leave what a colleague has written in it since',
