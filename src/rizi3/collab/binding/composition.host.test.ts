@@ -25,3 +25,17 @@ test.each([
   for (const frame of frames) await expect.poll(() => textIn(frame)).toBe(text)
   await page.close()
 })
+
+test('the caret of a task stays in its place when a composition is cancelled', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
+  const [memo] = frames
+  await writeInto(memo, '[] one two')
+  for (let letter = 0; letter < 3; letter++) await page.keyboard.press('ArrowLeft')
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text: 'q', selectionStart: 1, selectionEnd: 1 })
+  await expect.poll(() => textIn(memo)).toBe('one qtwo')
+  await keyboard.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
+  await page.keyboard.type('!')
+  await expect.poll(() => textIn(memo)).toBe('one !two')
+  await page.close()
+})
