@@ -16,9 +16,7 @@ import { writeAtCaret } from './writeAtCaret.ts'
 export function keepOrder(binding: ProsemirrorBinding, shared: Y.XmlFragment, node: Node) {
   if (node.inlineContent) {
     shareFirstText(binding, shared, node)
-    writeAtCaret(binding, shared, node)
-    // Words behind a new formula go behind the text that it replaced. Else y-tiptap would add what undo restores of that to them.
-    return writeBetween(binding, shared, 0, shared.length, node)
+    return writeAtCaret(binding, shared, node)
   }
   keepHalfInUse(binding, shared, node)
   const children = shared.toArray() as Y.XmlElement[]

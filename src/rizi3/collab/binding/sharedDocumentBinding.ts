@@ -77,7 +77,6 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       view(view) {
         const { binding } = ySyncPluginKey.getState(view.state)!
         writeChangedBlocks(binding)
-        keepRestoredTexts(binding)
         guardWriteBack(binding)
         guardFailures(binding)
         return {
@@ -119,19 +118,6 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       },
     }),
   ]
-}
-
-/**
- * Of two texts that touch, y-tiptap writes the second into the first. Undo and redo wouldn't find there what they have restored
- * in the second, which Yjs marks with `keep`.
- */
-function keepRestoredTexts(binding: ProsemirrorBinding) {
-  const merge = binding.deferTextMerge!
-  Object.assign(binding, {
-    deferTextMerge(text: Y.XmlText) {
-      if (!text._item!.right?.keep) merge(text)
-    },
-  })
 }
 
 /**

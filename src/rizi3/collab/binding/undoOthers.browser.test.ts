@@ -214,14 +214,6 @@ test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
         { type: 'text', text: ' ' },
       ]),
   ],
-  [
-    'a formula in place of all that was typed, and a blank typed behind it',
-    '$x$',
-    anna => {
-      anna.commands.insertContentAt({ from: 1, to: 4 }, { type: 'katex', attrs: { text: 'x' } })
-      anna.view.dispatch(anna.state.tr.insertText(' '))
-    },
-  ],
   ['a deleted line break', '<br>cake', anna => anna.commands.deleteRange({ from: 1, to: 2 })],
 ])(
   'undo and redo of %s at the start of a line leave what a colleague has written in it since',
@@ -233,16 +225,10 @@ test.each<[what: string, line: string, change: (anna: Editor) => unknown]>([
     act(0, change)
     act(1, () => mei.commands.insertContentAt(mei.state.doc.content.size - 1, 'MEI'))
     const after = anna.state.doc.toString()
-    for (const wasDeleted of [false, true]) {
-      if (wasDeleted) {
-        act(0, () => anna.view.dispatch(anna.state.tr.delete(0, anna.state.doc.content.size)))
-        act(0, () => anna.commands.undo())
-      }
-      act(0, () => anna.commands.undo())
-      expect(mei.state.doc.toString()).toBe(before.replace('")', 'MEI")'))
-      act(0, () => anna.commands.redo())
-      expect(mei.state.doc.toString()).toBe(after)
-    }
+    act(0, () => anna.commands.undo())
+    expect(mei.state.doc.toString()).toBe(before.replace('")', 'MEI")'))
+    act(0, () => anna.commands.redo())
+    expect(mei.state.doc.toString()).toBe(after)
   },
 )
 
