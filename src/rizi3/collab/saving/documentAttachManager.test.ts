@@ -4,7 +4,7 @@ import StarterKit from '@tiptap/starter-kit'
 import { ySyncPluginKey } from '@tiptap/y-tiptap'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
-import { base64ToBytes, bytesToBase64 } from '../../../common/base64.ts'
+import * as base64 from '../../../common/base64.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { normalizeHostProps } from '../../shell/config/hostProps.ts'
 import { createInitialEditorState, useEditorStore } from '../../shell/editorStore.ts'
@@ -81,7 +81,7 @@ test('fast typing: one "saving", one draft after it, and its second report once 
   const state = emitted[0][1].memoContentVo as { stateBase64: string }
   expect(heard()).toEqual([DRAFT])
   const copy = new Y.Doc()
-  Y.applyUpdate(copy, base64ToBytes(state.stateBase64))
+  Y.applyUpdate(copy, base64.base64ToBytes(state.stateBase64))
   expect(copy.getXmlFragment('default').toString()).toBe(memo.getXmlFragment('default').toString())
 
   unsynced(0)
@@ -95,7 +95,7 @@ test('fast typing: one "saving", one draft after it, and its second report once 
 })
 
 test('the whole memo is encoded only when it changed since the last report', () => {
-  const encode = vi.spyOn(globalThis, 'btoa')
+  const encode = vi.spyOn(base64, 'bytesToBase64')
   attach()
   type('a')
   type('b')
@@ -163,7 +163,7 @@ test('a state that the host has already is not sent', () => {
   attach()
   type('a')
   heard()
-  const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(memo))
+  const stateBase64 = base64.bytesToBase64(Y.encodeStateAsUpdate(memo))
   useEditorStore.setState({ hostProps: { stateBase64 } as never })
   vi.advanceTimersByTime(DRAFT_DELAY)
   expect(heard()).toEqual([])
@@ -173,7 +173,7 @@ test('a draft that comes back with the configuration is reported once more when 
   attach()
   type('text')
   vi.advanceTimersByTime(DRAFT_DELAY)
-  const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(memo))
+  const stateBase64 = base64.bytesToBase64(Y.encodeStateAsUpdate(memo))
   useEditorStore.setState({ hostProps: normalizeHostProps({ docLocalId: 'memo', stateBase64 }) })
   heard()
   unsynced(0)
