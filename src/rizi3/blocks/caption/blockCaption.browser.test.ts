@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react'
 import { MemoContent } from '../../app/layout/MemoContent.tsx'
 import { blurEditor } from '../../editing/focus/editorFocus.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
-import { dispatchCardToolbarAction } from '../cards/cardElement.ts'
+import { dispatchCardToolbarAction, readCardToolbarActions } from '../cards/cardElement.ts'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -24,6 +24,17 @@ const editCaption = (memo: Editor) =>
     memo.view.dom.querySelector('[data-id=A], [data-block-toolbar=codeDiagram]')!,
     'caption',
   )
+
+test('a caption is offered while the memo can be edited', () => {
+  const memo = openMemo()
+  const types = ['image', 'video', 'mindMap']
+  memo.commands.setContent(types.map(type => ({ type })))
+  const offering = () =>
+    types.filter(type => readCardToolbarActions(memo.view.dom.querySelector(`.node-${type}`)!).has('caption'))
+  expect(offering()).toEqual(types)
+  memo.setEditable(false)
+  expect(offering()).toEqual([])
+})
 
 test('what was written when the memo stopped being editable is kept as soon as it is again', async () => {
   const memo = openMemo()

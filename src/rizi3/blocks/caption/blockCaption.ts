@@ -11,7 +11,12 @@ import { getEditorSharedDoc } from '../../editing/yjs/sharedDocument.ts'
 import { hostBus } from '../../shell/bus/hostBus.ts'
 import { translate } from '../../shell/i18n.ts'
 import { addStyles } from '../../ui/styleRoot.ts'
-import { dispatchCardToolbarAction, findCardById, onCardToolbarAction } from '../cards/cardElement.ts'
+import {
+  dispatchCardToolbarAction,
+  findCardById,
+  offerCardActions,
+  onCardToolbarAction,
+} from '../cards/cardElement.ts'
 import captionStyles from './blockCaption.css?inline'
 import { continueAfterBlock } from './continueAfterBlock.ts'
 
@@ -219,12 +224,14 @@ export function createBlockCaption({ editor, getPos, host, card }: CaptionOption
       caption.setSelectionRange(caption.value.length, caption.value.length)
     }),
     followEditable(editor, isEditable => {
+      offerCardActions(card, { caption: isEditable })
       refresh()
       // What was written before the memo couldn't be edited for a moment.
       if (isEditable && !hasFocus()) commit()
     }),
     beforeLeaving.subscribe(commit),
   ]
+  offerCardActions(card, { caption: editor.isEditable })
 
   return {
     sync({ attrs, type: { name } }) {

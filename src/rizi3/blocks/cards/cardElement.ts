@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { EditorView } from '@tiptap/pm/view'
 import { getCardId } from '../../editing/blockTypes.ts'
+import type { CardAction } from '../../editing/features.ts'
 
 /**
  * How a card's outer element describes the card: `data-block-toolbar` is its node type, `data-block-toolbar-actions`
@@ -12,12 +13,15 @@ const ACTION_EVENT = 'rizi3:block-toolbar-action'
 
 export const CARD_SELECTOR = `[${TYPE}]`
 
-export function cardToolbarActionsAttr(actions: readonly string[]) {
-  return { [ACTIONS]: actions.join(' ') }
-}
-
 export function readCardToolbarActions(element: Element): Set<string> {
   return new Set(element.getAttribute(ACTIONS)?.split(/\s+/).filter(Boolean))
+}
+
+/** Lists which of these actions the card itself can do now. Others stay listed as they are. */
+export function offerCardActions(card: Element, isPossible: Partial<Record<CardAction, boolean>>) {
+  const others = [...readCardToolbarActions(card)].filter(action => !(action in isPossible))
+  const possible = Object.keys(isPossible).filter(action => isPossible[action as CardAction])
+  card.setAttribute(ACTIONS, [...others, ...possible].join(' '))
 }
 
 /** Calls back when the card can do something else than before, until the returned function is called. */

@@ -5,6 +5,8 @@ import { keepToBlock } from '../../editing/view/keepToBlock.ts'
 import { isQuickMode } from '../../shell/config/modes.ts'
 import { i18n } from '../../shell/i18n.ts'
 import { keepFocus } from '../../ui/controls/keepFocus.ts'
+import { part } from '../../ui/part.ts'
+import { createBlockCaption } from '../caption/blockCaption.ts'
 import { followCardContext } from './cardCapabilities.ts'
 import { readCardToolbarActions } from './cardElement.ts'
 import {
@@ -34,6 +36,8 @@ interface CardDesign {
   hasToolbar?: boolean
   /** Where and when that menu differs from what most cards have. */
   menu?: Pick<CardMenuHostOptions, 'allowControls'> & { isEnabled?(context: CardContext): boolean }
+  /** Whether people can write a caption below the card. It is kept in the attribute `desc`. */
+  hasCaption?: boolean
   /** Called once. What it returns ends what it began. */
   start?(context: CardContext): (() => void) | undefined
   /** What the drawing depends on beside the attributes, such as the right to edit, as one text. */
@@ -52,12 +56,16 @@ function createCardView(design: CardDesign, { node: first, editor, getPos }: Nod
   const card = document.createElement(design.isInline ? 'span' : 'div')
   card.className = `node-${node.type.name} ${design.className}`
   const context: CardContext = { editor, getPos, card, node: () => node, redraw: () => render() }
+  const captionHost = design.hasCaption ? part('div', 'block-caption-host') : null
+  const caption = captionHost && createBlockCaption({ editor, getPos, host: captionHost, card })
   const render = () => {
-    replaceParts(card, design.draw(node.attrs, context))
+    const parts = design.draw(node.attrs, context)
+    caption?.sync(node)
+    replaceParts(card, captionHost ? [...parts, captionHost] : parts)
     if (node.attrs.id) card.dataset.id = node.attrs.id
   }
   card.addEventListener('mousedown', keepFocus)
-  const ends = [design.start?.(context)]
+  const ends = [caption?.destroy, design.start?.(context)]
   const conditions = () => design.conditions?.(context)
   let drawnFor = conditions()
   render()

@@ -2,31 +2,22 @@ import { Node } from '@tiptap/core'
 import { FileVideoCamera, Play } from 'lucide-react'
 import { formatFileSize } from '../../../common/formatFileSize.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
-import { followEditable } from '../../editing/focus/followEditable.ts'
 import { translate } from '../../shell/i18n.ts'
 import { iconElement } from '../../ui/iconElement.ts'
 import { part } from '../../ui/part.ts'
 import { watchNearViewport } from '../../ui/scrolling/nearViewport.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
-import { type BlockCaption, createBlockCaption } from '../caption/blockCaption.ts'
-import { cardToolbarActionsAttr } from '../cards/cardElement.ts'
 import { type CardContext, cardView, drawMoreButton, hasMenuNow } from '../cards/cardView.ts'
 import { dataAttributes, numberOr } from '../cards/dataAttributes.ts'
 import { fileMarkdown } from './fileCard.ts'
 import { MEDIA_TYPE, requestMediaPreview } from './requestMediaPreview.ts'
 
-/** What a film's view keeps between its drawings. */
-interface VideoParts {
-  caption: BlockCaption
-  captionPlace: HTMLElement
-  isNear: boolean
-}
-
 /** It is only a sign on the film: a touch means the same beside it. */
 const PLAY = '.richkit-video-node-play'
 
-const parts = new WeakMap<HTMLElement, VideoParts>()
+/** The cards that have been near the viewport: their first pictures load. */
+const seen = new WeakSet<HTMLElement>()
 
 /** A film as its first picture. The host plays it. */
 export const Video = Node.create({
@@ -60,44 +51,24 @@ export const Video = Node.create({
     cardView({
       className: 'richkit-video-node',
       hasToolbar: true,
+      hasCaption: true,
       menu: { allowControls: PLAY },
-      start: startVideo,
+      start: ({ card }) =>
+        watchNearViewport(card, isNear => {
+          if (!isNear) return
+          seen.add(card)
+          showThumbnail(card)
+        }),
       conditions: context => String(hasMenuNow(context)),
       draw: drawVideo,
     }),
 })
 
-function startVideo(context: CardContext) {
-  const { editor, getPos, card } = context
-  const captionPlace = part('div', 'block-caption-host')
-  const caption = createBlockCaption({ editor, getPos, host: captionPlace, card })
-  const video: VideoParts = { caption, captionPlace, isNear: false }
-  parts.set(card, video)
-  const offerActions = () => {
-    const actions = cardToolbarActionsAttr(editor.isEditable ? ['caption'] : [])
-    for (const [name, value] of Object.entries(actions)) card.setAttribute(name, value)
-  }
-  offerActions()
-  const ends = [
-    caption.destroy,
-    followEditable(editor, offerActions),
-    watchNearViewport(card, isNear => {
-      if (!isNear || video.isNear) return
-      video.isNear = true
-      showThumbnail(card)
-    }),
-  ]
-  return () => {
-    for (const end of ends) end()
-  }
-}
-
 function drawVideo(
   { fileName, fileSize, thumbnailUrl }: Record<string, string | null>,
   context: CardContext,
 ) {
-  const { card, node } = context
-  const { caption, captionPlace } = parts.get(card)!
+  const { card } = context
   const name = fileName || translate('memo.file.unnamed')
   const container = part(
     'div',
@@ -124,14 +95,13 @@ function drawVideo(
   }
   bindTap(container, () => play(context), { allowControls: PLAY })
   container.oncontextmenu = event => event.preventDefault()
-  caption.sync(node())
   queueMicrotask(() => showThumbnail(card))
-  return [container, captionPlace]
+  return [container]
 }
 
 function showThumbnail(card: HTMLElement) {
   const image = card.querySelector<HTMLImageElement>('img[data-src]')
-  if (parts.get(card)?.isNear && image && !image.src) image.src = image.dataset.src!
+  if (seen.has(card) && image && !image.src) image.src = image.dataset.src!
 }
 
 function play({ node }: CardContext) {

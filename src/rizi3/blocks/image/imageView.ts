@@ -11,7 +11,6 @@ import { iconElement } from '../../ui/iconElement.ts'
 import { watchNearViewport } from '../../ui/scrolling/nearViewport.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
 import { createBlockCaption } from '../caption/blockCaption.ts'
-import { cardToolbarActionsAttr } from '../cards/cardElement.ts'
 import { attachCardMenuHost } from '../cards/cardMenu.ts'
 import { openImagePreview } from './imagePreview.ts'
 import { addResizeHandles } from './resizeImage.ts'
@@ -123,18 +122,14 @@ export function drawImage(
   }
   let shownSource: unknown
 
-  const offerActions = () => {
-    const actions = cardToolbarActionsAttr(editor.isEditable ? ['caption'] : [])
-    for (const [name, value] of Object.entries(actions)) dom.setAttribute(name, value)
-    dom.classList.toggle('is-resizable', resizable && editor.isEditable)
-  }
-  offerActions()
+  const allowResizing = () => dom.classList.toggle('is-resizable', resizable && editor.isEditable)
+  allowResizing()
   render()
   const caption = createBlockCaption({ editor, getPos, host: dom, card: dom })
   caption.sync(node)
   const ends = [
     attachCardMenuHost({ editor, getPos, card: dom, nodeType: 'image' }),
-    followEditable(editor, offerActions),
+    followEditable(editor, allowResizing),
     watchNearViewport(dom, near => {
       if (!near || isNear) return
       isNear = true

@@ -12,8 +12,7 @@ import { iconElement } from '../../ui/iconElement.ts'
 import { part } from '../../ui/part.ts'
 import { bindTap } from '../../ui/touch/bindTap.ts'
 import { appendMarkdownDescription } from '../caption/appendMarkdownDescription.ts'
-import { type BlockCaption, createBlockCaption } from '../caption/blockCaption.ts'
-import { cardToolbarActionsAttr, onCardToolbarAction } from '../cards/cardElement.ts'
+import { offerCardActions, onCardToolbarAction } from '../cards/cardElement.ts'
 import { type CardContext, cardView, drawMoreButton, hasMenuNow } from '../cards/cardView.ts'
 import { dataAttributes } from '../cards/dataAttributes.ts'
 import { drawCardShield } from '../cards/drawCardShield.ts'
@@ -33,8 +32,6 @@ declare module '@tiptap/core' {
 const ROW_HEIGHT = 40
 const LEAST_HEIGHT = 140
 const MOST_HEIGHT = 400
-
-const captions = new WeakMap<HTMLElement, { caption: BlockCaption; place: HTMLElement }>()
 
 /** A tree of topics, shown as a picture and edited in a window of its own. */
 export const MindMap = Node.create({
@@ -86,8 +83,12 @@ export const MindMap = Node.create({
     cardView({
       className: 'mind-map',
       hasToolbar: true,
+      hasCaption: true,
       menu: { isEnabled: hasMenuNow },
-      start: startMindMap,
+      start: context =>
+        onCardToolbarAction(context.card, action => {
+          if (action === 'edit' && canEdit(context.editor)) openMindMap(context)
+        }),
       conditions: context => [isQuickMode(), canEdit(context.editor), canOpen(), hasMenuNow(context)].join(),
       draw: drawMindMap,
     }),
@@ -114,29 +115,9 @@ function openMindMap({ editor, node, getPos }: CardContext) {
   useMindMapEditor.setState({ map: { editor, id, data, isReadOnly: !editor.isEditable } })
 }
 
-function startMindMap(context: CardContext) {
-  const { editor, getPos, card } = context
-  const place = part('div', 'block-caption-host')
-  const caption = createBlockCaption({ editor, getPos, host: place, card })
-  captions.set(card, { caption, place })
-  const ends = [
-    caption.destroy,
-    onCardToolbarAction(card, action => {
-      if (action === 'edit' && canEdit(editor)) openMindMap(context)
-    }),
-  ]
-  return () => {
-    for (const end of ends) end()
-  }
-}
-
 function drawMindMap(attributes: Record<string, unknown>, context: CardContext) {
-  const { editor, card, node } = context
-  const { caption, place } = captions.get(card)!
-  const actions = [canEdit(editor) && 'edit', editor.isEditable && 'caption'].filter(
-    action => action !== false,
-  )
-  for (const [name, value] of Object.entries(cardToolbarActionsAttr(actions))) card.setAttribute(name, value)
+  const { editor, card } = context
+  offerCardActions(card, { edit: canEdit(editor) })
   const root = rootOf(attributes.data)
   const time = Number(attributes.lastEditTime)
   const facts = [
@@ -165,8 +146,7 @@ function drawMindMap(attributes: Record<string, unknown>, context: CardContext) 
   const opens = () => canOpen() && (Platform.isApp() || !editor.isEditable)
   bindTap(editor.isEditable ? body : picture, () => openMindMap(context), { isAllowed: opens })
   picture.classList.toggle('is-clickable', opens())
-  caption.sync(node())
-  return isQuickMode() ? [body, place, drawCardShield()] : [body, place]
+  return isQuickMode() ? [body, drawCardShield()] : [body]
 }
 
 function drawPreview(svg: string) {

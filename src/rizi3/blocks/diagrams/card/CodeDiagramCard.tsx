@@ -12,7 +12,7 @@ import { IconButton } from '../../../ui/controls/IconButton.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { onDemand } from '../../../ui/onDemand.ts'
 import { showToast } from '../../../ui/overlays/showToast.ts'
-import { cardToolbarActionsAttr, onCardToolbarAction } from '../../cards/cardElement.ts'
+import { offerCardActions, onCardToolbarAction } from '../../cards/cardElement.ts'
 import { CardMoreButton } from '../../cards/cardMenu.ts'
 import { useCardLongPressMenu } from '../../cards/cardMenuHooks.ts'
 import { countDiagramNodes } from '../picture/countDiagramNodes.ts'
@@ -103,14 +103,11 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
     const end = onCardToolbarAction(element, action => latest.current(action))
     return () => {
       end()
-      for (const name of Object.keys(cardToolbarActionsAttr([]))) element.removeAttribute(name)
+      offerCardActions(element, { edit: false, download: false, fullscreen: false })
     }
   }, [root])
 
-  const offered = cardToolbarActionsAttr([...enabledActions, ...(isEditable ? ['caption'] : [])])
-  useEffect(() => {
-    for (const [name, value] of Object.entries(offered)) root.current?.setAttribute(name, value)
-  })
+  useEffect(() => offerCardActions(root.current!, isPossible))
   const menu = useCardLongPressMenu({
     editor,
     getPos,
