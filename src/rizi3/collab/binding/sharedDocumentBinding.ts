@@ -76,9 +76,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
     new Plugin({
       view(view) {
         const { binding } = ySyncPluginKey.getState(view.state)!
-        writeChangedBlocks(binding)
-        guardWriteBack(binding)
-        guardFailures(binding)
+        guardBinding(binding)
         return {
           update: ({ state }) => void drawnStates.set(view, state),
           destroy: watchForNewerContent(content, schema),
@@ -120,20 +118,9 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
   ]
 }
 
-/**
- * Keeps y-tiptap from writing while the document holds types that this build lacks. It writes the editor's document at
- * every view update, and the first one comes before the editor has rendered what arrived.
- */
-function guardWriteBack(binding: ProsemirrorBinding) {
-  const write = binding._prosemirrorChanged
-  binding._prosemirrorChanged = doc => {
-    if (isWriteBackBlocked(binding.doc)) return
-    binding.doc.transact(() => write(doc), ySyncPluginKey)
-  }
-}
-
 /** Where the shared document can't be drawn or written, the memo takes no text, which it couldn't save. */
-function guardFailures(binding: ProsemirrorBinding) {
+function guardBinding(binding: ProsemirrorBinding) {
+  const write = writeChangedBlocks(binding)
   const guarded =
     <Values extends unknown[]>(act: (...values: Values) => void) =>
     (...values: Values) => {
@@ -143,7 +130,10 @@ function guardFailures(binding: ProsemirrorBinding) {
         refuseText(binding, error)
       }
     }
-  binding._prosemirrorChanged = guarded(binding._prosemirrorChanged)
+  binding._prosemirrorChanged = guarded(doc => {
+    // y-tiptap writes at every view update, and would delete what this build can't draw.
+    if (!isWriteBackBlocked(binding.doc)) binding.doc.transact(() => write(doc), ySyncPluginKey)
+  })
   binding._forceRerender = guarded(binding._forceRerender)
   Object.assign(binding, { _observeFunction: guarded(binding._observeFunction) })
 }

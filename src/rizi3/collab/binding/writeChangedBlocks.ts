@@ -8,10 +8,10 @@ import { relativeSelection } from './selectionsInHistory.ts'
 const NEIGHBOURS = 2
 
 /**
- * Makes y-tiptap compare only those blocks of the memo with the Y.Doc that changed since it last wrote or drew them. By
- * itself it compares all blocks, several times with each key.
+ * Returns the function that writes the editor's document into the Y.Doc. It compares only the blocks that changed since it
+ * last wrote them or y-tiptap drew them. By itself, y-tiptap compares all blocks, several times with each key.
  */
-export function writeChangedBlocks(binding: ProsemirrorBinding) {
+export function writeChangedBlocks(binding: ProsemirrorBinding): (doc: Node) => void {
   const { doc: yDoc, type: memo, mapping } = binding
   /** The nodes of the Y.Doc's blocks. */
   let known: readonly Node[] = []
@@ -38,7 +38,7 @@ export function writeChangedBlocks(binding: ProsemirrorBinding) {
   })
 
   const write = binding._prosemirrorChanged
-  binding._prosemirrorChanged = doc => {
+  return doc => {
     if (binding.invalidContentError || (!memo.length && isPlaceholder(doc))) return
     const blocks = doc.children
     // Nothing is known of blocks that can't be drawn.
