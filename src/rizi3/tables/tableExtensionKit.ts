@@ -17,7 +17,7 @@ import { CELL_ATTRIBUTES } from './model/cellAttributes.ts'
 import { COLUMN_WIDTH, createTableNode } from './model/createTableNode.ts'
 import { deleteEmptyLeadingParagraphInCell } from './model/deleteEmptyLeadingParagraph.ts'
 import { limitSpans } from './model/limitSpans.ts'
-import { pasteCells } from './model/pasteCells.ts'
+import { pasteIntoTable } from './model/pasteIntoTable.ts'
 import { selectAllInTable } from './model/selectAllInTable.ts'
 import { setCellAttrs } from './operations/cellAttrs.ts'
 import { tableLineCutPlugin } from './operations/cutLines.ts'
@@ -122,7 +122,7 @@ const DocumentTable = Table.extend({
       lineSelection(),
       publishLineSelection(),
       textAcrossParts(),
-      pasteCells(),
+      pasteIntoTable(),
       tableLineCutPlugin(this.editor),
       ...withIntegrity(this.parent!().filter(isNoResizing), COLUMN_WIDTH),
       selectByKeyboard(),

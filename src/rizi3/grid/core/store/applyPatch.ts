@@ -1,7 +1,8 @@
+import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import type { GridField } from '../model/field.ts'
 import type { StorePatch } from '../model/patch.ts'
 import type { GridRecord } from '../model/row.ts'
-import { isSameValue, RowList } from './rowList.ts'
+import { RowList } from './rowList.ts'
 
 /** A table as a store holds it. Never changed: a patch gives a new one. */
 export interface TableState {
@@ -162,7 +163,7 @@ function withFields(state: TableState, fields: readonly GridField[]): TableState
   const known = new Map(state.fields.map(field => [field.fieldId, field]))
   const next = fields.map(field => {
     const before = known.get(field.fieldId)
-    return before && isSameValue(before, field) ? before : field
+    return before && isEqualJson(before, field) ? before : field
   })
   const isSame =
     next.length === state.fields.length && next.every((field, place) => field === state.fields[place])

@@ -193,10 +193,5 @@ export class RowList {
 function isSameRecord(a: GridRecord, b: GridRecord): boolean {
   if (a === b) return true
   const keys = Object.keys(a)
-  return keys.length === Object.keys(b).length && keys.every(key => key in b && isSameValue(a[key], b[key]))
-}
-
-export function isSameValue(a: unknown, b: unknown): boolean {
-  if (a === b) return true
-  return isEqualJson(a, b)
+  return keys.length === Object.keys(b).length && keys.every(key => key in b && isEqualJson(a[key], b[key]))
 }

@@ -3,7 +3,7 @@ import { convertAppleRichHtml } from './convertAppleRichHtml.ts'
 import { convertChecklists } from './convertChecklists.ts'
 import { convertCode } from './convertCode.ts'
 import { convertEmptyLines } from './convertEmptyLines.ts'
-import { convertListItems } from './convertListItems.ts'
+import { convertItemStarts } from './convertItemStarts.ts'
 import { convertRaisedDigits } from './convertRaisedDigits.ts'
 import { convertTexInHtml } from './convertTexInHtml.ts'
 import { convertWordLists } from './convertWordLists.ts'
@@ -29,7 +29,7 @@ export function convertPastedHtml(html: string): string {
   convertWordLists(body)
   convertChecklists(body)
   convertEmptyLines(body)
-  convertListItems(body)
+  convertItemStarts(body)
   convertLines(body)
   unwrapFrames(body)
   convertTables(body)

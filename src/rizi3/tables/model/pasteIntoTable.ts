@@ -27,7 +27,7 @@ import { flattenTablesInSlice } from './flattenTablesInSlice.ts'
 /**
  * Pastes cells over cells. Header lines stay what they are, the table grows for what doesn't fit, and tables never nest.
  */
-export function pasteCells(): Plugin {
+export function pasteIntoTable(): Plugin {
   let dropTarget: number | null = null
   return new Plugin({
     key: new PluginKey('pastedHeaderNormalize'),

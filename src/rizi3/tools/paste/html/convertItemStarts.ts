@@ -6,7 +6,7 @@ const HEADINGS = 'h1, h2, h3, h4, h5, h6'
  * Has items of a list begin with a line of text, as a memo's do: a picture goes behind the text beside it, and a heading
  * becomes text. ProseMirror's parser would put an empty line before them, or a picture without text below the list.
  */
-export function convertListItems(body: HTMLElement) {
+export function convertItemStarts(body: HTMLElement) {
   for (const item of body.querySelectorAll('li')) {
     const picture = firstIn(item, 'img')
     if (picture) moveBehindText(picture, item)
