@@ -11,7 +11,7 @@ const picture = (host: string) => ({
   url: `http://${host}/files/picture/900x500/Harbour.svg`,
 })
 
-/** What a table whose name begins with "sample" holds at first: a column of each type. */
+/** What a table whose name begins with "sample" holds at first: a column of each type that people fill in, and a formula. */
 export const sampleTable = (host = ''): TableSeed => ({
   fields: [
     { name: 'Task', uidt: 'SINGLE_LINE_TEXT' },
@@ -34,6 +34,7 @@ export const sampleTable = (host = ''): TableSeed => ({
     { name: 'Link', uidt: 'URL' },
     { name: 'Notes', uidt: 'LONG_TEXT' },
     { name: 'Days left', uidt: 'FORMULA', colConfig: { formula: 'ROUND({@7} * (1 - {@6}), 2)' } },
+    { name: 'Meeting', uidt: 'DATETIME' },
   ],
   rows: [
     [
@@ -48,6 +49,8 @@ export const sampleTable = (host = ''): TableSeed => ({
       true,
       'https://example.com/brief',
       'Agreed with everybody',
+      null,
+      Date.UTC(2025, 2, 5, 9, 30),
     ],
     ['Move the sign-in', people[1].userId, 'Doing', ['Build', 'Risk'], null, Date.UTC(2025, 2, 21), 0.6, 5],
     ['Write the release notes', null, 'To do'],
