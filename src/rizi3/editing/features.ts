@@ -63,7 +63,7 @@ export interface BlockType {
   hasOwnTools?: boolean
 }
 
-/** "comment", "trash" and the alignments are done for a card; all others it does itself. */
+/** "comment", "trash" and the alignments are done for a card. All others it does itself: see `offerCardActions`. */
 export type CardAction =
   | 'align-left'
   | 'align-center'
