@@ -9,7 +9,7 @@ const figure = figuresOfOneRun(async stage => {
 const time = ({ whole }: Times) => undisturbed(whole)
 const againstBare = ({ whole, bare }: Times) => ratio(whole, bare)
 
-/** A memo of 2,000 paragraphs with everything that belongs to it, against the bare framework over the same document. */
+/** A memo of 2,000 paragraphs with everything that belongs to it, against Tiptap alone over the same document. */
 export const figures: Figure[] = [
   figure('memo-keystroke', 1.5, ({ keystroke }) => againstBare(keystroke)),
   figure('memo-keystroke-time', 16, ({ keystroke }) => time(keystroke), ' ms'),

@@ -15,8 +15,8 @@ import { awarenessOf } from '../src/rizi3/editing/yjs/sharedDocument.ts'
 import { normalizeHostProps } from '../src/rizi3/shell/config/hostProps.ts'
 import { useEditorStore } from '../src/rizi3/shell/editorStore.ts'
 
-// What memo.bench.ts runs inside the page: the same memo, once with everything that belongs to it and once with the bare
-// framework.
+// What memo.bench.ts runs inside the page: the same memo, once with everything that belongs to it and once with Tiptap
+// alone.
 
 const PARAGRAPHS = 2000
 
@@ -91,7 +91,7 @@ function timeOf(action: () => void): number {
   return performance.now() - start
 }
 
-/** Times in ms, of the whole memo and of the bare framework. */
+/** Times in ms, of the whole memo and of Tiptap alone. */
 export interface Times {
   whole: number[]
   bare: number[]

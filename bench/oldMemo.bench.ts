@@ -53,7 +53,7 @@ const settle = (page: Page) => page.waitForTimeout(700)
 const padVo = { padId: 'pad', headRev: 1, baseRev: 1, atext: longMemo(), apool: pool }
 const memo = { data: { id: 'memo', version: 2, padVo } }
 
-/** The work of this page in relation to that of the library alone, measured in turn. */
+/** The work of this page in relation to that of Quill alone, measured in turn. */
 async function againstBare(ours: () => Promise<number>, bare: () => Promise<number>): Promise<number> {
   const times = { ours: [] as number[], bare: [] as number[] }
   for (let round = 0; round < 9; round++) {

@@ -13,7 +13,7 @@ export interface OpeningPdf {
 
 /** Opens a document by its address. Only the ranges that its pages ask for are read. */
 export function openPdf(url: string): OpeningPdf {
-  // Started by hand: a page from a file address gets no module worker, which the library would start.
+  // Started by hand: a page from a file address gets no module worker, which PDF.js would start.
   const thread = new WorkerThread()
   const worker = new PDFWorker({ port: thread as unknown as null })
   const task = getDocument({
@@ -29,7 +29,7 @@ export function openPdf(url: string): OpeningPdf {
     opened: task.promise,
     async close() {
       await task.destroy().catch(reason => console.warn('Closing a PDF failed:', reason))
-      // The library leaves a worker alive that it was handed.
+      // PDF.js leaves a worker alive that it was handed.
       worker.destroy()
       thread.terminate()
     },

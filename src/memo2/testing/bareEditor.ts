@@ -5,7 +5,7 @@ import '../editor/createEditor.ts'
 
 declare global {
   interface Window {
-    /** The editor library alone, for measurements beside the page. */
+    /** Quill alone, for measurements beside the page. */
     bare: Quill
     contents: Delta
   }

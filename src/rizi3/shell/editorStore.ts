@@ -51,9 +51,9 @@ export interface EditorStoreState {
   compatBlocked: boolean
   unknownNodeInfo: UnknownTypeInfo | null
   unknownNodes: UnknownTypeInfo[]
-  /** The user's permission on this memo is read-only. */
+  /** The server lets this person only read the memo. `mayEditNow` tells whether it can be edited. */
   permissionReadOnly: boolean
-  /** The host currently grants editing. */
+  /** In the native app: whether one can write in the page now. The app's buttons change the memo in any case. */
   editGranted: boolean
   editorDOMScrollHeight: number | null
   editorDOMObserver: ResizeObserver | null

@@ -4,8 +4,8 @@ import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { isListItem } from './listItemAround.ts'
 
 /**
- * Takes the selected items out of every list around them, an item with its first line; the items below stay a list. The
- * framework's own way fails where such items exist. Anywhere else it does nothing, and the chain goes on.
+ * Takes the selected items out of every list around them, an item with its first line; the items below stay a list. Tiptap's
+ * own command fails where such items exist. Anywhere else it does nothing, and the chain goes on.
  */
 export function liftOutOfLists({ tr }: CommandProps): boolean {
   let steps: number

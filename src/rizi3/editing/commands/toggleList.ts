@@ -12,8 +12,8 @@ const TOGGLES = {
 export type ListType = keyof typeof TOGGLES
 
 /**
- * Makes one list of the lines, headings and lists that are selected together, and lines of such a list. Left to the
- * framework, headings and lists would come into the items of the lines above them.
+ * Makes one list of the lines, headings and lists that are selected together, and lines of such a list. Left to Tiptap,
+ * headings and lists would come into the items of the lines above them.
  */
 export const toggleList =
   (type: ListType): Command =>

@@ -21,7 +21,7 @@ export function installEditGrantGuard(editor: Editor, grant: EditGrant): () => v
     if (dom.contentEditable !== String(isWritable)) dom.contentEditable = String(isWritable)
   }
   const follow = () => set(editor.isEditable && grant.isGranted())
-  // The editing framework sets the attribute, too.
+  // ProseMirror sets the attribute, too.
   const observer = new MutationObserver(follow)
   observer.observe(dom, { attributeFilter: ['contenteditable'] })
   const end = grant.subscribe(follow)

@@ -1,7 +1,7 @@
 import { Extension, InputRule, type InputRuleFinder, type Mark, wrappingInputRule } from '@tiptap/core'
 import type { Schema } from '@tiptap/pm/model'
 
-/** Turns what is typed into lists, formulas and strong text, beside what the editing framework knows. */
+/** Turns what is typed into lists, formulas and strong text, beside what Tiptap's own rules know. */
 export const ExtraInputRules = Extension.create({
   name: 'extraInputRules',
 

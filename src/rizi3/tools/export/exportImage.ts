@@ -106,7 +106,7 @@ async function captureMemo(options: MemoExportOptions, fileName: string) {
     return { ...archive, failedImageCount }
   }
 
-  // The library's own `toBlob` ignores the limits of a canvas and takes most of a minute.
+  // snapDOM's own `toBlob` ignores the limits of a canvas and takes most of a minute.
   const canvas = await capture.toCanvas({ scale: scale * canvasFit(size), dpr })
   const png = await canvasToPng(canvas)
   if (!png)

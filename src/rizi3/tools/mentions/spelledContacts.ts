@@ -34,7 +34,7 @@ export function followSpelledContacts(listener: () => void): () => void {
 
 let unsubscribe = () => {}
 
-// The first "@" would find no Chinese name until the library has loaded.
+// The first "@" would find no Chinese name until pinyin-pro has loaded.
 loadWithTools(spellContacts)
 
 async function spellContacts() {

@@ -82,7 +82,7 @@ export const Menu = inFloatingTree(function Menu({
       {trigger &&
         cloneElement(trigger, {
           ...getReferenceProps({ ...trigger.props, ref: triggerRef }),
-          // The library takes every menu that opens from a panel for a submenu.
+          // Floating UI takes every menu that opens from a panel for a submenu.
           role: isSubmenu ? 'menuitem' : trigger.props.role,
         })}
       <MenuContext value={menu}>{children}</MenuContext>

@@ -88,7 +88,7 @@ export function useFloatingPanel({
   const { context } = floating
   const dismissal = useDismiss(context, {
     bubbles: { escapeKey: escapeClosesAll },
-    // The library takes a press inside a shadow root for one on a foreign element and leaves the panel open, so the
+    // Floating UI takes a press inside a shadow root for one on a foreign element and leaves the panel open, so the
     // decision falls here. Presses inside panels that belong to this one don't come this far.
     outsidePress(event) {
       const button = anchor && 'contextElement' in anchor ? anchor.contextElement : anchor
