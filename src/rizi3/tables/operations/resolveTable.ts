@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import { CellSelection, findTable, TableMap } from '@tiptap/pm/tables'
 
+/** A line of a table is a row or a column. Elsewhere in the memo, it is a line of text. */
 export type LineOrientation = 'row' | 'column'
 
 /** A row or column of a table, counted from 0. */
