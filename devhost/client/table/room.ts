@@ -8,8 +8,8 @@ import { readTableAddress, type TableAddress, writeTableAddress } from './addres
 import type { Visit } from './page.tsx'
 
 /**
- * A database table as plain text, open for as many people side by side as the address names. Whatever happens to a window,
- * a device or the server, nothing that was typed may be lost.
+ * A database table, open for as many people side by side as the address names. Whatever happens to a window, a device or the
+ * server, nothing that was typed may be lost.
  */
 export function openTableRoom(room: HTMLElement): () => void {
   const address = readTableAddress(location.hash)
