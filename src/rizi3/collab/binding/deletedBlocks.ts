@@ -40,7 +40,7 @@ export interface DeletedBlock {
  * content soon.
  */
 export function readBlocks(
-  { mapping, prosemirrorView }: ProsemirrorBinding,
+  { doc: yDoc, mapping, prosemirrorView }: ProsemirrorBinding,
   items: readonly Y.Item[],
   readingOf: (block: Y.XmlElement) => Reading | undefined,
 ): DeletedBlock[] {
@@ -48,6 +48,9 @@ export function readBlocks(
   const { $anchor, $head } = selection
   const anchor = $anchor.sameParent($head) ? $anchor.parentOffset : $head.parentOffset
   const blocks: DeletedBlock[] = []
+  /** Meeting cards merge the notes that were written on this page with those in the copy (`recording/card/textSync.ts`). */
+  const isMerged = (name: string, { id }: Y.Item) =>
+    name.startsWith('notesContent') && id.client === yDoc.clientID
   const visit = (item: Y.Item) => {
     const element = elementOf(item)
     if (!element) return
@@ -57,7 +60,7 @@ export function readBlocks(
       const isLate = reading.isLate(item.id, item)
       const isSelected = mapping.get(element) === $head.parent
       const attributes = [...element._map].filter(
-        ([name, item]) => name !== 'id' && reading.isLate(item.id, item),
+        ([name, item]) => name !== 'id' && !isMerged(name, item) && reading.isLate(item.id, item),
       )
       const letters = schema.nodes[element.nodeName]?.inlineContent
         ? readLetters(element, reading, schema)

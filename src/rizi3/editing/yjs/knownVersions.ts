@@ -9,7 +9,7 @@ import { awarenessStatesOf } from './sharedDocument.ts'
 export interface KnownVersions<Version> {
   /** Call it right after writing a version, and with each one that comes from others. */
   note(version: Version): void
-  /** The latest known version that the author of the present value had seen. None if the block has been written anew. */
+  /** The latest known version that the author of the present value had seen. None if that can't be told. */
   common(): Version | undefined
   /** Tells from now on whether whoever wrote the present value still has the memo open. */
   followWriter(): () => boolean
@@ -34,6 +34,8 @@ export function followVersions<Version>(
       const { block, item } = latestItem(yDoc, isBlock, attribute)
       if (!block || block !== knownBlock) return undefined
       let id = item?.id ?? null
+      // When a block was moved offline, the binding writes here what others have set in the old one.
+      if (id?.client === yDoc!.clientID && !known.has(keyOf(id))) return undefined
       while (id && !known.has(keyOf(id))) id = replacedItem(yDoc!, id)
       return known.get(keyOf(id))
     },

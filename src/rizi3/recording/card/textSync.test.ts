@@ -113,6 +113,9 @@ function createServer(delay: () => number) {
     join({ yDoc }: Writer) {
       awarenessOf(yDoc).states = present
       present.set(yDoc.clientID, {})
+      // The server answers before it hears what was written offline.
+      const missed = Y.encodeStateAsUpdate(server)
+      receiveUpdate(yDoc, missed, () => Y.applyUpdate(yDoc, missed, server), true)
       const ends = [send(server, yDoc), send(yDoc, server)]
       return () => {
         for (const end of ends) end()
@@ -181,6 +184,28 @@ test('what somebody wrote who has left stays when a colleague comes back who wro
   await pass(3000)
   for (const each of [mei, haruto]) expect(each.lines.sort()).toEqual(['ladders', 'lamps'])
 })
+
+test.each([
+  ['a colleague', 0],
+  ['the writer', 1],
+])(
+  'what somebody writes offline joins the notes of others also when %s moves the card',
+  async (_who, mover) => {
+    const server = createServer(() => 50)
+    const writers = [1, 2].map(clientID => new Writer(clientID))
+    const [anna, haruto] = writers
+    const [, disconnect] = writers.map(server.join)
+    await pass(1000)
+    disconnect()
+    for (const letter of 'ladders') haruto.type(letter)
+    writers[mover].moveCard()
+    for (const letter of 'lamps') anna.type(letter)
+    await pass(3000)
+    server.join(haruto)
+    await pass(3000)
+    for (const each of writers) expect(each.lines.sort()).toEqual(['ladders', 'lamps'])
+  },
+)
 
 test('a word being composed is not broken off by what colleagues write, and overwrites none of it', async () => {
   const server = createServer(() => 50)
