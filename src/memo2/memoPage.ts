@@ -88,9 +88,10 @@ export class MemoPage {
     this.container.hidden = html !== undefined
   }
 
-  /** Changes the memo in the user's name, whether or not the user may write. */
+  /** Changes the memo in the user's name, whether or not the user may write. Undo doesn't take it back. */
   editAsUser(edit: (editor: Quill) => void): void {
     this.editor.editReadOnly(() => edit(this.editor))
+    this.editor.history.clear()
   }
 
   /** Takes what the server says to the open memo. */

@@ -101,7 +101,7 @@ test('a comparison of versions changes neither by the user nor by others', async
   expect(await editor.innerText()).toBe(compared)
 })
 
-test('text that the app adds is saved like an edit', async () => {
+test('text that the app adds is saved like an edit, but undo leaves it there', async () => {
   await stopClock()
   await phone.write('one')
   const padVo = { padId: 'pad', headRev: 1, baseRev: 1, atext: { text: 'one\n', attribs: '|1+4' } }
@@ -110,6 +110,7 @@ test('text that the app adds is saved like an edit', async () => {
     .insert('one\n')
     .insert({ 'memo-blot': { innerHTML: '<p>two</p>' } })
     .insert('\n')
+  await phone.command(3045)
   expect(await phone.memo()).toEqual(added)
   await save(1)
 })

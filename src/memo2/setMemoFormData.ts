@@ -48,11 +48,8 @@ export function setMemoFormData(page: MemoPage, data: MemoFormData): void {
     const { id = '' } = data
     page.sync.open({ ...newPad(), id }, { id, localId, manualSave, upgradeMemo })
     page.show(isPreview ? memo1HtmlConverterDelta(body) : new Delta(), { isFixed: !upgradeMemo })
-    if (upgradeMemo) {
-      // The memo becomes a pad: its HTML is the first change.
-      page.editAsUser(editor => editor.setContents(memo1HtmlConverterDelta(body), 'user'))
-      page.editor.history.clear()
-    }
+    // The memo becomes a pad: its HTML is the first change.
+    if (upgradeMemo) page.editAsUser(editor => editor.setContents(memo1HtmlConverterDelta(body), 'user'))
     if (NoteCType === 'bodyHtml') page.showRawHtml(body)
   }
   setTimeout(() => sendMemoContentHeight(page.editor), HEIGHT_DELAY)
