@@ -137,6 +137,19 @@ test('a memo without its last newline can be written on', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert('ab\n'))
 })
 
+test.each([
+  ['a text without attributes', { text: 'one\n', attribs: null }, 'onex'],
+  ['no text', { text: null, attribs: null }, 'x'],
+  ['a text that cannot be read', { text: 1, attribs: 1 }, ''],
+])('a memo that comes with %s takes the place of the one before', async (_what, atext, written) => {
+  await phone.write('before')
+  const padVo = { padId: 'other', headRev: 1, atext }
+  await phone.command(3010, { data: { id: 'next', version: 2, padVo } })
+  await phone.command(3003)
+  await phone.page.keyboard.type('x')
+  expect(await phone.memo()).toEqual(new Delta().insert(`${written}\n`))
+})
+
 test('looking at a memo saves nothing', async () => {
   await stopClock()
   await phone.write('')

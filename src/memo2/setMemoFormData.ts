@@ -41,7 +41,12 @@ export function setMemoFormData(page: MemoPage, data: MemoFormData): void {
     return
   }
   if (Number(data.version) === 2 || Number(padVo?.version) === 2) {
-    openPad(page, data)
+    try {
+      openPad(page, data)
+    } catch (error) {
+      console.error('The memo cannot be read', error)
+      showNothing(page)
+    }
   } else {
     const isPreview = NoteCType === 'preview'
     const upgradeMemo = !isPreview && NoteCType !== 'bodyHtml'
@@ -59,8 +64,7 @@ function openPad(page: MemoPage, { padVo = {}, id = '', localId, manualSave, app
   if (padVo.fromCache && areOtherMemos(padVo, { id, localId })) {
     // Saving it here would put one memo's text into the other.
     console.error('The cached memo is another one', padVo.id || padVo.localId)
-    page.sync.open(newPad())
-    page.show(new Delta(), { isFixed: true })
+    showNothing(page)
     return
   }
   page.sync.open(stateOf(padVo, id), { id, localId, manualSave })
@@ -80,6 +84,12 @@ function openPad(page: MemoPage, { padVo = {}, id = '', localId, manualSave, app
       editor.updateContents(memo1HtmlConverterDelta(appendHtmlStr, editor.getLength()), 'user'),
     )
   }
+}
+
+/** Leaves the memo before for an empty one that can't be edited. */
+function showNothing(page: MemoPage) {
+  page.sync.open(newPad())
+  page.show(new Delta(), { isFixed: true })
 }
 
 function stateOf(padVo: PadVo, id: string): PadState {

@@ -1,4 +1,6 @@
 import { AttributePool } from '../changeset/attributePool.ts'
+import type { AttributedText } from '../changeset/compose.ts'
+import { operationsOver, writeOperations } from '../changeset/operations.ts'
 import { checked, identity, unpack } from '../changeset/pack.ts'
 import type { PadVo } from './messages.ts'
 import { currentText, EMPTY_TEXT, newPad, type PadState } from './padState.ts'
@@ -6,7 +8,7 @@ import { currentText, EMPTY_TEXT, newPad, type PadState } from './padState.ts'
 /** The state of a memo that comes fresh from the server. */
 export function loadPadContent(padVo: PadVo, id: string): PadState {
   const { headRev, baseRev } = padVo
-  const baseAText = padVo.baseAText ?? padVo.atext ?? EMPTY_TEXT
+  const baseAText = withAttributes(padVo.baseAText ?? padVo.atext ?? EMPTY_TEXT)
   const isAtStart = headRev === 0 || baseRev === 0
   return {
     ...newPad(),
@@ -19,6 +21,11 @@ export function loadPadContent(padVo: PadVo, id: string): PadState {
     composedChangeset: identity(baseAText.text.length),
     globalApool: new AttributePool(padVo.apool ?? padVo.globalApool),
   }
+}
+
+/** Apps leave out what is empty, such as the attributes of plain text. */
+function withAttributes({ text, attribs }: Partial<AttributedText>): AttributedText {
+  return { text: text ?? '', attribs: attribs || writeOperations(operationsOver('+', text ?? '')) }
 }
 
 /** The state of a memo as the page last cached it, with everything that was not saved yet. */
