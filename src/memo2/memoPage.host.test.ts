@@ -151,6 +151,15 @@ test('a new line takes no colour over', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert('red', { color: '#ff0000' }).insert('\nplain\n'))
 })
 
+test('Delete at the end of a line keeps its list, also above a centred line', async () => {
+  await phone.write('one', 'two')
+  await phone.command(3041)
+  await phone.page.keyboard.press('ArrowUp')
+  await phone.command(3050)
+  for (const key of [LINE_END, 'Delete', 'x']) await phone.page.keyboard.press(key)
+  expect(await phone.memo()).toEqual(new Delta().insert('onextwo').insert('\n', { list: 'bullet' }))
+})
+
 test('letters stand in their order where a format was just chosen', async () => {
   const { keyboard } = phone.page
   await phone.write('ok')

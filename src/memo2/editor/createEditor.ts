@@ -25,6 +25,7 @@ import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
 import { deleteAtEmbedEdges, endSelectionBesideEmbeds, keepCaretBehindEmbeds } from './embedEdges.ts'
 import { ForeignLine } from './foreignLine.ts'
+import { joinNextLine } from './joinNextLine.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
 import { hearScreenKeyboard } from './screenKeyboard.ts'
@@ -55,8 +56,13 @@ export function createEditor(container: HTMLElement): MemoEditor {
     modules: {
       history: { userOnly: true },
       uploader: false,
-      // Cells hold no lists: there "1." or "-" and a space stay what they are.
-      keyboard: { bindings: { 'list autofill': { format: { 'table-cell-line': false } } } },
+      keyboard: {
+        bindings: {
+          // Cells hold no lists: there "1." or "-" and a space stay what they are.
+          'list autofill': { format: { 'table-cell-line': false } },
+          'join next line': { key: 'Delete', collapsed: true, handler: joinNextLine },
+        },
+      },
     },
   })
   hearScreenKeyboard(editor)
