@@ -1,5 +1,6 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
 import { composeOverLines } from '../common/composeOverLines.ts'
+import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
 import { offerLastLine, withdrawLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
@@ -51,6 +52,7 @@ export class EmailEditor {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)
     })
+    followCorrectedAddresses(() => this.root)
     takeDrops(
       () => this.root,
       data => this.insertForeign(data),

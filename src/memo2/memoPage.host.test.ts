@@ -446,6 +446,17 @@ test('an address that is written in two goes leads to its end', async () => {
   expect(await phone.memo()).toEqual(new Delta().insert('www.a.test/b/c', { link }).insert(', d\n'))
 })
 
+test.each([
+  ['in its middle', 9, 'http://www.example.com', ['a']],
+  ['at its end', 1, 'http://www.exmple.org', ['Backspace', 'Backspace', 'Backspace', 'o', 'r', 'g']],
+])('a link leads to its address also after that was corrected %s', async (_where, left, link, keys) => {
+  await phone.write('')
+  await phone.page.keyboard.type('www.exmple.com ')
+  for (let moves = 0; moves < left; moves++) await phone.page.keyboard.press('ArrowLeft')
+  for (const key of keys) await phone.page.keyboard.press(key)
+  expect(await phone.memo()).toEqual(new Delta().insert(link.slice(7), { link }).insert(' \n'))
+})
+
 test('the export for a PDF file is a whole document with the title as text', async () => {
   await phone.write('one')
   const parse = async () =>

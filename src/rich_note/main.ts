@@ -1,5 +1,6 @@
 import './page.css'
 import { composeOverLines } from '../common/composeOverLines.ts'
+import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
@@ -61,6 +62,7 @@ Object.assign(window, { RE: editor }, pageFunctions)
 reportSelections()
 keepMediaFitted()
 keepLinksTappable()
+followCorrectedAddresses(noteRoot)
 answerTaps()
 showPlaceholderWhenEmptied()
 spareHalfSelected()

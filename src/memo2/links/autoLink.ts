@@ -8,14 +8,14 @@ export function linkNewAddresses(editor: Quill, edit: Delta): void {
   let index = 0
   for (const { insert, retain, delete: deleted } of edit.ops) {
     if (typeof insert === 'string') {
-      // Quill tells of text in an empty line before the caret is behind it again.
+      // Quill tells of text in an empty line or behind a link before the caret is behind it again.
       const isWholeLine = editor.getLine(index)[0]?.length() === insert.length + 1
-      if (isWholeLine && editor.getSelection()?.index === index)
+      if ((isWholeLine || editor.getFormat(index).link) && editor.getSelection()?.index === index)
         editor.setSelection(index + insert.length, 'silent')
       if (insert.length > 1) linkAddresses(editor, index, insert.length)
       // Keyboards may write the end of an address together with the blank behind it.
-      const blank = insert.search(/\s/)
-      if (blank >= 0) linkAddressBefore(editor, index + blank)
+      const [word] = insert.split(/\s/)
+      linkAddressBefore(editor, index + word.length, word !== insert)
     }
     if (deleted) continue
     index += typeof insert === 'string' ? insert.length : typeof retain === 'number' ? retain : 1
@@ -29,7 +29,8 @@ export function linkAddressesOnBlur(editor: Quill): void {
   })
 }
 
-function linkAddressBefore(editor: Quill, end: number) {
+/** An address is finished with the blank behind it. What is written at the end of its link belongs to it at once. */
+function linkAddressBefore(editor: Quill, end: number, isFinished = true) {
   const [line, offset] = editor.getLine(end)
   if (!line) return
   const text = editor.getText(end - offset, offset)
@@ -39,7 +40,7 @@ function linkAddressBefore(editor: Quill, end: number) {
   const start = end - word.length
   const { link } = editor.getFormat(start, 1)
   const isOutgrown = typeof link === 'string' && normalizeURL(word).startsWith(link)
-  linkAddresses(editor, start, word.length, isOutgrown)
+  if (isFinished || isOutgrown) linkAddresses(editor, start, word.length, isOutgrown)
 }
 
 /** An outgrown link was made before its address was finished, as when the editor lost the focus, and leads only that far. */

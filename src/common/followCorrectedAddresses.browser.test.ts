@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { followCorrectedAddresses } from './followCorrectedAddresses.ts'
+
+const deleting = (letters: number) => '{Backspace}'.repeat(letters)
+
+test.each([
+  ['www.ex|mple.com', 'http://www.exmple.com', 'a', 'http://www.example.com'],
+  ['www.exmple.com|', 'http://www.exmple.com', `${deleting(3)}org`, 'http://www.exmple.org'],
+  ['exmple.com|', 'https://exmple.com/', `${deleting(3)}org`, 'https://exmple.org'],
+  ['http://|a.test', 'http://a.test', deleting(7), 'http://a.test'],
+  ['mei@ex|mple.com', 'mailto:mei@exmple.com', 'a', 'mailto:mei@example.com'],
+  ['a.|test', 'http://a.test', `${deleting(1)} `, 'http://a.test'],
+  ['a.test|', 'http://b.test', 'x', 'http://b.test'],
+])('the link %s to %s, once "%s" is typed there, leads to %s', async (marked, address, keys, corrected) => {
+  const text = marked.replace('|', '')
+  document.body.innerHTML = `<p contenteditable="true">See <a href="${address}">${text}</a>, Mei</p>`
+  const root = document.body.firstElementChild as HTMLElement
+  const link = root.querySelector('a')!
+  followCorrectedAddresses(() => root)
+  root.focus()
+  getSelection()!.setPosition(link.firstChild, marked.indexOf('|'))
+  await userEvent.keyboard(keys)
+  expect(link.getAttribute('href')).toBe(corrected)
+  while (link.textContent !== text) document.execCommand('undo')
+  expect(link.getAttribute('href')).toBe(address.replace(/\/$/, ''))
+})

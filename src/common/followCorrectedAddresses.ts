@@ -1,0 +1,28 @@
+/** What an address may hold. The full stop behind it is the sentence's. */
+const ADDRESS = /^[-\w+&@#/%?=~|:.]*[-\w+&@#/%=~|]/
+const SCHEME = /^(https?:\/\/|mailto:)?/i
+
+/** Lets each link that leads to the address in its text lead to the corrected one. */
+export function followCorrectedAddresses(root: () => HTMLElement) {
+  const following = new WeakSet<Element>()
+  const follow = () => {
+    if (!root().isContentEditable) return
+    for (const link of root().querySelectorAll('a[href]')) {
+      const { nextSibling: next, textContent: text } = link
+      // Browsers write what is typed at a link's end behind it.
+      const [address] = ADDRESS.exec(next instanceof Text ? text + next.data : text) ?? ['']
+      const target = link.getAttribute('href')!
+      if (withoutScheme(target) === withoutScheme(address)) following.add(link)
+      else if (following.has(link) && /[./]/.test(address))
+        link.setAttribute('href', SCHEME.exec(address)![0] ? address : SCHEME.exec(target)![0] + address)
+    }
+  }
+  document.addEventListener('input', follow)
+  // Quill deletes some letters itself, which is no input.
+  document.addEventListener('selectionchange', follow)
+}
+
+/** Browsers add the slash at the end. */
+function withoutScheme(address: string): string {
+  return address.replace(SCHEME, '').replace(/\/$/, '')
+}
