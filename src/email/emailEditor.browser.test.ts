@@ -226,6 +226,17 @@ test('what is pasted takes the place of what is selected, unless nothing is left
   expect(root().querySelector('img')!.offsetHeight).toBe(250)
 })
 
+test('lines of a reply that somebody has moved are as wide as any screen', async () => {
+  const { editor } = openEditor()
+  editor.replyEmail({ replyContent: 'one' })
+  editor.setCursorToStart()
+  await userEvent.keyboard('two{Enter}{Control>}a{/Control}')
+  await userEvent.cut()
+  await userEvent.paste()
+  expect(editor.getTextContent()).toBe('two\none')
+  expect(editor.getHtmlContent()).not.toContain('375px')
+})
+
 test('a pasted text looks like the text around it, and undo takes it back alone', async () => {
   const { editor } = openEditor()
   editor.changeEditorMode('edit')

@@ -47,6 +47,10 @@ export class EmailEditor {
     // Browsers take the line away with what stood in it.
     for (const event of ['focus', 'input'])
       this.element.addEventListener(event, () => offerLastLine(this.root, 'table'), true)
+    this.element.addEventListener('input', event => {
+      // `insertHTML` has no type.
+      if (['', 'insertFromDrop'].includes((event as InputEvent).inputType)) widenMovedLines(this.root)
+    })
     this.element.addEventListener('beforeinput', composeOverLines)
     this.element.addEventListener('paste', event => {
       event.preventDefault()
@@ -196,6 +200,12 @@ export class EmailEditor {
 function endTyping() {
   const selection = getSelection()
   if (selection?.focusNode) selection.extend(selection.focusNode, selection.focusOffset)
+}
+
+/** Browsers give lines that are moved their width on this screen, and fitting would make them tiny on a smaller one. */
+function widenMovedLines(root: HTMLElement) {
+  const { width } = getComputedStyle(root)
+  for (const line of root.querySelectorAll('div')) if (line.style.width === width) line.style.width = '100%'
 }
 
 /** Links open outside the page; those to a place in the mail itself scroll there. */
