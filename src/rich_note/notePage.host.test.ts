@@ -226,6 +226,16 @@ test.each([
   expect(pasted.trim()).toBe(text)
 })
 
+test('a note says which boxes are ticked', async () => {
+  const { page } = await openNote(
+    '<p><input type="checkbox">one</p><p><input type="checkbox" checked="">two</p>',
+  )
+  for (const box of await page.locator('input').all()) await box.tap()
+  expect(await page.evaluate('RE.getHtml()')).toBe(
+    '<p><input type="checkbox" checked="">one</p><p><input type="checkbox">two</p>',
+  )
+})
+
 test('the built page shows a note from a file address, with its own pictures', async () => {
   const { page } = await openNote(notes['A day in messages'], pathToFileURL('dist/rich_note.html').href)
   const button = page.locator('.audio-btn').first()
