@@ -36,14 +36,14 @@ export class RichEditor {
     })
   }
 
-  /** Shows a note in place of the present one. */
-  setHtml(html: string) {
+  /** Shows a note in place of the present one. Apps give `null` for one that is new. */
+  setHtml(html: string | null) {
     const isBeingEdited = document.activeElement === this.editor
+    this.given = html ?? ''
     renewRoot(this.editor, fresh => {
       this.editor = fresh
-      fresh.innerHTML = cleanNote(html)
+      fresh.innerHTML = cleanNote(this.given)
     })
-    this.given = html
     this.readAs = this.readEditor()
     if (isBeingEdited) this.placeCaretAtEnd()
   }
@@ -64,8 +64,8 @@ export class RichEditor {
   }
 
   /** The text that an empty note shows until somebody writes in it. */
-  setPlaceholder(text: string) {
-    this.editor.setAttribute('placeholder', text)
+  setPlaceholder(text: string | null) {
+    this.editor.setAttribute('placeholder', text ?? '')
   }
 
   /** Lets the note be edited, or only be read. */
@@ -97,8 +97,8 @@ export class RichEditor {
   }
 
   /** Inserts HTML that the app hands over in the form of a part of an address. */
-  appendHtml(html: string) {
-    this.insertHTML(decoded(html))
+  appendHtml(html: string | null) {
+    this.insertHTML(decoded(html ?? ''))
   }
 
   appendHtmlByNoDecode(html: string) {

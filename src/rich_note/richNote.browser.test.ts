@@ -181,6 +181,14 @@ test('an emptied note counts as empty, until somebody comes back and undoes that
   expect(editor.getHtml()).toBe('<p>one</p><p>two</p>')
 })
 
+test('null in place of a text writes nothing', () => {
+  editor.setHtml(null)
+  editor.appendHtml(null)
+  editor.setPlaceholder(null)
+  handleSearch(null)
+  expect([editor.getHtml(), editor.editor.getAttribute('placeholder')]).toEqual(['', ''])
+})
+
 test('what is added to a new note goes to its end, wherever the caret was in the one before', () => {
   editor.setHtml('<p>one</p>')
   editor.focus()

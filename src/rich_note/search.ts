@@ -7,9 +7,9 @@ const MARK = 'span.match'
  * Marks every occurrence of each searched word; an empty text takes the marks away. Edits made meanwhile stay, so
  * there is nothing to do for the end of a search beyond that.
  */
-export function handleSearch(searchValue: string) {
+export function handleSearch(searchValue: string | null) {
   unwrapMarks(noteRoot())
-  const words = searchValue.trim().split(/\s+/).filter(Boolean)
+  const words = (searchValue ?? '').trim().split(/\s+/).filter(Boolean)
   if (!words.length) return
   const pattern = new RegExp(words.map(escapePattern).join('|'), 'gi')
   wrapMatches(noteRoot(), pattern, () => {
