@@ -86,9 +86,22 @@ listenInNote('keyup', event => {
 listenInNote('input', event => {
   // Soft keyboards don't name their keys.
   if ((event as InputEvent).inputType === 'deleteContentBackward') clearEmptyLines()
+  keepPlainWordsReadable()
 })
 
 /** A line that somebody has emptied is no longer a piece of a message. */
 function clearEmptyLines() {
   for (const line of inNote('.is-text')) if (!line.textContent.trim()) line.removeAttribute('class')
+}
+
+/**
+ * Chromium writes the colours of plain words into them when it joins them to a coloured line. On dark paper these are others
+ * than on light paper.
+ */
+function keepPlainWordsReadable() {
+  const { color, backgroundColor } = getComputedStyle(document.documentElement)
+  for (const { style } of inNote('span')) {
+    if (style.color === color) style.color = 'canvastext'
+    if (style.backgroundColor === backgroundColor) style.backgroundColor = 'canvas'
+  }
 }

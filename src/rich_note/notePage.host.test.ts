@@ -3,6 +3,7 @@ import { afterEach, expect, inject, test } from 'vitest'
 import { notes } from '../../devhost/content/notes.ts'
 import { type AppPage, openAppPage } from '../../devhost/testing/appPage.ts'
 import { browserForTests } from '../../devhost/testing/browser.ts'
+import { LINE_START } from '../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 const hostUrl = inject('hostUrl')
@@ -189,6 +190,20 @@ test.each([
   for (let tap = 0; tap < taps; tap++) await page.touchscreen.tap(box.x - 5, box.y + y)
   await page.keyboard.type('two, ')
   expect(await page.evaluate('RE.getText()')).toMatch(/a.pdf\s+two, three$/)
+})
+
+test('words that are joined to a coloured line on dark paper can be read on light paper', async () => {
+  const { page } = await openNote('<p style="color: red; background: yellow">one</p><p>two</p>')
+  const colours = () =>
+    page.getByText('two').evaluate(words => {
+      const { color, backgroundColor } = getComputedStyle(words)
+      return [color, backgroundColor]
+    })
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.evaluate('RE.focus()')
+  for (const key of [LINE_START, 'Backspace']) await page.keyboard.press(key)
+  await page.emulateMedia({ colorScheme: 'light' })
+  expect(await colours()).toEqual(['rgb(0, 0, 0)', 'rgb(255, 255, 255)'])
 })
 
 test('what is typed after a tap on a name stands below it', async () => {
