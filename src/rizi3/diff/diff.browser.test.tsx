@@ -61,6 +61,12 @@ test('deleted content stands where it stood', async () => {
   expect(words.getBoundingClientRect().height).toBeLessThan(40)
 })
 
+test('shows the line that was deleted behind a table with a new row', async () => {
+  const older = [table('one'), paragraph('old'), paragraph('end')]
+  const { marks } = await compare(older, [table('one', 'two'), paragraph('end')])
+  expect(marks.map(mark => mark.textContent)).toEqual(['two', 'old'])
+})
+
 test('the last column keeps its width where one before it was deleted', async () => {
   const cell = (text: string) => block('tableCell', [paragraph(text)])
   const row = (...words: string[]) => block('table', [block('tableRow', words.map(cell))])

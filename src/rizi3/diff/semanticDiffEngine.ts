@@ -66,6 +66,9 @@ export class SemanticDiffEngine {
 
   /** The pieces of blocks that stood in a range of the older document. */
   extractDeletedNodes(older: Node, from: number, to: number): readonly Node[] {
+    // A block that is only left or entered would be an empty piece, and a table without rows can't be drawn.
+    while (from < to && !older.resolve(from).nodeAfter) from++
+    while (from < to && !older.resolve(to).nodeBefore) to--
     if (from === to) return []
     const { content } = older.slice(from, to)
     const start = older.resolve(from)
@@ -135,7 +138,9 @@ export class SemanticDiffEngine {
     if (fromB < toB) changes.push({ type: 'insert', from: fromB, to: toB })
     if (fromA < toA) {
       const deletedContent = this.extractDeletedNodes(oldDoc, fromA, toA)
-      changes.push({ type: 'delete', from: fromB, to: fromB, deletedContent })
+      // A line that stood behind a table isn't shown between its last row and a new one.
+      const at = oldDoc.resolve(fromA).nodeAfter ? fromB : toB
+      changes.push({ type: 'delete', from: at, to: at, deletedContent })
     }
     return changes
   }
