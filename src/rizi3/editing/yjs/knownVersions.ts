@@ -34,8 +34,9 @@ export function followVersions<Version>(
       const { block, item } = latestItem(yDoc, isBlock, attribute)
       if (!block || block !== knownBlock) return undefined
       let id = item?.id ?? null
-      // When a block was moved offline, the binding writes here what others have set in the old one.
-      if (id?.client === yDoc!.clientID && !known.has(keyOf(id))) return undefined
+      const isUnknownHere = id?.client === yDoc!.clientID && !known.has(keyOf(id))
+      // These are a colleague's notes. The binding has brought them from the old place of a card that was moved offline.
+      if (isUnknownHere && attribute === 'notesContent') return undefined
       while (id && !known.has(keyOf(id))) id = replacedItem(yDoc!, id)
       return known.get(keyOf(id))
     },

@@ -24,7 +24,12 @@ const memoSchema = getSchema([
     name: 'aiMeetingNote',
     group: 'block',
     atom: true,
-    addAttributes: () => ({ ...named, cardId: { default: null }, notesContent: { default: null } }),
+    addAttributes: () => ({
+      ...named,
+      cardId: { default: null },
+      notesContent: { default: null },
+      summaryContent: { default: null },
+    }),
   }),
 ])
 
@@ -38,19 +43,17 @@ class Writer {
   readonly editor = Object.assign(createHeadlessEditor(schema, []), { composing: false })
   private readonly sync
 
-  constructor(clientID: number) {
+  constructor(
+    clientID: number,
+    private readonly attribute = 'notesContent',
+  ) {
     this.yDoc.clientID = clientID
     this.sync = new TextSync(
       this.editor as never,
-      createTextHistory(followCardText(this.yDoc, 'card', 'notesContent')),
+      createTextHistory(followCardText(this.yDoc, 'card', attribute)),
       {
-        read: () => schema.nodeFromJSON(this.card?.node.attrs.notesContent ?? EMPTY),
-        write: text => {
-          const { card } = this
-          if (card)
-            this.memo.dispatch(this.memo.state.tr.setNodeAttribute(card.pos, 'notesContent', text.toJSON()))
-          return card !== null
-        },
+        read: () => schema.nodeFromJSON(this.card?.node.attrs[attribute] ?? EMPTY),
+        write: text => this.write(text.toJSON()),
       },
     )
     const view = () => ({ update: () => queueMicrotask(() => this.card && this.sync.receive()) })
@@ -77,6 +80,13 @@ class Writer {
     } else tr.insertText(letter)
     this.editor.dispatch(tr)
     this.sync.deliverSoon()
+  }
+
+  /** Puts a text into the card, as the editor does with its own, and the page with a summary of the service. */
+  write(text: object) {
+    const { card } = this
+    if (card) this.memo.dispatch(this.memo.state.tr.setNodeAttribute(card.pos, this.attribute, text))
+    return card !== null
   }
 
   /** Puts the card to the other end of the memo. */
@@ -206,6 +216,25 @@ test.each([
     for (const each of writers) expect(each.lines.sort()).toEqual(['ladders', 'lamps'])
   },
 )
+
+test('a summary that the service writes anew takes the place of the corrected one', async () => {
+  const server = createServer(() => 50)
+  const anna = new Writer(1, 'summaryContent')
+  server.join(anna)
+  const summary = (text: string) => ({
+    type: 'doc',
+    content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+  })
+  await pass(1000)
+  anna.write(summary('Lamps'))
+  await pass(1000)
+  for (const letter of ' and ladders') anna.type(letter)
+  await pass(3000)
+  expect(anna.lines).toEqual(['Lamps and ladders'])
+  anna.write(summary('We need light'))
+  await pass(3000)
+  expect(anna.lines).toEqual(['We need light'])
+})
 
 test('a word being composed is not broken off by what colleagues write, and overwrites none of it', async () => {
   const server = createServer(() => 50)
