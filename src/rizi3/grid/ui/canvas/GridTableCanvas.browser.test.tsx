@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { leaveKeysToInputMethod } from '../../../ui/keysWhileComposing.ts'
 import { configureGrid, fieldOptions } from '../../core/index.ts'
 import { createAttachmentField } from '../attachments/attachmentField.ts'
 import { createPersonField } from '../cells/personField.ts'
@@ -507,6 +508,21 @@ test('a word that is given up while it is composed leaves the text of its cell',
     await cdp().send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: 0 })
   await click(0, 2)
   expect(values('name')).toEqual(['a', 'b', 'c'])
+})
+
+test('Enter on Android keeps a text, and chooses an option, whose last word is still composed', async () => {
+  const system = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Android 14')
+  onTestFinished(() => system.mockRestore())
+  leaveKeysToInputMethod()
+  const fields = [column('name'), column('state', 'SINGLE_SELECT', ['open', 'done'])]
+  const { click, values } = await showTable(fields, [{}])
+  for (const [place, text] of ['pear', 'done'].entries()) {
+    await click(place, 1)
+    await userEvent.keyboard('{Enter}')
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: 4, selectionEnd: 4 })
+    await userEvent.keyboard('{Enter}')
+  }
+  expect([...values('name'), ...values('state')]).toEqual(['pear', 'done'])
 })
 
 test('an option that is typed joins those that were clicked before, also after one was dragged', async () => {
