@@ -354,6 +354,15 @@ test('a word of an input method takes the place of what is selected, and stands 
   }
 })
 
+test('Enter begins a line behind a word that the keyboard still composes', async () => {
+  const keyboard = await phone.page.context().newCDPSession(phone.page)
+  await phone.write('one')
+  await keyboard.send('Input.imeSetComposition', { text: ' two', selectionStart: 4, selectionEnd: 4 })
+  await phone.page.keyboard.press('Enter')
+  await phone.page.keyboard.type('three')
+  expect(await phone.memo()).toEqual(new Delta().insert('one two\nthree\n'))
+})
+
 test('words beside a divider stay in the memo, whatever is selected there', async () => {
   await phone.write('ab')
   await phone.page.keyboard.press('ArrowLeft')

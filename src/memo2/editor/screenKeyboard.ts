@@ -1,4 +1,5 @@
 import type Quill from 'quill/core.js'
+import { afterWord } from './afterWord.ts'
 
 const KEYS: Readonly<Record<string, string>> = {
   deleteContentBackward: 'Backspace',
@@ -15,6 +16,11 @@ export function hearScreenKeyboard(editor: Quill): void {
     const key = KEYS[event.inputType]
     if (!key || event.defaultPrevented || event.isComposing) return
     const press = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+    if (key === 'Enter') {
+      event.preventDefault()
+      // Many keyboards still compose the last word of the line.
+      return afterWord(editor, () => void editor.root.dispatchEvent(press))
+    }
     editor.root.dispatchEvent(press)
     if (press.defaultPrevented) event.preventDefault()
   })
