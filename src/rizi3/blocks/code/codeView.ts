@@ -124,7 +124,9 @@ export function drawCode(
       return true
     },
     stopEvent: ({ target }) => header.contains(target as globalThis.Node),
-    ignoreMutation: mutation => mutation.type !== 'selection' && !contentDOM.contains(mutation.target),
+    // On iOS, Enter divides the <pre>. Where ProseMirror doesn't see the new half, it takes the text in there for deleted.
+    ignoreMutation: ({ type, target }) =>
+      type !== 'selection' && (header.contains(target) || (type === 'attributes' && target === dom)),
     destroy() {
       stopListening()
       endFollowing()
