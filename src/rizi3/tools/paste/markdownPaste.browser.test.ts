@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
 import standard from 'commonmark-spec/spec.txt?raw'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
 import { samples } from '../../../../devhost/content/samples.ts'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { contentAs, loadMarkdown } from '../../editing/content/contentAs.ts'
@@ -209,6 +210,15 @@ test('a paste is one undo step, apart from the typing before it', () => {
   pasteInto(shared, { 'text/plain': '\n# Title\n\n- item\n- item' })
   shared.commands.undo()
   expect(shared.getText()).toBe('one two')
+})
+
+test('the next word stands behind lines that come from the clipboard of a keyboard', async () => {
+  memo.commands.setContent('<p>Hello</p>')
+  memo.view.focus()
+  memo.commands.setTextSelection(6)
+  await cdp().send('Input.insertText', { text: ' all,\n\nsee you\nsoon' })
+  await userEvent.keyboard('!')
+  expect(outline(memo)).toBe('p("Hello all,") p p("see you") p("soon!")')
 })
 
 test('a comment keeps the words of blocks that it has no room for', () => {

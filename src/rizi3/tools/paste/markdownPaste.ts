@@ -21,6 +21,7 @@ export const MarkdownPaste = Extension.create({
       props: {
         handleDOMEvents: {
           focus: () => void loadConverters(),
+          beforeinput: pasteLines,
           paste: (_view, { clipboardData }) => converters?.logClipboardDiagnostics(clipboardData),
         },
         handlePaste: pasteMarkdown,
@@ -68,6 +69,13 @@ async function pasteLater(view: EditorView, given: DataTransfer) {
   select(from)
   paste()
   select(view.state.doc.content.size - (doc.content.size - selection.from))
+}
+
+/** Pastes the lines that a phone's keyboard writes from its own clipboard. Chromium would leave the caret before their end. */
+function pasteLines(view: EditorView, event: InputEvent): boolean {
+  if (event.inputType !== 'insertText' || !event.data?.includes('\n')) return false
+  event.preventDefault()
+  return view.pasteText(event.data)
 }
 
 function pasteMarkdown(view: EditorView, event: ClipboardEvent): boolean {
