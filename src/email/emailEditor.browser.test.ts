@@ -372,3 +372,14 @@ test('reports the caret as it moves, once for each place, until that is turned o
   await userEvent.keyboard('x')
   expect(tops).toHaveLength(2)
 })
+
+test('the next word stands behind the lines that come from the clipboard of a keyboard', async () => {
+  const { editor } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<p>one</p>')
+  root().focus()
+  getSelection()!.setPosition(root().querySelector('p')!.firstChild, 3)
+  await cdp().send('Input.insertText', { text: ',\ntwo' })
+  await userEvent.keyboard('!')
+  expect(editor.getHtmlContent()).toBe('<p>one,</p><p>two!</p>')
+})

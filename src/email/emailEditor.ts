@@ -1,6 +1,7 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
 import { composeOverLines } from '../common/composeOverLines.ts'
 import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
+import { insertLines } from '../common/insertLines.ts'
 import { offerLastLine, withdrawLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
@@ -52,6 +53,7 @@ export class EmailEditor {
       if (['', 'insertFromDrop'].includes((event as InputEvent).inputType)) widenMovedLines(this.root)
     })
     this.element.addEventListener('beforeinput', composeOverLines)
+    this.element.addEventListener('beforeinput', insertLines)
     this.element.addEventListener('paste', event => {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)

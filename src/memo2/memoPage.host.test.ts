@@ -323,6 +323,14 @@ test('copied text can break into lines elsewhere, and tasks keep their ticks', a
   expect(await phone.cut()).toBe('&nbsp;a b&nbsp;')
 })
 
+test('the next word stands behind the lines that come from the clipboard of a keyboard', async () => {
+  const keyboard = await phone.page.context().newCDPSession(phone.page)
+  await phone.write('one')
+  await keyboard.send('Input.insertText', { text: ',\ntwo' })
+  await phone.page.keyboard.type('!')
+  expect(await phone.memo()).toEqual(new Delta().insert('one,\ntwo!\n'))
+})
+
 test('a word of an input method takes the place of what is selected, and stands whole beside pieces', async () => {
   const keyboard = await phone.page.context().newCDPSession(phone.page)
   const compose = async () => {

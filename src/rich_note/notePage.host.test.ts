@@ -177,6 +177,15 @@ test('Backspace deletes a file that was inserted below a typed line', async () =
   expect(await page.evaluate('RE.getHtml()')).toBe('one<div><br></div>')
 })
 
+test('the next word stands behind the lines that come from the clipboard of a keyboard', async () => {
+  const { page } = await openNote('<p>one</p>')
+  await page.evaluate('RE.focus()')
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.insertText', { text: ',\ntwo' })
+  await page.keyboard.type('!')
+  expect(await page.evaluate('RE.getHtml()')).toBe('<p>one,</p><p>two!</p>')
+})
+
 test.each([
   ['a tap beside', 'that begins a note', '', 1, 30],
   ['a tap beside', 'below a text', '<p>one</p>', 1, 30],

@@ -1,4 +1,5 @@
 import type Quill from 'quill/core.js'
+import { insertLines } from '../../common/insertLines.ts'
 import { afterWord } from './afterWord.ts'
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -24,4 +25,5 @@ export function hearScreenKeyboard(editor: Quill): void {
     editor.root.dispatchEvent(press)
     if (press.defaultPrevented) event.preventDefault()
   })
+  editor.root.addEventListener('beforeinput', insertLines)
 }
