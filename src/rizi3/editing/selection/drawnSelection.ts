@@ -1,7 +1,8 @@
 import { Extension } from '@tiptap/core'
 import { type EditorState, NodeSelection, Plugin, PluginKey } from '@tiptap/pm/state'
-import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { Platform } from '../../shell/platform.ts'
+import { pageSelection } from './pageSelection.ts'
 
 const key = new PluginKey<boolean>('drawnSelection')
 
@@ -36,7 +37,7 @@ export const DrawnSelection = Extension.create({
             // event, unless there is a selection. ProseMirror takes that caret for the user's when it hears of it late.
             focus: view => {
               const isPressed = view.dom.matches(':active')
-              if (!isPressed && !Platform.isIOS()) view.focus()
+              if (!isPressed && !hasFoundWords(view) && !Platform.isIOS()) view.focus()
             },
           },
         },
@@ -44,3 +45,10 @@ export const DrawnSelection = Extension.create({
     ]
   },
 })
+
+/** Whether something in the text is selected in the page, as when the browser's own search ends. The next letters go there. */
+function hasFoundWords(view: EditorView): boolean {
+  const found = pageSelection(view)
+  if (!found || !view.dom.contains(found.anchorNode)) return false
+  return found.anchorNode !== found.focusNode || found.anchorOffset !== found.focusOffset
+}

@@ -63,6 +63,17 @@ test('the selection is back as soon as something gives the focus back', () => {
   expect(String(window.getSelection())).toBe('two')
 })
 
+test('the next letters replace the words that the browser’s own search has found', async () => {
+  const memo = openMemo('<p>one two</p>')
+  memo.view.focus()
+  memo.view.dom.blur()
+  const text = memo.view.dom.querySelector('p')!.firstChild!
+  window.getSelection()!.setBaseAndExtent(text, 4, text, 7)
+  memo.view.dom.focus()
+  await userEvent.keyboard('x')
+  expect(memo.getText()).toBe('one x')
+})
+
 test('a block that is clicked first of all stays selected in a shadow root', async () => {
   const element = document.createElement('div')
   document.body.appendChild(document.createElement('div')).attachShadow({ mode: 'open' }).append(element)
