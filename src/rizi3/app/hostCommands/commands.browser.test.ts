@@ -283,14 +283,14 @@ test('undo and redo change the caption that is being written, and not the text',
   expect(memo.state.doc.child(1).attrs.desc).toBe('The mill')
 })
 
+function openNotes(content: string): Editor {
+  const element = document.body.appendChild(document.createElement('div'))
+  return new Editor({ element, extensions: MeetingNoteExtensionKit(), content })
+}
+
 test('undo in the notes of a meeting takes no more than what was written there', async () => {
   open('<p>one</p>')
-  const element = document.body.appendChild(document.createElement('div'))
-  const notes = new Editor({
-    element,
-    extensions: MeetingNoteExtensionKit(),
-    content: '<p>The lift is ours.</p>',
-  })
+  const notes = openNotes('<p>The lift is ours.</p>')
   notes.commands.focus(5)
   await userEvent.keyboard('new ')
   expect(notes.getText()).toBe('The new lift is ours.')
@@ -299,4 +299,16 @@ test('undo in the notes of a meeting takes no more than what was written there',
     await new Promise(requestAnimationFrame)
     expect(notes.getText()).toBe('The lift is ours.')
   }
+})
+
+test('lists and bold change the notes that are being written, and the next letters stay there', async () => {
+  const memo = open('<p>one</p>')
+  const notes = openNotes('<p>The lift</p>')
+  notes.commands.setTextSelection(9)
+  notes.view.focus()
+  press('editor.list.toggle', { type: 'bulletList' })
+  press('editor.text.bold')
+  await userEvent.keyboard('s')
+  expect(html(notes)).toBe('<ul><li><p>The lift<strong>s</strong></p></li></ul>')
+  expect(html(memo)).toBe('<p>one</p>')
 })

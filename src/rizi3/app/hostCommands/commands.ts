@@ -1,4 +1,4 @@
-import type { Editor } from '@tiptap/core'
+import type { Editor, TiptapEditorHTMLElement } from '@tiptap/core'
 import { type ActionName, canRunAction, memoAction, runAction } from '../../editing/actions.ts'
 import { whenFormatIsReady } from '../../editing/content/contentAs.ts'
 import { type HostCommand, registeredFeatures } from '../../editing/features.ts'
@@ -19,7 +19,7 @@ import { selectWholeLine } from '../../tables/operations/selectCells.ts'
 import { selectedLines, selectLines } from '../../tables/selection/lineSelection.ts'
 import { buildContentCopyPayload, type ContentCopyPayload } from '../../tools/contentCopyPayload.ts'
 import { scrollToHeading, scrollToPosition } from './scrolling.ts'
-import { undoInFocus } from './undoInFocus.ts'
+import { partWithHistory, undoInFocus } from './undoInFocus.ts'
 
 const button =
   (action: ActionName): HostCommand =>
@@ -36,11 +36,16 @@ const choice =
 
 type LineChange = (tablePos: number, orientation: LineOrientation, indices: readonly number[]) => boolean
 
-/** Selected rows and columns of a table come before the text selection, which isn't seen then. */
+/**
+ * Selected rows and columns of a table come before the text selection, which isn't seen then. Whoever writes a comment or the
+ * notes of a meeting formats these; captions and cells of databases have no formats.
+ */
 function changeLinesOr(editor: Editor, change: LineChange, action: ActionName, value?: string) {
   const lines = selectedLines(editor.state)
-  if (!lines) return void runAction(editor, action, value)
-  asOneUndoStep(editor, () => change(lines.tablePos, lines.orientation, lines.indices))
+  if (lines) return void asOneUndoStep(editor, () => change(lines.tablePos, lines.orientation, lines.indices))
+  const part: TiptapEditorHTMLElement | null = partWithHistory(editor)
+  const written = part ? part.editor : editor
+  if (written) runAction(written, action, value)
 }
 
 /** Changes the blocks of all selected cells. */
