@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openMemo } from '../../testing/testMemo.ts'
 import { cleanMap } from './cleanMap.ts'
 import { cropMindMapPreview } from './cropMindMapPreview.ts'
@@ -115,4 +115,16 @@ test('a map that somebody removes while it is open comes back once with what was
   saveMindMap(map, { before: data, now: x })
   saveMindMap(map, { before: x, now: { nodeData: { topic: 'y' } } })
   expect(maps().map(({ attrs }) => attrs)).toMatchObject([{ id, data: { nodeData: { topic: 'y' } } }])
+})
+
+test('the card says when the map was edited, also in a page that stays open', () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const attrs = { data: { nodeData: { topic: 'a' } }, lastEditTime: Date.now() }
+  const memo = openMemo()
+  memo.commands.setContent([{ type: 'mindMap', attrs }])
+  const footer = () => memo.view.dom.querySelector('.mind-map-card footer')!.textContent
+  expect(footer()).toContain('Just now')
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(footer()).toContain('10 minutes ago')
 })

@@ -1,7 +1,7 @@
 import { type Editor, Node } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { Network, Pencil } from 'lucide-react'
-import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
+import { everyMinute, formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
 import { nodeTypePlainLabel } from '../../editing/blockTypes.ts'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { getHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -85,10 +85,7 @@ export const MindMap = Node.create({
       hasToolbar: true,
       hasCaption: true,
       menu: { isEnabled: hasMenuNow },
-      start: context =>
-        onCardToolbarAction(context.card, action => {
-          if (action === 'edit' && canEdit(context.editor)) openMindMap(context)
-        }),
+      start: startMindMap,
       conditions: context => [isQuickMode(), canEdit(context.editor), canOpen(), hasMenuNow(context)].join(),
       draw: drawMindMap,
     }),
@@ -115,9 +112,23 @@ function openMindMap({ editor, node, getPos }: CardContext) {
   useMindMapEditor.setState({ map: { editor, id, data, isReadOnly: !editor.isEditable } })
 }
 
-function drawMindMap(attributes: Record<string, unknown>, context: CardContext) {
-  const { editor, card } = context
-  offerCardActions(card, { edit: canEdit(editor) })
+function startMindMap(context: CardContext) {
+  const { editor, card, node } = context
+  const ends = [
+    onCardToolbarAction(card, action => {
+      if (action === 'edit' && canEdit(editor)) openMindMap(context)
+    }),
+    everyMinute(() => {
+      card.querySelector('footer span')!.textContent = describeMindMap(node().attrs)
+    }),
+  ]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+/** What a map is, its size, and when it was last edited. */
+function describeMindMap(attributes: Record<string, unknown>): string {
   const root = rootOf(attributes.data)
   const time = Number(attributes.lastEditTime)
   const facts = [
@@ -125,6 +136,13 @@ function drawMindMap(attributes: Record<string, unknown>, context: CardContext) 
     translate('memo.mindmap.node.count', { count: root ? countTopics(root) : Number(attributes.nodeCount) }),
     time > 0 && formatCommentTime(time),
   ]
+  return facts.filter(Boolean).join(' · ')
+}
+
+function drawMindMap(attributes: Record<string, unknown>, context: CardContext) {
+  const { editor, card } = context
+  offerCardActions(card, { edit: canEdit(editor) })
+  const root = rootOf(attributes.data)
   const picture = part('div', 'mind-map-preview', [drawPreview(String(attributes.preview ?? ''))])
   const height = Math.max(LEAST_HEIGHT, root ? ROW_HEIGHT * (countRows(root) + 1) : 0)
   if (height < MOST_HEIGHT) picture.style.height = `${height}px`
@@ -136,7 +154,7 @@ function drawMindMap(attributes: Record<string, unknown>, context: CardContext) 
       picture,
       part('footer', '', [
         iconElement(Network, 14),
-        part('span', '', [facts.filter(Boolean).join(' · ')]),
+        part('span', '', [describeMindMap(attributes)]),
         canEdit(editor) && showsInlineCardActions() && drawEditButton(context),
       ]),
     ],

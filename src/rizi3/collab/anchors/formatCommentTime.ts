@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from 'react'
 import { translate } from '../../shell/i18n.ts'
 
 const MINUTE = 60_000
@@ -22,6 +23,17 @@ export function formatCommentTime(time: string | number | Date): string {
   if (isSameDay(written, yesterday)) return translate('common.yesterday.label')
   const date = `${month}-${day} ${hour}:${minute}`
   return written.getFullYear() === now.getFullYear() ? date : `${written.getFullYear()}-${date}`
+}
+
+/** `formatCommentTime` for components: they draw again when the text changes. */
+export function useCommentTime(time: string | number | Date): string {
+  return useSyncExternalStore(everyMinute, () => formatCommentTime(time))
+}
+
+/** Calls the listener as often as such a text may change, until the returned function is called. */
+export function everyMinute(listener: () => void): () => void {
+  const timer = setInterval(listener, MINUTE)
+  return () => clearInterval(timer)
 }
 
 function isSameDay(one: Date, other: Date): boolean {

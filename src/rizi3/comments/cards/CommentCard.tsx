@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { ThumbsUp } from 'lucide-react'
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { isEqualJson } from '../../../common/isEqualJson.ts'
-import { formatCommentTime } from '../../collab/anchors/formatCommentTime.ts'
+import { useCommentTime } from '../../collab/anchors/formatCommentTime.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Avatar } from '../../ui/controls/Avatar.tsx'
 import { Button } from '../../ui/controls/Button.tsx'
@@ -59,6 +59,7 @@ function Card({ comment, ...props }: CommentCardProps) {
   const { id, author, likeCount = 0, liked, createTime, updateTime } = comment
   const { active = false, isWeb = false, quoteText, avatarSize = 28 } = props
   const translate = useTranslate()
+  const time = useCommentTime(createTime)
   const content = useMemo(() => parseCommentContent(comment.content), [comment.content])
   const attachments = useMemo(() => comment.attachments.map(readAttachment), [comment.attachments])
   const [isMenuOpen, setMenuOpen] = useState(false)
@@ -74,7 +75,7 @@ function Card({ comment, ...props }: CommentCardProps) {
       <header>
         <b>{author.name}</b>
         <span className="memo-comment-time">
-          {formatCommentTime(createTime)}
+          {time}
           {isEdited && ` · ${translate('common.btn.edited')}`}
         </span>
         {!active && !props.obstacle && (

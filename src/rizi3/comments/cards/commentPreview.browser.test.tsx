@@ -1,6 +1,8 @@
 import '../../app/features.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { readComment } from '../threads/readComments.ts'
+import { CommentCard } from './CommentCard.tsx'
 import { CommentPreview } from './CommentPreview.tsx'
 import { getCommentSelectionMarkdown } from './commentSelectionMarkdown.ts'
 
@@ -42,4 +44,19 @@ test('selected words of a comment are Markdown, beyond it plain text', async () 
   expect(select(outside, outside)).toBeNull()
   document.getSelection()!.removeAllRanges()
   expect(getCommentSelectionMarkdown()).toBeNull()
+})
+
+test('the time of a comment stays true while the page is open', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const comment = readComment({ id: 'comment', createTime: Date.now() })!
+  const act = vi.fn()
+  const actions = { onActivate: act, onDelete: act, onCancel: act, onSend: act, onLike: act }
+  const { container } = await render(
+    <CommentCard comment={comment} {...actions} onReply={act} onResolve={act} />,
+  )
+  const time = () => container.querySelector('.memo-comment-time')!.textContent
+  expect(time()).toMatch('Just now')
+  vi.advanceTimersByTime(10 * 60_000)
+  await expect.poll(time).toMatch('10 minutes ago')
 })

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { CircleAlert, Download, Maximize2, Pencil, Workflow } from 'lucide-react'
 import { type RefObject, Suspense, useEffect, useRef, useState } from 'react'
-import { formatCommentTime } from '../../../collab/anchors/formatCommentTime.ts'
+import { useCommentTime } from '../../../collab/anchors/formatCommentTime.ts'
 import { focusBehindBlock } from '../../../editing/focus/focusBehindBlock.ts'
 import { dismissEditorFocus, suppressFocusEffects } from '../../../editing/focus/focusGuards.ts'
 import { hostBus } from '../../../shell/bus/hostBus.ts'
@@ -51,6 +51,7 @@ type Action = keyof typeof ICONS
 export function CodeDiagramCard(props: CodeDiagramCardProps) {
   const { editor, getPos, root, setPreview, nodeId, data, picture, isEditable, isSupported, onEdit } = props
   const translate = useTranslate()
+  const editTime = useCommentTime(data.lastEditTime)
   const isQuick = useIsQuickMode()
   const isApp = Platform.isApp()
   const preview = useRef<HTMLDivElement>(null)
@@ -121,7 +122,7 @@ export function CodeDiagramCard(props: CodeDiagramCardProps) {
   const facts = [
     diagramLanguageName(data.languageType),
     nodes > 0 && translate('memo.mindmap.node.count', { count: nodes }),
-    data.lastEditTime > 0 && formatCommentTime(data.lastEditTime),
+    data.lastEditTime > 0 && editTime,
   ]
   const meta = facts.filter(Boolean).join(' · ')
   // Elsewhere a click selects the block.
