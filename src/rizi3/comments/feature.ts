@@ -18,7 +18,7 @@ registerCommentServices(commentServices)
 
 export const comments: Feature = {
   extensions: {
-    document: ({ isPreview }) => (isPreview ? [] : [CommentHighlights.configure({ onClick: selectThread })]),
+    document: ({ isPreview }) => (isPreview ? [] : [CommentHighlights.configure({ selectThread })]),
   },
   actions: {
     comment: {

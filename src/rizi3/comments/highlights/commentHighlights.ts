@@ -28,13 +28,13 @@ interface HighlightState {
 const highlightKey = new PluginKey<HighlightState>('commentHighlights')
 
 /** Underlines commented content. */
-export const CommentHighlights = Extension.create<{ onClick(commentId: string | null): void }>({
+export const CommentHighlights = Extension.create<{ selectThread(id: string | null): void }>({
   name: 'commentHighlights',
 
-  addOptions: () => ({ onClick: () => {} }),
+  addOptions: () => ({ selectThread: () => {} }),
 
   addProseMirrorPlugins() {
-    const { onClick } = this.options
+    const { selectThread } = this.options
     return [
       new Plugin<HighlightState>({
         key: highlightKey,
@@ -51,8 +51,14 @@ export const CommentHighlights = Extension.create<{ onClick(commentId: string | 
         props: {
           decorations: state => highlightKey.getState(state)?.decorations,
           handleClick(view, position) {
-            onClick(commentAt(view.state, position))
+            selectThread(commentAt(view.state, position))
             return false
+          },
+          // The open thread may cover the text.
+          handleKeyDown({ state }, { key }) {
+            const isOpen = key === 'Escape' && highlightKey.getState(state)!.openId !== null
+            if (isOpen) selectThread(null)
+            return isOpen
           },
         },
       }),
