@@ -81,6 +81,19 @@ test('the handle answers a press that saves a caption', async () => {
   await page.close()
 })
 
+test('a line has a handle unless it is selected together with others', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>three</p><p>four</p>'))
+  await memo.getByText('two').dblclick()
+  for (const text of ['three', 'two']) await pointAt(page, memo, text)
+  await page.keyboard.press('Shift+ArrowDown')
+  await memo.getByText('three').hover()
+  await memo.locator('.bab-root').waitFor({ state: 'detached' })
+  await pointAt(page, memo, 'four')
+  await page.close()
+})
+
 test('items of an indented list are sorted by their handles', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { NodeSelection, type Transaction } from '@tiptap/pm/state'
+import type { Selection, Transaction } from '@tiptap/pm/state'
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { comesFromSharedDocument } from '../../editing/yjs/repairDocument.ts'
@@ -57,7 +57,9 @@ export function useHoveredBlock(
       const divider = (target as Element).closest('[data-column-tool]')
       const x = divider ? divider.getBoundingClientRect().right + 1 : clientX
       frame = requestAnimationFrame(() => {
-        if (!editor.isDestroyed) show(isFree(editor) ? blockAtPoint(view, x, clientY) : null)
+        if (editor.isDestroyed) return
+        const found = editor.isEditable ? blockAtPoint(view, x, clientY) : null
+        show(found && !isSelectedWithOthers(found, editor.state.selection) ? found : null)
       })
     }
     function leave() {
@@ -91,7 +93,8 @@ function isNear({ left, right, top, bottom }: DOMRect, x: number, y: number): bo
   return x > left - NEAR && x < right + NEAR && y > top - NEAR && y < bottom + NEAR
 }
 
-/** Beside selected text there is its toolbar. */
-function isFree({ isEditable, state: { selection } }: Editor): boolean {
-  return isEditable && (selection.empty || selection instanceof NodeSelection)
+/** Beside several selected blocks, a handle would promise to move them all. */
+function isSelectedWithOthers({ position, node }: FoundBlock, { from, to }: Selection): boolean {
+  const end = position + node.nodeSize
+  return from < end && position < to && (from < position || end < to)
 }
