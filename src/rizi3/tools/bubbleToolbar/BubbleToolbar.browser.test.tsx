@@ -1,5 +1,6 @@
 import { Suspense } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
 import { openMemo } from '../../testing/testMemo.ts'
@@ -12,8 +13,9 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-test('over a selection that fills the window, the toolbar waits until the selection has stood still', async () => {
-  const memo = openMemo('<p>line</p>'.repeat(200))
+/** Opens a memo with its toolbar, in a window that it may fill. */
+async function openWithToolbar(content: string) {
+  const memo = openMemo(content)
   const scroller = { current: memo.view.dom.parentElement }
   Object.assign(scroller.current!.style, { height: '100vh', overflow: 'auto' })
   memo.commands.focus()
@@ -22,7 +24,24 @@ test('over a selection that fills the window, the toolbar waits until the select
       <BubbleToolbar editor={memo} scroller={scroller} column={scroller} />
     </Suspense>,
   )
-  const toolbar = () => document.querySelector('[role=toolbar]')
+  return { memo, scroller }
+}
+
+const toolbar = () => document.querySelector('[role=toolbar]')
+
+test('Escape closes the toolbar until something else is selected', async () => {
+  const { memo } = await openWithToolbar('<p>line</p>')
+  memo.commands.setTextSelection({ from: 1, to: 4 })
+  await expect.poll(toolbar).not.toBeNull()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(toolbar).toBeNull()
+  expect(memo.state.selection.empty).toBe(false)
+  memo.commands.setTextSelection({ from: 1, to: 3 })
+  await expect.poll(toolbar).not.toBeNull()
+})
+
+test('over a selection that fills the window, the toolbar waits until the selection has stood still', async () => {
+  const { memo, scroller } = await openWithToolbar('<p>line</p>'.repeat(200))
   const fixedToolbar = () => document.querySelector('.bt-fixed-overlay [role=toolbar]')
   const select = (to: number) => memo.commands.setTextSelection({ from: 1, to })
   select(4)

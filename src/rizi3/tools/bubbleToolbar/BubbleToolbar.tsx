@@ -25,7 +25,8 @@ export function BubbleToolbar({ editor, scroller }: FrameProps) {
   const { linkClickMenuShow, linkCreateShow } = useEditorStore(state => state.linkManager)
   const kind = useEditorState({ editor, selector: () => toolbarKind(editor.state) })
   const isWanted = useIsWanted(editor)
-  if (!canFloat || !kind || !isWanted || linkClickMenuShow || linkCreateShow) return null
+  const isClosed = useIsClosed(editor)
+  if (!canFloat || !kind || !isWanted || isClosed || linkClickMenuShow || linkCreateShow) return null
   return <PlacedToolbar editor={editor} scroller={scroller} isReduced={kind === 'reduced'} />
 }
 
@@ -115,4 +116,22 @@ function useIsWanted(editor: Editor): boolean {
     return () => ending.abort()
   }, [editor])
   return hasFocus && !isBusy
+}
+
+/** True after Escape, until the user selects something else. The toolbar covers the line above. */
+function useIsClosed(editor: Editor): boolean {
+  const [isClosed, setClosed] = useState(false)
+  useEffect(() => {
+    const { dom } = editor.view
+    const close = ({ key }: KeyboardEvent) => key === 'Escape' && setClosed(true)
+    const reopen = ({ transaction }: { transaction: Transaction }) =>
+      comesFromSharedDocument(transaction) || setClosed(false)
+    dom.addEventListener('keydown', close)
+    editor.on('selectionUpdate', reopen)
+    return () => {
+      dom.removeEventListener('keydown', close)
+      editor.off('selectionUpdate', reopen)
+    }
+  }, [editor])
+  return isClosed
 }
