@@ -17,9 +17,6 @@ export const MemoTaskItem = TaskItem.extend({
       const { editor, getPos } = props
       const view = createView(props) as NodeView
       const checkbox = (view.dom as HTMLElement).querySelector('input')!
-      // Tiptap's hidden copy of the `aria-label` changes with the task's text. Chromium counts its letters, too, and would put the
-      // caret elsewhere when a composition is cancelled.
-      checkbox.nextElementSibling?.remove()
       const follow = () => {
         checkbox.disabled = !editor.isEditable
       }

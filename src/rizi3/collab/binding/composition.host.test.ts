@@ -26,16 +26,19 @@ test.each([
   await page.close()
 })
 
-test('the caret of a task stays in its place when a composition is cancelled', async () => {
+test.each([
+  ['in a task', '[] one two', 3, 'one |two'],
+  ['behind a formula', 'one $x$', 0, 'one |'],
+])('the caret stays in its place when a composition is cancelled %s', async (_where, line, left, place) => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'anna')
   const [memo] = frames
-  await writeInto(memo, '[] one two')
-  for (let letter = 0; letter < 3; letter++) await page.keyboard.press('ArrowLeft')
+  await writeInto(memo, line)
+  for (let letter = 0; letter < left; letter++) await page.keyboard.press('ArrowLeft')
   const keyboard = await page.context().newCDPSession(page)
   await keyboard.send('Input.imeSetComposition', { text: 'q', selectionStart: 1, selectionEnd: 1 })
-  await expect.poll(() => textIn(memo)).toBe('one qtwo')
+  await expect.poll(() => textIn(memo)).toBe(place.replace('|', 'q'))
   await keyboard.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 })
   await page.keyboard.type('!')
-  await expect.poll(() => textIn(memo)).toBe('one !two')
+  await expect.poll(() => textIn(memo)).toBe(place.replace('|', '!'))
   await page.close()
 })

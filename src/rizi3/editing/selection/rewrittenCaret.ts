@@ -1,9 +1,11 @@
 import { Extension } from '@tiptap/core'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * Writes the caret into the page again when something new stands before it, such as a colleague's block above the first line, or
- * a formula. Chromium goes on reporting the caret in its place, but writes the next letter before or into what is new.
+ * Writes the caret into the page again where Chromium would write the next letter elsewhere: when something new stands before
+ * it, such as a colleague's block above the first line, or a formula; and when a composition is cancelled, as Chromium finds the
+ * caret's place by counting letters then, also those in a formula or beside a checkbox.
  */
 export const RewrittenCaret = Extension.create({
   name: 'rewrittenCaret',
@@ -16,14 +18,23 @@ export const RewrittenCaret = Extension.create({
           if (doc === before.doc || !selection.empty || isBehindText || view.composing) return
           // Else a phone's menu for pasting would close with each letter that colleagues type.
           if (indexesOfCaret(view.state) === indexesOfCaret(before)) return
-          // The private EditorView.domSel.sync, forced: check when upgrading prosemirror-view.
-          const { domSel } = view as unknown as { domSel: { sync(force: boolean): void } }
-          domSel.sync(true)
+          writeCaret(view)
         },
       }),
+      props: {
+        handleDOMEvents: {
+          compositionend: (view, { data }) => void (data || writeCaret(view)),
+        },
+      },
     }),
   ],
 })
+
+/** Calls the private EditorView.domSel.sync, forced: check when upgrading prosemirror-view. */
+function writeCaret(view: EditorView) {
+  const { domSel } = view as unknown as { domSel: { sync(force: boolean): void } }
+  domSel.sync(true)
+}
 
 /** Which child it stands in or before, from the document down to its line. */
 function indexesOfCaret({ selection: { $from } }: EditorState): string {
