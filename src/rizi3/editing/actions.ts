@@ -53,9 +53,13 @@ const mark = (name: string, text: TextKey, icon: LucideIcon): MemoAction => ({
   run: chain => chain.toggleMark(name),
 })
 
+/** Comments have no alignment, indentation or colours. */
+const hasLooks = ({ schema }: Editor) => 'textStyle' in schema.marks
+
 const alignment = (side: 'left' | 'center' | 'right', icon: LucideIcon): MemoAction => ({
   text: `editor.align.${side}.label`,
   icon,
+  isAllowed: hasLooks,
   run: chain => chain.setTextAlign(side),
 })
 
@@ -135,8 +139,18 @@ export const MEMO_ACTIONS = {
   alignLeft: alignment('left', TextAlignStart),
   alignCenter: alignment('center', TextAlignCenter),
   alignRight: alignment('right', TextAlignEnd),
-  indent: { text: 'memo.editor.indent.label', icon: IndentIncrease, run: chain => chain.setIndent(1) },
-  outdent: { text: 'memo.editor.outdent.label', icon: IndentDecrease, run: chain => chain.setIndent(-1) },
+  indent: {
+    text: 'memo.editor.indent.label',
+    icon: IndentIncrease,
+    isAllowed: hasLooks,
+    run: chain => chain.setIndent(1),
+  },
+  outdent: {
+    text: 'memo.editor.outdent.label',
+    icon: IndentDecrease,
+    isAllowed: hasLooks,
+    run: chain => chain.setIndent(-1),
+  },
   bold: mark('bold', 'chat.theme.bold', Bold),
   italic: mark('italic', 'editor.italic.label', Italic),
   underline: mark('underline', 'editor.underline.label', Underline),
@@ -144,11 +158,13 @@ export const MEMO_ACTIONS = {
   textColor: {
     text: 'memo.editor.text.color.title',
     icon: Baseline,
+    isAllowed: hasLooks,
     run: (chain, color) => (color ? chain.setColor(color) : chain.unsetColor()),
   },
   highlight: {
     text: 'editor.highlight.color.title',
     icon: Highlighter,
+    isAllowed: hasLooks,
     run: (chain, color) => (color ? chain.setHighlight({ color }) : chain.unsetHighlight()),
   },
   undo: { text: 'memo.editor.undo.label', icon: Undo2, run: chain => chain.undo() },

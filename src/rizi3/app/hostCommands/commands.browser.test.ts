@@ -1,9 +1,10 @@
 import '../features.ts'
-import { Editor } from '@tiptap/core'
+import { Editor, type Extensions } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { registeredFeatures } from '../../editing/features.ts'
+import { CommentExtensionKit } from '../../kits/commentKit.ts'
 import { MeetingNoteExtensionKit } from '../../kits/meetingNoteKit.ts'
 import { getEventTypeByCommandId } from '../../shell/bus/commandRouting.ts'
 import { useEditorStore } from '../../shell/editorStore.ts'
@@ -283,14 +284,14 @@ test('undo and redo change the caption that is being written, and not the text',
   expect(memo.state.doc.child(1).attrs.desc).toBe('The mill')
 })
 
-function openNotes(content: string): Editor {
+function openBeside(extensions: Extensions, content: string): Editor {
   const element = document.body.appendChild(document.createElement('div'))
-  return new Editor({ element, extensions: MeetingNoteExtensionKit(), content })
+  return new Editor({ element, extensions, content })
 }
 
 test('undo in the notes of a meeting takes no more than what was written there', async () => {
   open('<p>one</p>')
-  const notes = openNotes('<p>The lift is ours.</p>')
+  const notes = openBeside(MeetingNoteExtensionKit(), '<p>The lift is ours.</p>')
   notes.commands.focus(5)
   await userEvent.keyboard('new ')
   expect(notes.getText()).toBe('The new lift is ours.')
@@ -303,7 +304,7 @@ test('undo in the notes of a meeting takes no more than what was written there',
 
 test('lists and bold change the notes that are being written, and the next letters stay there', async () => {
   const memo = open('<p>one</p>')
-  const notes = openNotes('<p>The lift</p>')
+  const notes = openBeside(MeetingNoteExtensionKit(), '<p>The lift</p>')
   notes.commands.setTextSelection(9)
   notes.view.focus()
   press('editor.list.toggle', { type: 'bulletList' })
@@ -311,4 +312,16 @@ test('lists and bold change the notes that are being written, and the next lette
   await userEvent.keyboard('s')
   expect(html(notes)).toBe('<ul><li><p>The lift<strong>s</strong></p></li></ul>')
   expect(html(memo)).toBe('<p>one</p>')
+})
+
+test('what a comment can’t have changes neither the comment that is being written nor the memo', () => {
+  const memo = open('<p>one</p>')
+  const comment = openBeside(CommentExtensionKit(), '<p>Who?</p>')
+  comment.commands.selectAll()
+  comment.view.focus()
+  press('editor.align.set', { align: 'right' })
+  press('editor.indent.adjust', { delta: 1 })
+  press('editor.text.color', { color: 'red' })
+  press('editor.text.highlight', { color: 'red' })
+  expect([html(memo), html(comment)]).toEqual(['<p>one</p>', '<p>Who?</p>'])
 })
