@@ -325,3 +325,18 @@ test('what a comment can’t have changes neither the comment that is being writ
   press('editor.text.highlight', { color: 'red' })
   expect([html(memo), html(comment)]).toEqual(['<p>one</p>', '<p>Who?</p>'])
 })
+
+test.each<[command: string, payload: object, written: string]>([
+  ['editor.insert.mention', { id: 'mei', label: 'Mei' }, 'paragraph("Who", mention, " ?")'],
+  ['editor.insert.table', {}, 'paragraph("Who"), table(tableRow(tableHeader(paragraph("?"))'],
+  ['editor.block.horizontalRule', {}, 'paragraph("Who"), horizontalRule, paragraph("?")'],
+])('"%s" inserts into the comment that is being written', async (command, payload, written) => {
+  const memo = open('<p>one</p>')
+  const comment = openBeside(CommentExtensionKit(), '<p>Who</p>')
+  comment.commands.setTextSelection(4)
+  comment.view.focus()
+  press(command, payload)
+  await userEvent.keyboard('?')
+  expect(comment.state.doc.toString().replace('\u00a0', ' ')).toContain(written)
+  expect(html(memo)).toBe('<p>one</p>')
+})

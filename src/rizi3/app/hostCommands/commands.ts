@@ -36,15 +36,17 @@ const choice =
 
 type LineChange = (tablePos: number, orientation: LineOrientation, indices: readonly number[]) => boolean
 
-/**
- * Selected rows and columns of a table come before the text selection, which isn't seen then. Whoever writes a comment or the
- * notes of a meeting formats these; captions and cells of databases have no formats.
- */
+/** The editor in which somebody writes: that of a comment or of the notes of a meeting, or the memo's. Captions and cells have none. */
+function writtenEditor(memo: Editor): Editor | undefined {
+  const part: TiptapEditorHTMLElement | null = partWithHistory(memo)
+  return part ? part.editor : memo
+}
+
+/** Selected rows and columns of a table come before the text selection, which isn't seen then. */
 function changeLinesOr(editor: Editor, change: LineChange, action: ActionName, value?: string) {
   const lines = selectedLines(editor.state)
   if (lines) return void asOneUndoStep(editor, () => change(lines.tablePos, lines.orientation, lines.indices))
-  const part: TiptapEditorHTMLElement | null = partWithHistory(editor)
-  const written = part ? part.editor : editor
+  const written = writtenEditor(editor)
   if (written) runAction(written, action, value)
 }
 
@@ -124,6 +126,13 @@ export const COMMANDS: Record<string, HostCommand> = {
   },
 }
 
+/** The node types that the host inserts into a comment, too, while one is being written. */
+const IN_COMMENTS: Readonly<Record<string, string>> = {
+  'editor.block.horizontalRule': 'horizontalRule',
+  'editor.insert.mention': 'mention',
+  'editor.insert.table': 'table',
+}
+
 declare module '../../shell/bus/hostEvents.ts' {
   interface ToHost {
     'editor.content.copy': ContentCopyPayload
@@ -149,7 +158,10 @@ export function handleHostEditorCommand(editor: Editor | undefined, { commandId,
       // A database without a table on the server can't be copied, and the host keeps what its clipboard holds.
       if (!copy.errorCode?.startsWith('E_GRID_COPY_')) hostBus.emit(commandId, copy)
     })
-  else if (editor) command?.(editor, payload)
+  else if (editor) {
+    const written = writtenEditor(editor)
+    command?.(written && IN_COMMENTS[commandId] in written.schema.nodes ? written : editor, payload)
+  }
   return true
 }
 
