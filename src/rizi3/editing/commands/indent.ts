@@ -64,7 +64,7 @@ export const Indent = Extension.create<IndentOptions>({
       // In a table, the key goes on to the next cell.
       if (editor.isActive('table')) return false
       const isDone = asOneUndoStep(editor, () => editor.chain().focus().setIndent(delta, true).run())
-      return isDone || (delta > 0 && hasNoRoom(editor))
+      return isDone || hasNoRoom(editor, delta)
     }
     return { Tab: press(1), 'Shift-Tab': press(-1) }
   },
@@ -89,9 +89,11 @@ function indentLines({ tr, dispatch }: CommandProps, delta: number, options: Ind
   return isChanged
 }
 
-/** Tab must not take the focus out of a memo only because a line can't go further in. Code has a Tab of its own. */
-function hasNoRoom(editor: Editor): boolean {
+/** The keys must not take the focus out of a memo only because a line can't go further. Code has a Tab of its own. */
+function hasNoRoom(editor: Editor, delta: number): boolean {
   const { $from } = editor.state.selection
   const item = listItemAround($from)
-  return item ? !editor.can().sinkListItem(item) : $from.parent.isTextblock && !$from.parent.type.spec.code
+  return item
+    ? delta > 0 && !editor.can().sinkListItem(item)
+    : $from.parent.isTextblock && !$from.parent.type.spec.code
 }

@@ -124,6 +124,13 @@ test.each<[keys: string, what: string, before: string, after: string]>([
   ['Tab', 'stays in a heading', '<h1>a|</h1>', '<h1>a|</h1>'],
   ['Tab', 'stays in the first item', list('<p>a|</p>'), list('<p>a|</p>')],
   ['Shift>}{Tab', 'takes the indent away', '<p data-indent="1">a|</p>', '<p>a|</p>'],
+  ['Shift>}{Tab', 'stays in a line without an indent', '<p>a|</p>', '<p>a|</p>'],
+  [
+    'Shift>}{Tab',
+    'takes the first item out of its list',
+    list('<p>a|</p>', '<p>b</p>'),
+    `<p>a|</p>${list('<p>b</p>')}`,
+  ],
   ['Tab', 'nests a list item', list('<p>a</p>', '<p>|b</p>'), list(`<p>a</p>${list('<p>|b</p>')}`)],
 ])('%s %s', async (keys, _what, before, after) => {
   const memo = takeCaret(openMemo(before))
