@@ -23,9 +23,11 @@ export function enterAtLineEnd(): Plugin<boolean> {
         },
       },
       handleKeyDown({ state, dispatch }, event) {
-        const { $from } = state.selection
+        const { selection, storedMarks, doc, tr } = state
+        const { $from } = selection
         if (event.key === 'Enter' && key.getState(state) && $from.parent.isTextblock)
-          dispatch(state.tr.setSelection(TextSelection.create(state.doc, $from.end())))
+          // setSelection clears the stored marks, and bold that was switched off would be on again in the new line.
+          dispatch(tr.setSelection(TextSelection.create(doc, $from.end())).setStoredMarks(storedMarks))
         return false
       },
     },
