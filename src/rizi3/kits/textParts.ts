@@ -6,6 +6,7 @@ import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { ColoredHighlight, ColoredText } from '../editing/colors/chosenColors.ts'
 import { Indent } from '../editing/commands/indent.ts'
 import { CleanPaste } from '../editing/content/cleanOutsideHtml.ts'
+import { CopiedWords } from '../editing/content/copiedWords.ts'
 import { CorrectAttributes } from '../editing/content/correctAttributes.ts'
 import { fencedCode } from '../editing/content/fencedCode.ts'
 import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inputRules.ts'
@@ -59,6 +60,7 @@ const withOwnType = (list: Node) =>
 export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions {
   return [
     CleanPaste,
+    CopiedWords,
     CorrectAttributes,
     RedoKey,
     CaretBehindInsertion,

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Fragment } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { lineOfWords } from '../../editing/content/copiedWords.ts'
 import { holdsBlock } from '../../editing/content/holdsBlock.ts'
 import { dragElsewhere } from '../../editing/drag/dragElsewhere.ts'
 import { draggedRange } from '../../editing/drag/heldBlocks.ts'
@@ -100,10 +101,9 @@ function dragBesideDivider(view: EditorView, event: DragEvent): boolean {
 
 function canDrop({ editable, dragging }: EditorView): boolean {
   if (!editable || !dragging) return false
-  const { content, openStart } = withoutOpenColumns(dragging.slice)
-  const { firstChild, childCount } = content
+  const { content } = withoutOpenColumns(dragging.slice)
   // Words go into the line that they are dropped on, also at its start.
-  const isWords = firstChild?.isInline || (firstChild?.isTextblock && childCount === 1 && openStart > 0)
+  const isWords = content.firstChild?.isInline || lineOfWords(dragging.slice)
   return !isWords && !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
 }
 

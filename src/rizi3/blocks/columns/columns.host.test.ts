@@ -82,7 +82,9 @@ test('a block dropped beside another makes columns, their divider moves, and dro
 test('dragged words stand in the line under the pointer, and on a divider in the line before it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
-  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p><p>end</p>'))
+  await memo.evaluate(() =>
+    window.editor!.commands.setContent('<p>one</p><ul><li><p>two</p></li></ul><p>end</p>'),
+  )
   const [one, two] = await Promise.all(['one', 'two'].map(text => memo.getByText(text).boundingBox()))
   const word = { x: two!.x + 10, y: two!.y + two!.height / 2 }
   await page.mouse.dblclick(word.x, word.y)
