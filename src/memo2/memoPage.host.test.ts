@@ -285,6 +285,13 @@ test('HTML from elsewhere is pasted with all its words', async () => {
   )
 })
 
+test('pasting nothing leaves alone what is selected', async () => {
+  await phone.write('one')
+  await phone.page.keyboard.press('ControlOrMeta+a')
+  await phone.paste('text/html', '<meta charset="utf-8">')
+  expect(await phone.memo()).toEqual(new Delta().insert('one\n'))
+})
+
 test('pasted items take the place of an empty one', async () => {
   for (const below of [[], ['below']]) {
     await phone.write('one', '', ...below)

@@ -1,6 +1,5 @@
 import type { Range } from 'quill/core.js'
 import Clipboard from 'quill/modules/clipboard.js'
-import Delta from 'quill-delta'
 import { cleanForEditor } from '../../common/cleanForEditor.ts'
 import { VALUE_ATTRIBUTE } from '../blots/memoEmbed.ts'
 
@@ -16,10 +15,13 @@ export class CleanClipboard extends Clipboard {
   /** Pasted items take the place of an empty one, which would be left below them. */
   override onPaste(range: Range, content: { html?: string; text?: string }) {
     const formats = this.quill.getFormat(range.index)
+    const pasted = this.convert(content, formats)
+    // Quill would delete what is selected.
+    if (!pasted.length()) return
     const isEmptyItem = !range.length && formats.list && this.quill.getLine(range.index)[0]?.length() === 1
-    const pasted = isEmptyItem ? this.convert(content, formats) : new Delta()
-    const { insert, attributes } = pasted.ops.at(-1) ?? {}
-    const endsWithItem = typeof insert === 'string' && insert.endsWith('\n') && attributes?.list
+    const { insert, attributes } = pasted.ops.at(-1)!
+    const endsWithItem =
+      isEmptyItem && typeof insert === 'string' && insert.endsWith('\n') && attributes?.list
     super.onPaste(endsWithItem ? { index: range.index, length: 1 } : range, content)
     if (endsWithItem) this.quill.setSelection(range.index + pasted.length() - 1, 'silent')
   }

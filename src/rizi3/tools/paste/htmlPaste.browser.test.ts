@@ -1,4 +1,6 @@
 import type { Editor } from '@tiptap/core'
+import { NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createPageEditor } from '../../app/editor/createPageEditor.ts'
 import { CommentExtensionKit } from '../../kits/commentKit.ts'
@@ -187,6 +189,19 @@ test.each([
       .map(line => line.trim())
       .join(' '),
   ).toBe(expected)
+})
+
+test.each([
+  ['words', (): Selection => TextSelection.create(memo.state.doc, 1, 4)],
+  ['cards', () => NodeSelection.create(memo.state.doc, 5)],
+  ['cells', () => CellSelection.create(memo.state.doc, 8, 13)],
+])('pasting nothing leaves selected %s alone', (_what, selection) => {
+  memo.commands.setContent('<p>one</p><hr><table><tr><td>a</td><td>b</td></tr></table>')
+  memo.view.dispatch(memo.state.tr.setSelection(selection()))
+  const before = outline()
+  pasteInto(memo, {})
+  pasteInto(memo, { 'text/html': '<meta charset="utf-8">' })
+  expect(outline()).toBe(before)
 })
 
 test('columns of a spreadsheet are as wide as those of other tables', () => {
