@@ -19,7 +19,8 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
     if (copy.node.isTextblock) addLetters(tr, copy.position + 1, copy.node, block)
     return copy.node.attrs.id !== lateLineOf(id)
   }
-  if (!node && !selection && !letters.some(({ isLate }) => isLate)) return true
+  const isLate = letters.some(({ isLate }) => isLate) || Object.keys(attributes).length > 0
+  if (!node && !selection && !isLate) return true
   const ownPlace = placeIn(tr.doc, block)
   const place = ownPlace ?? endOfMergedCell(tr.doc, before, id)
   if (place === null) return false

@@ -95,7 +95,7 @@ test.each([
   expect(settle()).toBe(before.replace('x', 'xyz'))
 })
 
-test.each<[string, string, Record<string, unknown>]>([
+const SETTINGS: [what: string, html: string, attributes: Record<string, unknown>][] = [
   [
     'picture',
     '<div class="node-image"><img src="/a.svg" data-id="a"></div>',
@@ -108,15 +108,37 @@ test.each<[string, string, Record<string, unknown>]>([
   ],
   ['code block', '<pre data-id="a"><code>one</code></pre>', { language: 'python' }],
   ['heading', HEADING, { textAlign: 'center' }],
-])('a %s takes along what somebody sets on it while a colleague moves it', (_what, html, attributes) => {
+]
+
+function set({ view, state }: Editor, attributes: Record<string, unknown>) {
+  const { tr } = state
+  const { position } = findBlock(state.doc, 'a')!
+  for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
+  view.dispatch(tr)
+}
+
+test.each(SETTINGS)('a moved %s takes along what somebody sets on it', (_what, html, attributes) => {
   for (const first of [0, 1]) {
     const { editors, copies, exchange, settle } = open(2, B + C + html)
     const [mover, writer] = editors
-    const { position } = findBlock(writer.state.doc, 'a')!
-    for (const [name, value] of Object.entries(attributes))
-      writer.view.dispatch(writer.state.tr.setNodeAttribute(position, name, value))
+    set(writer, attributes)
     move(mover, 'a', 'b')
     exchange(copies[first])
+    settle()
+    for (const { state } of editors) expect(findBlock(state.doc, 'a')!.node.attrs).toMatchObject(attributes)
+  }
+})
+
+test.each(SETTINGS)('undo brings a %s back with what others have set', (_what, html, attributes) => {
+  for (const first of [0, 1]) {
+    const { editors, copies, exchange, settle } = open(2, B + C + html)
+    const [deleter, writer] = editors
+    set(writer, attributes)
+    const { position, node } = findBlock(deleter.state.doc, 'a')!
+    deleter.commands.deleteRange({ from: position, to: position + node.nodeSize })
+    exchange(copies[first])
+    settle()
+    deleter.commands.undo()
     settle()
     for (const { state } of editors) expect(findBlock(state.doc, 'a')!.node.attrs).toMatchObject(attributes)
   }
