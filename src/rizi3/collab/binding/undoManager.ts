@@ -28,18 +28,16 @@ export function undoManagerOf(yDoc: Y.Doc): Y.UndoManager {
 /** Drops the latest undo steps if nothing is left of them, as of what was typed to open a menu. */
 export function dropEmptySteps(yDoc: Y.Doc) {
   const history = undoManagerOf(yDoc)
-  const isEmpty = ({ insertions, deletions }: UndoStep) => {
-    let isGone = true
-    const look = (item: Y.Item | Y.GC) => {
-      const text = item instanceof Y.Item && typeOf(item)
-      const isNothing = item.deleted || (text instanceof Y.XmlText && !text.length)
-      if (!isNothing || !Y.isDeleted(insertions, item.id)) isGone = false
-    }
-    yDoc.transact(transaction => {
-      for (const part of [insertions, deletions]) Y.iterateDeletedStructs(transaction, part, look)
-    })
-    return isGone
+  const isGone = (item: Y.Item) => {
+    const text = typeOf(item)
+    return item.deleted || (text instanceof Y.XmlText && !text.length)
   }
+  const isEmpty = ({ insertions, deletions }: UndoStep) =>
+    yDoc.transact(
+      transaction =>
+        [...currentItems(transaction, insertions)].every(isGone) &&
+        [...currentItems(transaction, deletions)].every(({ id }) => Y.isDeleted(insertions, id)),
+    )
   while (history.undoStack.length && isEmpty(history.undoStack.at(-1)!)) {
     history.undoStack.pop()
     // Else the next change would join the step before.

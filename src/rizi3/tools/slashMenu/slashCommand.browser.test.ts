@@ -92,6 +92,17 @@ test('undo takes away what the menu inserted, and then the sentence before, with
   expect(lines()).toBe('doc(paragraph, paragraph)')
 })
 
+test('undo takes away a new line also after a command in it was undone and another one chosen', async () => {
+  const memo = takeCaret(openSharedMemo(1, '<p>one|</p>').editors[0])
+  await userEvent.keyboard('{Enter}/h2{Enter}')
+  memo.commands.undo()
+  await userEvent.keyboard('/h3{Enter}')
+  expect(withCaret(memo)).toBe('<p>one</p><h3>|</h3>')
+  memo.commands.undo()
+  memo.commands.undo()
+  expect(withCaret(memo)).toBe('<p>one|</p>')
+})
+
 test.each([
   ['Escape in a line that began with a slash before', 5, 'x{Escape}', 'doc(paragraph)'],
   ['a command over such a line', 1, '/h2{Enter}', 'doc(heading)'],
