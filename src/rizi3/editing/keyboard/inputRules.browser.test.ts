@@ -13,6 +13,8 @@ test.each([
   ['这是**重要**的，~~旧~~', '<p>这是<strong>重要</strong>的，<s>旧</s>|</p>'],
   ['“**重要**”——**急**', '<p>“<strong>重要</strong>”——<strong>急</strong>|</p>'],
   ['长*宽*高', '<p>长*宽*高|</p>'],
+  ['2 * 3 * 4 == 4 * 6 == 24', '<p>2 * 3 * 4 == 4 * 6 == 24|</p>'],
+  ['Name: ___ Date: ___', '<p>Name: ___ Date: ___|</p>'],
   ['***so***{Backspace}', '<p>***so***|</p>'],
 ])('typing "%s"', async (keys, after) => {
   const memo = takeCaret(openMemo('<p>|</p>'))

@@ -34,7 +34,7 @@ function formula(find: RegExp, command: 'createKatex' | 'createBlockKatex'): Inp
 
 function boldItalic(schema: Schema): InputRule {
   return new InputRule({
-    find: /(?:\*\*\*|___)([^*_]+)(?:\*\*\*|___)(\s*)$/,
+    find: /(?:\*\*\*|___)(?!\s)([^*_]+)(?:\*\*\*|___)(\s*)$/,
     handler({ state, range, match: [, words, blanks] }) {
       const looks = [schema.marks.bold.create(), schema.marks.italic.create()]
       state.tr.replaceWith(range.from, range.to, schema.text(words + blanks, looks))
@@ -66,6 +66,8 @@ export function findSigns(expression: RegExp): InputRuleFinder {
   return text => {
     // Tiptap asks for a blank there.
     const match = expression.exec(text.replace(UNSPACED, ' '))
-    return match && { index: text.length - match[1].length, text: match[1], replaceWith: match[2] }
+    // Signs before a blank mark nothing: `2 * 3 * 4`.
+    if (!match || /^[*_~=]+\s/.test(match[1])) return null
+    return { index: text.length - match[1].length, text: match[1], replaceWith: match[2] }
   }
 }
