@@ -57,6 +57,13 @@ test('a selection from a card into a column begins with the text before the card
   expect(draw(memo)).toBe('ax ')
 })
 
+test('a triple click in a cell selects its line, not the whole cell', async () => {
+  const memo = openMemo('<table><tr><td><p>a</p><p>b</p></td><td>c</td></tr></table>')
+  await userEvent.tripleClick(memo.view.dom.querySelectorAll('p')[0])
+  await userEvent.keyboard('x')
+  expect(draw(memo)).toBe('xbc')
+})
+
 test.each<[hand: string, press: () => Promise<unknown>, after: string]>([
   ['Backspace', () => userEvent.keyboard('{Backspace}'), 'ax./.dd'],
   ['cutting', () => userEvent.keyboard('{ControlOrMeta>}x{/ControlOrMeta}'), 'ax./.dd'],

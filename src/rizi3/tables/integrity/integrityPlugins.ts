@@ -11,18 +11,21 @@ export function withIntegrity(editingPlugins: readonly Plugin[], fillerWidth: nu
   return [
     repairDocument('tableColumns', alignOwnRows, { isUrgent: true }),
     repairDocument('tableGhostCellTrim', evenTables, { waitsAfterUndo: true, looksAtText: true }),
-    ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? withoutRepairs(plugin) : plugin)),
+    ...editingPlugins.map(plugin => (plugin.spec.key === tableEditingKey ? adaptEditing(plugin) : plugin)),
     repairDocument('colwidthFiller', (state, change) => fillColumnWidths(state, fillerWidth, change)),
     repairDocument('tableEmptyCellGuard', fillEmptyCells),
     repairDocument('widenForBlocks', widenForBlocks),
   ]
 }
 
-/** `evenTables` makes the repairs of prosemirror-tables, which would fill rows that wait for their writers. */
-function withoutRepairs(tableEditing: Plugin): Plugin {
+/** The plugin `tableEditing` of prosemirror-tables, as it fits in here. */
+function adaptEditing(tableEditing: Plugin): Plugin {
   const { spec } = tableEditing
   return new Plugin({
     ...spec,
+    // It would select the whole cell. Without it, a triple click selects a line, as everywhere.
+    props: { ...spec.props, handleTripleClick: undefined },
+    // `evenTables` makes its repairs, which would fill rows that wait for their writers.
     appendTransaction(transactions, _before, state) {
       // It repairs what differs between the two states; with one state it only normalizes the selection.
       return spec.appendTransaction?.call(this, transactions, state, state)
