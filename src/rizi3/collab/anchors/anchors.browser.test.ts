@@ -7,6 +7,7 @@ import { rebuildAnchorFromParts, resolveAnchorRanges, splitAnchorIntoParts } fro
 import { getAnchorQuote, getRangeTexts } from './anchorText.ts'
 import { type CommentAnchor, createCommentAnchor } from './commentAnchor.ts'
 import { formatCommentTime } from './formatCommentTime.ts'
+import { createSelectionCommentAnchor } from './selectionAnchor.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 
@@ -68,6 +69,17 @@ test('a comment holds whole blocks by their id, and text between them as text', 
   const other = editor.schema.nodes.horizontalRule.create({ id: 'other' })
   editor.view.dispatch(editor.state.tr.replaceWith(5, 6, other))
   expect(resolveAnchorRanges(editor, parted)).toHaveLength(3)
+})
+
+test('a comment on selected cells belongs to each of them, and to none between them', () => {
+  const editor = open('<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>')
+  for (const [anchorCell, headCell] of [
+    [2, 14],
+    [14, 2],
+  ]) {
+    editor.commands.setCellSelection({ anchorCell, headCell })
+    expect(getAnchorQuote(editor, createSelectionCommentAnchor(editor)!)).toBe('a c')
+  }
 })
 
 test('a block that comes into commented text is cut out of it', () => {

@@ -22,7 +22,7 @@ export interface CommentAnchor {
   to: RelativePositionJSON
   /** "module" for a comment on one whole block. */
   entry?: string
-  /** Its pieces in document order, when whole blocks are among them. */
+  /** Its pieces in document order, when there are several or whole blocks among them. */
   parts?: AnchorPart[]
 }
 

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
-import { getRangeQuoteText } from '../../collab/anchors/anchorText.ts'
+import { resolveAnchorRanges } from '../../collab/anchors/anchorParts.ts'
+import { getAnchorText } from '../../collab/anchors/anchorText.ts'
 import type { CommentAnchor } from '../../collab/anchors/commentAnchor.ts'
 import { isCommentAvailable } from '../../collab/anchors/commentServices.ts'
 import { createSelectionCommentAnchor } from '../../collab/anchors/selectionAnchor.ts'
@@ -42,6 +43,6 @@ function anchorOfSelection(editor: Editor): { anchor: CommentAnchor | null; anch
   const range = ungranted === null ? editor.state.selection : ungranted
   if (!range || range.from === range.to) return nothing
   const anchor = createSelectionCommentAnchor(editor, range)
-  const anchorText = getRangeQuoteText(editor.state.doc, range.from, range.to, '\n')
-  return anchor ? { anchor, anchorText } : nothing
+  if (!anchor) return nothing
+  return { anchor, anchorText: getAnchorText(editor.state.doc, resolveAnchorRanges(editor, anchor), '\n') }
 }
