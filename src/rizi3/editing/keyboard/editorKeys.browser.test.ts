@@ -61,6 +61,12 @@ test.each<[keys: string, what: string, before: string, after: string]>([
     list(`<p>a|b</p>${list('<p>c</p>', '<p>d</p>')}`),
   ],
   ['Delete', 'brings up the line below a list', `${list('<p>a|</p>')}<p>b</p>`, list('<p>a|b</p>')],
+  [
+    'Delete',
+    'joins the lists around an empty line',
+    `${list('<p>a</p>')}<p>|</p>${list('<p>b</p>')}`,
+    list('<p>a</p>', '<p>|b</p>'),
+  ],
   ['Delete', 'brings up a line of a quote', '<p>a|</p><blockquote><p>b</p></blockquote>', '<p>a|b</p>'],
   [
     'Delete',

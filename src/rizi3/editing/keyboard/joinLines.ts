@@ -24,7 +24,7 @@ export function joinLineBelow(editor: Editor): boolean {
   // Tiptap would delete the line, and the caret would go on in the next cell or column.
   if (!content.size && !whatFollows($from)) return true
   const isAlone = $from.node(-1).childCount === 1
-  if (!content.size && !isAlone && !listItemAround($from)) return false
+  if (!content.size && !isAlone && !listItemAround($from)) return editor.commands.command(joinListsAround)
   if (state.doc.resolve($from.after()).nodeAfter?.isTextblock) return false
   return (
     editor.chain().command(joinItemAboveOthers).run() ||
@@ -32,6 +32,16 @@ export function joinLineBelow(editor: Editor): boolean {
     // Above a card, an empty quote or item goes. Tiptap would keep it and select the card.
     (isAlone && editor.commands.liftEmptyBlock())
   )
+}
+
+/** Without the empty line that parts them, two lists of a kind are one. */
+function joinListsAround({ tr }: CommandProps): boolean {
+  const { $from } = tr.selection
+  const [start, end] = [$from.before(), $from.after()]
+  const above = tr.doc.resolve(start).nodeBefore?.type
+  if (!above?.isInGroup('list') || above !== tr.doc.nodeAt(end)?.type) return false
+  tr.delete(start, end).join(start)
+  return true
 }
 
 /** When the next line has items of its own below it, these take its place in the list. */

@@ -11,7 +11,7 @@ test.each([
   ['on in a new line', `${BOLD}a{Enter}b`, '<p><strong>a</strong></p><p><strong>b|</strong></p>'],
   ['off in a new line', `${BOLD}a${BOLD}{Enter}b`, '<p><strong>a</strong></p><p>b|</p>'],
   ['on through an indent', `${BOLD}{Tab}a`, '<p data-indent="1"><strong>a|</strong></p>'],
-  ['on in a heading', `${BOLD}{ControlOrMeta>}{Alt>}1{/Alt}{/ControlOrMeta}a`, '<h1><strong>a|</strong></h1>'],
+  ['on in an h1', `${BOLD}{ControlOrMeta>}{Alt>}1{/Alt}{/ControlOrMeta}a`, '<h1><strong>a|</strong></h1>'],
 ])('bold stays switched %s', async (_what, keys, after) => {
   const memo = takeCaret(openSharedMemo(1, '<p>|</p>').editors[0])
   await userEvent.keyboard(keys)
