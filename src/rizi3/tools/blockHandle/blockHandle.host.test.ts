@@ -125,6 +125,22 @@ test('items of an indented list are sorted by their handles', async () => {
   await page.close()
 })
 
+test('words dropped in the margin begin the line beside it', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p>'))
+  const [one, two] = await Promise.all(['one', 'two'].map(text => memo.getByText(text).boundingBox()))
+  const word = { x: two!.x + 10, y: two!.y + two!.height / 2 }
+  await page.mouse.dblclick(word.x, word.y)
+  await page.mouse.down()
+  // After a longer first move, prosemirror-view selects text and drags none.
+  await page.mouse.move(word.x + 5, word.y)
+  await page.mouse.move(one!.x - 10, one!.y + one!.height / 2, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(() => textIn(memo)).toBe('twoone|')
+  await page.close()
+})
+
 test('after a drag that was given up, keys arrive in the memo', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames

@@ -6,13 +6,14 @@ import { blockAtPoint } from './blockAtPoint.ts'
 
 /**
  * Lets blocks be dropped where the pointer is when a handle is dragged straight up or down: in the margin of the memo, at
- * the end of the column before their own, or beside the items of a list. The editor gets the same event at the nearest
- * place in the text. Returns what ends it.
+ * the end of the column before their own, or beside the items of a list. So can selected text. The editor gets the same event
+ * at the nearest place in the text. Returns what ends it.
  */
 export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => void {
   function forward(event: DragEvent) {
     // The events made here pass here as well.
-    if (!event.isTrusted || !heldBlocks(view)) return
+    if (!event.isTrusted || !view.dragging) return
+    if (!heldBlocks(view)) return forwardText(event)
     const column = columnBesideHandle(view, scroller, event.clientX)
     if (!column && event.composedPath().includes(view.dom)) return
     event.preventDefault()
@@ -31,6 +32,14 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
         ? [subItem.left + 2, subItem.top + 2]
         : [isLower ? right - 2 : left + 2, event.clientY]
     dragElsewhere(view, event, clientX, clientY)
+  }
+  function forwardText(event: DragEvent) {
+    // Other fields beside the memo take text, too.
+    if (!(event.target as Element).contains(view.dom)) return
+    event.preventDefault()
+    event.stopPropagation()
+    const { left, right } = view.dom.getBoundingClientRect()
+    dragElsewhere(view, event, Math.min(Math.max(event.clientX, left + 1), right - 1), event.clientY)
   }
   // Ahead of the editor, which would take the place under the pointer.
   scroller.addEventListener('dragover', forward, true)
