@@ -1,35 +1,58 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { copySelectionTo } from '../../editing/content/copyAsJson.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo } from '../../testing/testMemo.ts'
 import { pasteInto } from './testing/pasteInto.ts'
 
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}))
 afterEach(() => document.body.replaceChildren())
 
-const LINES = { 'text/plain': 'one\ntwo' }
-const PARAGRAPHS = { 'text/html': '<p>one</p><p>two</p>' }
-const QUOTE = { 'text/html': '<blockquote><p>one</p><p>two</p></blockquote>' }
+/** What is in the clipboard when the selected part of a memo is copied. */
+function copied(content: string): Record<string, string> {
+  const clipboardData = new DataTransfer()
+  copySelectionTo(clipboardData, takeCaret(openMemo(content)).view)
+  return { 'text/json': clipboardData.getData('text/json') }
+}
 
-test.each<[string, string, Record<string, string>, string]>([
-  [
-    'plain lines are items in a list',
-    '<ul><li><p>a|b</p></li><li><p>c</p></li></ul>',
-    LINES,
-    '<ul><li><p>aone</p></li><li><p>two|b</p></li><li><p>c</p></li></ul>',
-  ],
-  [
-    'paragraphs are items in a list',
-    '<ol><li><p>|</p></li></ol>',
-    PARAGRAPHS,
-    '<ol><li><p>one</p></li><li><p>two|</p></li></ol>',
-  ],
-  [
-    'a quote goes on with lines of another one',
-    '<blockquote><p>a</p><p>|</p></blockquote>',
-    QUOTE,
-    '<blockquote><p>a</p><p>one</p><p>two|</p></blockquote>',
-  ],
-])('%s', (_what, before, clipboard, after) => {
-  const memo = takeCaret(openMemo(before))
-  pasteInto(memo, clipboard)
+const list = (...items: string[]) => `<ul>${items.map(item => `<li><p>${item}</p></li>`).join('')}</ul>`
+const quote = (...lines: string[]) =>
+  `<blockquote>${lines.map(line => `<p>${line}</p>`).join('')}</blockquote>`
+const task = (text: string, isDone: boolean) =>
+  `<li data-type="taskItem" data-checked="${isDone}"><p>${text}</p></li>`
+const tasks = (...items: string[]) => `<ul data-type="taskList">${items.join('')}</ul>`
+
+test.each<[what: string, clipboard: () => Record<string, string>, place: string, after: string]>([
+  ['plain lines', () => ({ 'text/plain': 'one\ntwo' }), list('a|b', 'c'), list('aone', 'two|b', 'c')],
+  ['paragraphs', () => ({ 'text/html': '<p>one</p><p>two</p>' }), list('|'), list('one', 'two|')],
+  ['lines of a memo', () => copied('<p>o|ne</p><p>two|</p>'), list('a|'), list('ane', 'two|')],
+])('%s become items in a list', (_what, clipboard, place, after) => {
+  const memo = takeCaret(openMemo(place))
+  pasteInto(memo, clipboard())
   expect(withCaret(memo)).toBe(after)
+})
+
+test('lines of a quote go on with another one', () => {
+  const memo = takeCaret(openMemo(quote('a', '|')))
+  pasteInto(memo, copied(quote('|one', 'two|')))
+  expect(withCaret(memo)).toBe(quote('a', 'one', 'two|'))
+})
+
+test.each([
+  ['a line before a heading', '<p>|one</p><p>|two</p>', '<h1>|b</h1>', '<p>one</p><h1>|b</h1>'],
+  ['an item before a line', list('|one', '|two'), '<p>a</p><p>|b</p>', `<p>a</p>${list('one')}<p>|b</p>`],
+  ['a line before an item', '<p>|one</p><p>|two</p>', list('a', '|b'), list('a', 'one', '|b')],
+])('%s, copied with its line break, leaves that as it is', (_what, content, place, after) => {
+  const memo = takeCaret(openMemo(place))
+  pasteInto(memo, copied(content))
+  expect(withCaret(memo)).toBe(after)
+})
+
+test('a task that is pasted before another one leaves that its tick', () => {
+  const memo = takeCaret(openMemo(tasks(task('|done', true))))
+  pasteInto(memo, copied(tasks(task('|open', false), task('|', false))))
+  const { children } = memo.state.doc.firstChild!
+  expect(children.map(({ textContent, attrs }) => [textContent, attrs.checked])).toEqual([
+    ['open', false],
+    ['done', true],
+  ])
 })

@@ -5,10 +5,17 @@ import type { EditorView } from '@tiptap/pm/view'
 import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { unwrapNested } from '../../editing/content/unwrapNested.ts'
 
-/** Lines that are pasted into a list become its items, and those of a quote go on with the quote that they are pasted into. */
+/**
+ * Lines that are pasted into a list become its items, and those of a quote go on with the quote that they are pasted into. Whole
+ * lines leave the line below them as it is.
+ */
 export const LinesInPlace = Extension.create({
   name: 'linesInPlace',
-  addProseMirrorPlugins: () => [new Plugin({ props: { transformPasted: fitLines } })],
+  // After the handlers of tables and databases.
+  priority: 1,
+  addProseMirrorPlugins: () => [
+    new Plugin({ props: { transformPasted: fitLines, handlePaste: pasteBeforeLine } }),
+  ],
 })
 
 function fitLines(slice: Slice, { state, dragging }: EditorView): Slice {
@@ -23,4 +30,33 @@ function fitLines(slice: Slice, { state, dragging }: EditorView): Slice {
   if (!isText || !isListItem(item?.type.name)) return lines
   const items = content.content.map(line => item.type.create(null, line))
   return new Slice(Fragment.from(list.type.create(null, items)), openStart + 2, openEnd + 2)
+}
+
+/**
+ * Puts lines that were copied with their line breaks before the line at whose start the caret is. ProseMirror would mix them: a
+ * heading or the tick of a task would go to the first of them.
+ */
+function pasteBeforeLine(view: EditorView, _event: ClipboardEvent, { content, openEnd }: Slice): boolean {
+  const { selection, tr } = view.state
+  const { $from, empty } = selection
+  const lines = withoutEmptyEnd(content, openEnd)
+  if (!lines?.firstChild || !empty || !$from.parent.isTextblock || $from.parentOffset > 0) return false
+  const areItems = lines.childCount === 1 && lines.firstChild.type === $from.node(-2)?.type
+  const $place = tr.doc.resolve($from.before(areItems ? -1 : undefined))
+  const blocks = areItems ? lines.firstChild.content : lines
+  if (!$place.parent.canReplace($place.index(), $place.index(), blocks)) return false
+  view.dispatch(
+    tr.insert($place.pos, blocks).setMeta('paste', true).setMeta('keepsCaret', true).scrollIntoView(),
+  )
+  return true
+}
+
+/** The content without the empty line at its open end. Null where it ends otherwise. */
+function withoutEmptyEnd(content: Fragment, openEnd: number): Fragment | null {
+  const last = content.lastChild
+  if (!last || !openEnd) return null
+  const rest = last.isTextblock ? last.content : withoutEmptyEnd(last.content, openEnd - 1)
+  if (!rest || (last.isTextblock && rest.size)) return null
+  const before = content.cut(0, content.size - last.nodeSize)
+  return rest.size ? before.addToEnd(last.copy(rest)) : before
 }
