@@ -40,7 +40,8 @@ function pasteBeforeLine(view: EditorView, _event: ClipboardEvent, { content, op
   const { selection, tr } = view.state
   const { $from, empty } = selection
   const lines = withoutEmptyEnd(content, openEnd)
-  if (!lines?.firstChild || !empty || !$from.parent.isTextblock || $from.parentOffset > 0) return false
+  if (!lines?.firstChild || !empty || !$from.parent.isTextblock || $from.nodeBefore || !$from.nodeAfter)
+    return false
   const areItems = lines.childCount === 1 && lines.firstChild.type === $from.node(-2)?.type
   const $place = tr.doc.resolve($from.before(areItems ? -1 : undefined))
   const blocks = areItems ? lines.firstChild.content : lines
