@@ -15,6 +15,7 @@ function copied(content: string): Record<string, string> {
 }
 
 const list = (...items: string[]) => `<ul>${items.map(item => `<li><p>${item}</p></li>`).join('')}</ul>`
+const numbered = (...items: string[]) => list(...items).replaceAll('ul>', 'ol>')
 const quote = (...lines: string[]) =>
   `<blockquote>${lines.map(line => `<p>${line}</p>`).join('')}</blockquote>`
 const task = (text: string, isDone: boolean) =>
@@ -24,6 +25,7 @@ const tasks = (...items: string[]) => `<ul data-type="taskList">${items.join('')
 test.each<[what: string, clipboard: () => Record<string, string>, place: string, after: string]>([
   ['plain lines', () => ({ 'text/plain': 'one\ntwo' }), list('a|b', 'c'), list('aone', 'two|b', 'c')],
   ['paragraphs', () => ({ 'text/html': '<p>one</p><p>two</p>' }), list('|'), list('one', 'two|')],
+  ['tasks', () => copied(tasks(task('|one', true), task('two|', true))), list('|'), list('one', 'two|')],
   ['lines of a memo', () => copied('<p>o|ne</p><p>two|</p>'), list('a|'), list('ane', 'two|')],
 ])('%s become items in a list', (_what, clipboard, place, after) => {
   const memo = takeCaret(openMemo(place))
@@ -40,6 +42,7 @@ test('lines of a quote go on with another one', () => {
 test.each([
   ['a line before a heading', '<p>|one</p><p>|two</p>', '<h1>|b</h1>', '<p>one</p><h1>|b</h1>'],
   ['an item before a line', list('|one', '|two'), '<p>a</p><p>|b</p>', `<p>a</p>${list('one')}<p>|b</p>`],
+  ['an item before a numbered one', list('|one', '|two'), numbered('|b'), numbered('one', '|b')],
   ['a line before an item', '<p>|one</p><p>|two</p>', list('a', '|b'), list('a', 'one', '|b')],
 ])('%s, copied with its line break, leaves that as it is', (_what, content, place, after) => {
   const memo = takeCaret(openMemo(place))

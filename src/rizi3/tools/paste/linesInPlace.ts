@@ -1,5 +1,5 @@
 import { Extension, findParentNodeClosestToPos } from '@tiptap/core'
-import { Fragment, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isListItem } from '../../editing/commands/listItemAround.ts'
@@ -24,12 +24,19 @@ function fitLines(slice: Slice, { state, dragging }: EditorView): Slice {
   const { $from } = state.selection
   const quote = findParentNodeClosestToPos($from, ({ type }) => type.name === 'blockquote')
   const lines = unwrapNested(slice, quote !== undefined, { cells: ['blockquote'], frame: [] })
-  const { content, openStart, openEnd } = lines
   const [list, item] = [$from.node(-2), $from.node(-1)]
+  if (!isListItem(item?.type.name)) return lines
+  const { content, openStart, openEnd } = lines
+  const asItems = (contents: readonly (Node | Fragment)[]) => {
+    const items = contents.map(each => item.type.create(null, each))
+    return Fragment.from(list.type.create(null, items))
+  }
+  const [first] = content.content
+  // Tasks become items, and items tasks.
+  if (content.childCount === 1 && first.type.isInGroup('list') && first.firstChild!.type !== item.type)
+    return new Slice(asItems(first.children.map(child => child.content)), openStart, openEnd)
   const isText = content.childCount > 1 && content.content.every(({ type }) => type.name === 'paragraph')
-  if (!isText || !isListItem(item?.type.name)) return lines
-  const items = content.content.map(line => item.type.create(null, line))
-  return new Slice(Fragment.from(list.type.create(null, items)), openStart + 2, openEnd + 2)
+  return isText ? new Slice(asItems(content.content), openStart + 2, openEnd + 2) : lines
 }
 
 /**
@@ -42,7 +49,7 @@ function pasteBeforeLine(view: EditorView, _event: ClipboardEvent, { content, op
   const lines = withoutEmptyEnd(content, openEnd)
   if (!lines?.firstChild || !empty || !$from.parent.isTextblock || $from.nodeBefore || !$from.nodeAfter)
     return false
-  const areItems = lines.childCount === 1 && lines.firstChild.type === $from.node(-2)?.type
+  const areItems = lines.childCount === 1 && lines.firstChild.firstChild?.type === $from.node(-1).type
   const $place = tr.doc.resolve($from.before(areItems ? -1 : undefined))
   const blocks = areItems ? lines.firstChild.content : lines
   if (!$place.parent.canReplace($place.index(), $place.index(), blocks)) return false
