@@ -15,10 +15,8 @@ export const CopiedWords = Extension.create({
           const { size } = state.selection.$from.parent.content
           return lineOfWords(slice)?.content.size === size ? slice : asText(slice)
         },
-        transformPasted(slice, { state, dragging }) {
-          const { $to } = state.selection
-          return dragging || $to.parentOffset < $to.parent.content.size ? asText(slice) : slice
-        },
+        transformPasted: (slice, { state, dragging }) =>
+          dragging || state.selection.$to.nodeAfter?.isInline ? asText(slice) : slice,
       },
     }),
   ],

@@ -53,9 +53,8 @@ function pasteBeforeLine(view: EditorView, _event: ClipboardEvent, { content, op
   const $place = tr.doc.resolve($from.before(areItems ? -1 : undefined))
   const blocks = areItems ? lines.firstChild.content : lines
   if (!$place.parent.canReplace($place.index(), $place.index(), blocks)) return false
-  view.dispatch(
-    tr.insert($place.pos, blocks).setMeta('paste', true).setMeta('keepsCaret', true).scrollIntoView(),
-  )
+  tr.insert($place.pos, blocks).scrollIntoView()
+  view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'pasteSlice').setMeta('keepsCaret', true))
   return true
 }
 
