@@ -377,6 +377,19 @@ test('cells that are selected by dragging can be cleared with the keyboard', asy
   await expect.poll(() => values('name')).toEqual([null, null, 'c'])
 })
 
+test.each<[string, (table: Table) => unknown, string[]]>([
+  ['a click', ({ click }) => click(0, 2), ['a', 'new', 'c']],
+  ['an arrow key', () => userEvent.keyboard('{ArrowDown}'), ['a', 'new', 'c']],
+  ['Enter', () => userEvent.keyboard('first{Enter}'), ['first', 'new', 'c']],
+])('%s leads from a range to its last cell, and so do the next letters', async (_name, lead, expected) => {
+  const table = await people()
+  await table.click(0, 1)
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  await lead(table)
+  await userEvent.keyboard('new{Enter}')
+  expect(table.values('name')).toEqual(expected)
+})
+
 test('a selection ends when rows that nobody selected come between its ends, and the keys go on at its beginning', async () => {
   const rows = ['a', 'b', 'c'].map((name, place) => ({ name, size: place }))
   const { click, session, values, view } = await showTable([column('name'), column('size', 'NUMBER')], rows)

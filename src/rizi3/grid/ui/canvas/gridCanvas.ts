@@ -335,6 +335,11 @@ export function createGridCanvas(
   on('CLICK_CELL', press('click'))
   on('DBLCLICK_CELL', press('dblclick'))
   on('SELECTED_CHANGED', noteSelection)
+  // A range that shrinks to the cell at its end is no change to the widget.
+  on('SELECTED_CELL', () => {
+    const isRange = selected && selected.ids.length > 2
+    if (isRange) noteSelection()
+  })
   on('SELECTED_CLEAR', noteSelection)
   on('MOUSEENTER_CELL', ({ row }: CellEvent) => events.onHover(recordAt(row)?.rowId ?? null))
   on('SCROLL', events.onLayout)
