@@ -42,6 +42,15 @@ test.each<[string, (table: Table) => Promise<unknown>, (table: Table) => unknown
     'half',
   ],
   [
+    'the text of a new row',
+    async ({ click }) => {
+      await click(0, 1)
+      await userEvent.keyboard('{ArrowDown}half')
+    },
+    ({ values }) => values('name')[1],
+    'half',
+  ],
+  [
     'a text with links',
     async ({ click }) => {
       await click(1, 1)

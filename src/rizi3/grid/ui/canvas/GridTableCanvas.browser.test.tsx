@@ -38,6 +38,42 @@ test.each<[string, (table: Table) => unknown]>([
   await expect.poll(() => table.values('name').slice(0, 3)).toEqual(['typed', 'b', 'c'])
 })
 
+test.each([
+  ['Enter', '7{Enter}8{Enter}9{Enter}10', ['a', 'b', 'c', null, null], [1, 7, 8, 9, 10]],
+  ['the arrow keys', '7{ArrowDown}8{ArrowDown}9{ArrowDown}10', ['a', 'b', 'c', null, null], [1, 7, 8, 9, 10]],
+  ['Tab', '7{Tab}8{Tab}9{Tab}10{Tab}11{Tab}12', ['a', 'b', '8', '10', '12'], [1, 7, 9, 11, null]],
+  [
+    'all of them',
+    '7{Enter}8{Enter}{ArrowLeft}d{Tab}9{Enter}{ArrowDown}10',
+    ['a', 'b', 'c', 'd', null],
+    [1, 7, 8, 9, 10],
+  ],
+])('what is typed with %s goes on in new rows below the last one', async (_key, keys, names, sizes) => {
+  const { click, values } = await people()
+  await click(1, 2)
+  await userEvent.keyboard(`${keys}{Enter}`)
+  expect([values('name'), values('size')]).toEqual([names, sizes])
+})
+
+test('a row begins with what is typed below the last one, and goes with one undo', async () => {
+  const { click, session, values, view } = await people()
+  await view.change({ query: { sorts: [{ fieldId: 'name', direction: 'desc' }] } })
+  await click(0, 3)
+  await userEvent.keyboard('{ArrowDown}{Enter}{Enter}x{Escape}{Delete}')
+  expect(values('name')).toEqual(['a', 'b', 'c'])
+  const line = document.querySelector('.grid-cell-input')!
+  expect(line.getBoundingClientRect().top).toBeGreaterThan(
+    document.querySelector('.grid-canvas')!.getBoundingClientRect().bottom - 2,
+  )
+  await userEvent.keyboard('z{Enter}')
+  // A colleague adds one, too.
+  await session.actions.addRow({ name: 'y' })
+  await userEvent.keyboard('x{Enter}')
+  expect(values('name')).toEqual(['a', 'b', 'c', 'z', 'y', 'x'])
+  await session.history.undo()
+  expect(values('name')).toEqual(['a', 'b', 'c', 'z', 'y'])
+})
+
 test('undo in a field beside the table leaves the selected cell alone', async () => {
   const { click, values } = await people()
   const field = document.body.appendChild(document.createElement('input'))
@@ -136,13 +172,13 @@ test('Tab leads through the cells and out of the table, and so does Escape', asy
   const { values } = await people()
   await userEvent.keyboard('{Tab}1{Tab}11{Tab}2{Tab}22{Tab}3{Tab}')
   await expect.element(page.getByLabelText('3, size')).toHaveFocus()
-  await userEvent.keyboard('33{Tab}')
+  await userEvent.keyboard('33{Tab}{Tab}{Tab}')
   expect([values('name'), values('size')]).toEqual([
     ['1', '2', '3'],
     [11, 22, 33],
   ])
   await expect.element(page.getByRole('button', { name: 'New row' })).toHaveFocus()
-  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{Tab}{Tab}{/Shift}')
   await expect.element(page.getByLabelText('name, 3')).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(document.body)
@@ -466,7 +502,7 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
       column('tags', 'MULTI_SELECT', ['red', 'blue']),
       column('who', 'USER'),
     ],
-    [{ state: 'Done' }, { state: 'Done' }, {}, {}],
+    [{ state: 'Done' }, { state: 'Done' }, {}],
   )
   await click(1, 1)
   await userEvent.keyboard('later{Enter}done{Enter}Not done{Enter}don{Enter}')
@@ -776,12 +812,12 @@ test('Enter begins a new line in a text that is longer than its cell, and leaves
     await canvas.dblClick({ position: position(0, row) })
     await userEvent.keyboard('{Enter}more{Control>}{Enter}{/Control}')
   }
-  await expect.poll(() => values('name')).toEqual([`${long}\nmore`, 'more'])
+  await expect.poll(() => values('name')).toEqual([`${long}\nmore`, 'short', 'more'])
 })
 
 test('a tap on a cut text shows all of it, and the next one edits it', async () => {
   const name = 'a name that is far too long for the width of its cell'
-  const { click } = await showTable([column('name')], [{ name }])
+  const { click, values } = await showTable([column('name')], [{ name }])
   await click(0, 1)
   const text = page.elementLocator(document.querySelector('.grid-cell-text')!)
   await expect.element(text).toHaveTextContent(name)
@@ -790,5 +826,5 @@ test('a tap on a cut text shows all of it, and the next one edits it', async () 
   await expect.element(text).toBeVisible()
   await text.click()
   await userEvent.keyboard('!{Tab}')
-  await expect.element(page.getByLabelText(`${name}!`)).toBeInTheDocument()
+  expect(values('name')).toEqual([`${name}!`])
 })

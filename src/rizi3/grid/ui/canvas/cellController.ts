@@ -3,6 +3,7 @@ import { listenToPage } from '../../../../common/listenToPage.ts'
 import { holdsWords } from '../../../editing/content/holdsWords.ts'
 import { personColor } from '../../../ui/controls/personColor.ts'
 import {
+  type Cells,
   type CellValue,
   findRow,
   type GridSession,
@@ -25,7 +26,7 @@ import { clearCells } from './clearCells.ts'
 import { wrapsText } from './columns.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import type { LeaveKey } from './createTextEditor.ts'
-import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
+import { type CellPlace, type CellPress, createGridCanvas, NEW_ROW } from './gridCanvas.ts'
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
 import { isTextCut } from './layouts/textLinks.ts'
@@ -215,9 +216,10 @@ export function createCellController(options: CellControllerOptions) {
     commit(place, text, seed) {
       const cell = cellAt(store, place)
       const value = cell ? parseTyped(text, cell.field) : null
-      if (value === undefined || !session.canWrite()) return false
+      if (value === undefined || !session.canWrite()) return null
+      if (cell && place.rowId === NEW_ROW) return beginRow(place, { [cell.field.fieldId]: value })
       commit(place, value, seed || null)
-      return true
+      return place
     },
     onEditingChange: isEditing => update({ isEditing }),
   })
@@ -233,10 +235,11 @@ export function createCellController(options: CellControllerOptions) {
     if (cell) {
       if (leaveSelected !== leave) leaveSelected?.()
       leaveSelected = leave
-      store.leaveKept(cell.rowId)
+      // Below the rows, one still sees what one has typed.
+      if (cell.rowId !== NEW_ROW) store.leaveKept(cell.rowId)
     }
     // Others see where people write, not where they read.
-    share(isEditable ? cell : null)
+    share(isEditable && cell?.rowId !== NEW_ROW ? cell : null)
   }
 
   /** Tells others which cell is selected, and this person's other windows whose selection it is. */
@@ -267,6 +270,12 @@ export function createCellController(options: CellControllerOptions) {
   function edit(place: CellPlace, typed?: string) {
     const cell = cellAt(store, place)
     if (!cell || isStatic) return
+    // What is chosen needs a row, other than what is typed.
+    if (place.rowId === NEW_ROW && !isTyped(cell.field)) {
+      const begun = typed ? beginRow(place) : null
+      if (begun) edit(begun, typed)
+      return
+    }
     if (hasValueInput(cell.field)) {
       input.focus()
       return show(
@@ -337,14 +346,12 @@ export function createCellController(options: CellControllerOptions) {
     }
   }
 
-  /** Adds a row and selects it at once: what is typed next belongs to it. */
-  function addRow(below?: string) {
-    // Undo takes back the row before what was typed elsewhere.
-    input.finish()
-    const { records: shown, allRecords, fields: columns } = store.snapshot()
+  /** Adds a row below another one, else behind the last. Gives its id, or nothing where there are too many rows. */
+  function makeRow(cells: Cells = {}, below?: string): string | undefined {
+    const { records: shown, allRecords } = store.snapshot()
     const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
     const adding = actions.batch('addRow', async together => {
-      const added = together.addRow(view.newRow())
+      const added = together.addRow({ ...view.newRow(), ...cells })
       const rowId = store.snapshot().allRecords.at(-1)?.rowId
       if (rowId && toIndex > 0) await together.moveRow({ rowId, toIndex })
       await added
@@ -352,9 +359,27 @@ export function createCellController(options: CellControllerOptions) {
     adding.catch(ignore)
     const known = new Set(allRecords)
     const record = store.snapshot().allRecords.findLast(each => !known.has(each))
-    if (!record || !columns[0]) return
-    store.keepShown([record.rowId])
-    const place = { rowId: record.rowId, fieldId: columns[0].fieldId }
+    if (record) store.keepShown([record.rowId])
+    return record?.rowId
+  }
+
+  /** Makes a row of what somebody enters below the others. They go on there, unless they have gone elsewhere. */
+  function beginRow({ fieldId }: CellPlace, cells?: Cells): CellPlace | null {
+    const rowId = makeRow(cells)
+    if (!rowId) return null
+    const place = { rowId, fieldId }
+    if (grid.selected()?.rowId === NEW_ROW) grid.select(place)
+    return place
+  }
+
+  /** Adds a row and selects it at once: what is typed next belongs to it. */
+  function addRow(below?: string) {
+    // Undo takes back the row before what was typed elsewhere.
+    input.finish()
+    const rowId = makeRow({}, below)
+    const [first] = store.snapshot().fields
+    if (!rowId || !first) return
+    const place = { rowId, fieldId: first.fieldId }
     grid.select(place)
     input.moveTo(place)
     input.focus()
@@ -372,7 +397,7 @@ export function createCellController(options: CellControllerOptions) {
 
   /** Uploads files into a cell, and shows how far they are. False when the cell can't hold any. */
   function uploadInto(place: CellPlace, files: readonly File[]): boolean {
-    const isTaken = addFiles(table, place, files)
+    const isTaken = place.rowId !== NEW_ROW && addFiles(table, place, files)
     if (isTaken && table.canEdit()) edit(place)
     return isTaken
   }

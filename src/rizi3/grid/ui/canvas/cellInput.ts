@@ -1,7 +1,7 @@
 import { getScrollerBounds } from '../../../ui/scrolling/getScrollerBounds.ts'
 import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
-import type { CellPlace } from './gridCanvas.ts'
+import { type CellPlace, NEW_ROW } from './gridCanvas.ts'
 
 interface CellInputOptions {
   /** The element over the canvas that the editor stands in. */
@@ -16,8 +16,8 @@ interface CellInputOptions {
   inputModeOf(place: CellPlace): 'text' | 'decimal'
   /** What screen readers say of a cell. */
   labelOf(place: CellPlace): string
-  /** Stores what was typed in place of `seed`. False keeps the editor open, because the cell can't hold it. */
-  commit(place: CellPlace, text: string, seed: string): boolean
+  /** Stores what was typed in place of `seed`, and says where. Null keeps the editor open: the cell can't hold it. */
+  commit(place: CellPlace, text: string, seed: string): CellPlace | null
   onEditingChange(isEditing: boolean): void
 }
 
@@ -44,9 +44,11 @@ export function createCellInput(options: CellInputOptions) {
   let selected: CellPlace | null = null
   /** The cell that is edited, with its text before the edit. It may not be the selected one any more. */
   let edited: ({ place: CellPlace; seed: string } & EditOptions) | null = null
+  /** What is typed stands in one line. */
+  let isLine = true
 
   function show() {
-    input.style.opacity = edited ? '' : '0'
+    input.style.opacity = edited || selected?.rowId === NEW_ROW ? '' : '0'
     input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
     input.inputMode = edited ? inputModeOf(edited.place) : 'none'
@@ -70,8 +72,9 @@ export function createCellInput(options: CellInputOptions) {
     if (edited) {
       // What is typed stays in sight while the table scrolls.
       const lowest = Math.max(layer.clientHeight - height, SIZE.headerHeight)
-      top = Math.min(Math.max(top, SIZE.headerHeight), lowest)
+      if (edited.place.rowId !== NEW_ROW) top = Math.min(Math.max(top, SIZE.headerHeight), lowest)
       input.style.height = '0'
+      isLine = input.scrollHeight <= SIZE.rowHeight
       height = Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT)
     }
     Object.assign(input.style, { left: `${left - 1}px`, top: `${top - 1}px`, height: `${height + 1}px` })
@@ -121,9 +124,9 @@ export function createCellInput(options: CellInputOptions) {
   /** Stores what was typed so far, and leaves the editor open. */
   const endSaving = saveBeforeLeaving(() => {
     if (!edited || !isChanged(edited)) return true
-    if (!commit(edited.place, input.value, edited.seed)) return false
-    edited.seed = input.value
-    return true
+    const place = commit(edited.place, input.value, edited.seed)
+    if (place) edited = { ...edited, place, seed: input.value }
+    return place !== null
   })
 
   /** Passes letters on that no text editor takes: those of an IME once they are chosen. */
@@ -181,6 +184,8 @@ export function createCellInput(options: CellInputOptions) {
     /** The cell that is edited. */
     edited: () => edited?.place ?? null,
     takesLines: () => edited?.takesLines === true,
+    /** Whether somebody types a line over what the cell held: the arrow keys up and down lead on. */
+    isTypedLine: () => edited?.isReplaced === true && isLine,
     /** Whether somebody has left an edit that couldn't be stored, or went elsewhere with it open. */
     isLeft: () => edited !== null && (input.hasAttribute('aria-invalid') || !input.matches(':focus')),
     /** Follows the selection. What is typed elsewhere is stored first; false when its cell can't hold it. */

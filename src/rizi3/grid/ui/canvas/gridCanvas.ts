@@ -18,6 +18,9 @@ export interface CellPlace {
   fieldId: string
 }
 
+/** The id of the empty row below the others. It becomes a row of its own once something is stored there. */
+export const NEW_ROW = 'new row'
+
 /** A cell as the widget numbers it: row 0 is the header. */
 interface CellAddress {
   col: number
@@ -111,7 +114,15 @@ export function createGridCanvas(
     const id = currentId(fieldId)
     return content.fields.findIndex(field => field.fieldId === id)
   }
-  const rowOf = (rowId: string) => findRow(content.records, currentId(rowId)) + 1
+  function rowOf(rowId: string): number {
+    if (rowId === NEW_ROW) return content.isEditable ? content.records.length + 1 : 0
+    return findRow(content.records, currentId(rowId)) + 1
+  }
+  const rowIdAt = (row: number) => recordAt(row)?.rowId ?? NEW_ROW
+  const addressOf = ({ rowId, fieldId }: CellPlace): CellAddress => ({
+    col: colOf(fieldId),
+    row: rowOf(rowId),
+  })
 
   function placeAt(col: number, row: number): CellPlace | null {
     const field = fieldAt(col)
@@ -120,21 +131,24 @@ export function createGridCanvas(
   }
 
   /** In pixels of the canvas; null when the cell isn't shown or lies under the header. */
-  function rectOf({ rowId, fieldId }: CellPlace) {
-    const [col, row] = [colOf(fieldId), rowOf(rowId)]
+  function rectOf(place: CellPlace) {
+    const { col, row } = addressOf(place)
     if (col < 0 || row < 1) return null
-    const { left, top, width, height } = widget.getCellRelativeRect(col, row)
-    return { left, top, width, height }
+    const isNew = place.rowId === NEW_ROW
+    const { left, top, width, height } = widget.getCellRelativeRect(col, isNew ? 0 : row)
+    return { left, top: isNew ? container.clientHeight : top, width, height }
   }
 
   function range(): DataRange | null {
-    const [first] = widget.getSelectedCellRanges()
-    if (!first) return null
-    const { start, end } = first
-    const [minCol, maxCol] = [Math.min(start.col, end.col), Math.max(start.col, end.col)]
-    const [minRow, maxRow] = [Math.min(start.row, end.row) - 1, Math.max(start.row, end.row) - 1]
-    return minRow < 0 ? null : { minCol, maxCol, minRow, maxRow }
+    if (!selected) return null
+    const [from, to] = [addressOf(selected.from), addressOf(selected.to)]
+    const [minCol, maxCol] = [Math.min(from.col, to.col), Math.max(from.col, to.col)]
+    const [minRow, maxRow] = [Math.min(from.row, to.row) - 1, Math.max(from.row, to.row) - 1]
+    return { minCol, maxCol, minRow, maxRow }
   }
+
+  /** Whether several cells are selected. */
+  const isRange = () => selected !== null && selected.ids.length > 2
 
   /** The ids of all rows and columns from one cell to another. */
   function idsBetween(a: CellAddress, b: CellAddress): string[] {
@@ -149,7 +163,7 @@ export function createGridCanvas(
     const from = first && placeAt(first.start.col, first.start.row)
     const to = first && placeAt(first.end.col, first.end.row)
     selected = from && to ? { from, to, ids: idsBetween(first.start, first.end) } : null
-    if (selected) start = {}
+    if (selected) [start, wanted] = [{}, null]
     events.onSelect(selected?.from ?? null)
   }
 
@@ -159,13 +173,12 @@ export function createGridCanvas(
    */
   function restoreSelection() {
     if (!selected) return
-    const [from, to] = [selected.from, selected.to].map(({ rowId, fieldId }) => {
-      return { col: colOf(fieldId), row: rowOf(rowId) }
-    })
+    const [from, to] = [addressOf(selected.from), addressOf(selected.to)]
     const known = new Set(selected.ids.map(currentId))
     const isThere =
       [from, to].every(({ col, row }) => col >= 0 && row > 0) &&
       idsBetween(from, to).every(id => known.has(id))
+    if (isThere && selected.from.rowId === NEW_ROW) return widget._makeVisibleCell(from.col, from.row - 1)
     const [shown] = widget.getSelectedCellRanges()
     // Selecting scrolls to the last cell and back, which would take longer than all else that an answer of the server does.
     if (isThere && shown && isSameCell(shown.start, from) && isSameCell(shown.end, to)) return
@@ -236,10 +249,16 @@ export function createGridCanvas(
   }
 
   function select(place: CellPlace) {
-    const [col, row] = [colOf(place.fieldId), rowOf(place.rowId)]
+    const { col, row } = addressOf(place)
     const isThere = col >= 0 && row > 0
     wanted = isThere ? null : place
-    if (isThere) widget.selectCell(col, row)
+    if (!isThere) return
+    if (place.rowId !== NEW_ROW) return widget.selectCell(col, row)
+    // The widget has no such row.
+    widget.clearSelected()
+    widget._makeVisibleCell(col, row - 1)
+    selected = { from: place, to: place, ids: [place.fieldId] }
+    events.onSelect(place)
   }
 
   function paint(next: CanvasContent) {
@@ -337,8 +356,7 @@ export function createGridCanvas(
   on('SELECTED_CHANGED', noteSelection)
   // A range that shrinks to the cell at its end is no change to the widget.
   on('SELECTED_CELL', () => {
-    const isRange = selected && selected.ids.length > 2
-    if (isRange) noteSelection()
+    if (isRange()) noteSelection()
   })
   on('SELECTED_CLEAR', noteSelection)
   on('MOUSEENTER_CELL', ({ row }: CellEvent) => events.onHover(recordAt(row)?.rowId ?? null))
@@ -414,25 +432,32 @@ export function createGridCanvas(
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
     step(columns: number, rows: number, isExtending = false, isFar = false) {
       if (!selected) return selectStart()
-      const origin = isExtending ? selected.to : selected.from
+      const { fields, records, isEditable } = content
+      const origin = addressOf(isExtending ? selected.to : selected.from)
       const far = isFar ? Number.MAX_SAFE_INTEGER : 1
+      const reachesNew = isEditable && !isExtending && !(isFar && rows)
       const to = {
-        col: clamp(colOf(origin.fieldId) + columns * far, 0, content.fields.length - 1),
-        row: clamp(rowOf(origin.rowId) + rows * far, 1, content.records.length),
+        col: clamp(origin.col + columns * far, 0, fields.length - 1),
+        row: clamp(origin.row + rows * far, 1, records.length + Number(reachesNew)),
       }
-      if (!isExtending) return widget.selectCell(to.col, to.row)
-      const start = { col: colOf(selected.from.fieldId), row: rowOf(selected.from.rowId) }
-      widget.selectCells([{ start, end: to }])
+      if (!isExtending) return select({ rowId: rowIdAt(to.row), fieldId: fields[to.col].fieldId })
+      widget.selectCells([{ start: addressOf(selected.from), end: to }])
       noteSelection()
     },
     /** Selects the next cell, or the one before it, also in another row. False beyond the last and the first one. */
     stepInOrder(by: 1 | -1): boolean {
       if (!selected) return false
-      const { fields, records } = content
-      const at = (rowOf(selected.from.rowId) - 1) * fields.length + colOf(selected.from.fieldId) + by
-      const isThere = at >= 0 && at < fields.length * records.length
-      if (isThere) widget.selectCell(at % fields.length, Math.floor(at / fields.length) + 1)
-      return isThere
+      const { fields, records, isEditable } = content
+      // A row that has just been typed is painted later, as the last one.
+      const { rowId, fieldId } = wanted ?? selected.from
+      const rowCount = records.length + Number(isEditable) + Number(wanted !== null)
+      const row = rowOf(rowId) || records.length + 1
+      const at = (row - 1) * fields.length + colOf(fieldId) + by
+      if (at < 0 || at >= rowCount * fields.length) return false
+      const nextRow = Math.floor(at / fields.length) + 1
+      const next = fields[at % fields.length]
+      select({ rowId: nextRow === row ? rowId : rowIdAt(nextRow), fieldId: next.fieldId })
+      return true
     },
     /** Selects the cell at which the keys begin, unless one is selected. */
     selectStart,
@@ -453,6 +478,7 @@ export function createGridCanvas(
     unselect() {
       if (selected) start = selected.from
       selected = null
+      wanted = null
       isRestoring = true
       widget.clearSelected()
       isRestoring = false

@@ -25,15 +25,17 @@ export function pressGridKey(
   const { key, shiftKey, altKey } = event
   const isCommand = event.ctrlKey || event.metaKey
   const place = grid.selected()
+  const [right, down] = ARROWS[key] ?? [0, 0]
   if (input.edited()) {
     if (key === 'Escape') input.cancel()
     else if (key === 'Enter' && !shiftKey && !altKey && (isCommand || !input.takesLines())) {
       if (input.finish()) grid.step(0, 1)
+    } else if (down && !shiftKey && !altKey && !isCommand && input.isTypedLine()) {
+      if (input.finish()) grid.step(0, down)
     } else if (key === 'Tab') return !input.finish() || grid.stepInOrder(shiftKey ? -1 : 1)
     else return false
     return true
   }
-  const [right, down] = ARROWS[key] ?? [0, 0]
   if (isCommand && key.toLowerCase() === 'a') grid.selectAll()
   else if ((key === 'Delete' || key === 'Backspace') && !isCommand && !altKey) actions.clear()
   else if (right || down) grid.step(right, down, shiftKey, isCommand)
