@@ -417,6 +417,17 @@ test.each<[string, (table: Table) => unknown, string[]]>([
   ['a click', ({ click }) => click(0, 2), ['a', 'new', 'c']],
   ['an arrow key', () => userEvent.keyboard('{ArrowDown}'), ['a', 'new', 'c']],
   ['Enter', () => userEvent.keyboard('first{Enter}'), ['first', 'new', 'c']],
+  [
+    'a click after one with Shift',
+    async ({ canvas, click, position }) => {
+      await canvas.click({ position: position(0, 2), modifiers: ['Shift'] })
+      // So late that it is no double click.
+      const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000)
+      onTestFinished(() => clock.mockRestore())
+      await click(0, 2)
+    },
+    ['a', 'new', 'c'],
+  ],
 ])('%s leads from a range to its last cell, and so do the next letters', async (_name, lead, expected) => {
   const table = await people()
   await table.click(0, 1)

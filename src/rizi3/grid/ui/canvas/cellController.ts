@@ -228,7 +228,7 @@ export function createCellController(options: CellControllerOptions) {
     if (!cell || !isSame(state.unfolded, cell)) update({ unfolded: null })
     update({ linked: null })
     // Whoever comes back to a cell selects it first: what they type then replaces its text.
-    if (!cell || !isSame(lastPressed, cell)) lastPressed = null
+    if (!cell || !isSame(lastPressed, cell) || grid.isRange()) lastPressed = null
     const isFree = input.moveTo(cell)
     // Nobody leaves a cell whose text can't be stored: what is typed next would still go there.
     if (!isFree && cell) return grid.select(input.edited()!)
@@ -314,6 +314,8 @@ export function createCellController(options: CellControllerOptions) {
     if (!cell) return
     // The second press of a double click may have selected another row.
     if (press.kind === 'dblclick' && !isSame(grid.selected(), place)) grid.select(place)
+    // A click with Shift selects the cells up to there.
+    if (grid.isRange()) return input.focus()
     const { field, record } = cell
     const value = record?.[field.fieldId]
     const { input: kind } = specOf(field.uidt)

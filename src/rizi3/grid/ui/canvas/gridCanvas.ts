@@ -426,6 +426,7 @@ export function createGridCanvas(
     redraw,
     rectOf,
     range,
+    isRange,
     selected: () => selected?.from ?? null,
     /** Selects a cell, or will as soon as it is painted. */
     select,
