@@ -87,6 +87,24 @@ test('undo in a field beside the table leaves the selected cell alone', async ()
   expect(values('name')).toEqual(['typed', 'b', 'c'])
 })
 
+test('whoever has dragged a row is in the table, and undo belongs to it', async () => {
+  configureGrid({ rowDragEnabled: true })
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => {
+    configureGrid({ rowDragEnabled: undefined })
+    field.remove()
+  })
+  const { canvas, position, rendered, values } = await people()
+  // The handle is in the page's margin.
+  rendered.container.style.marginInlineStart = '60px'
+  field.focus()
+  await canvas.hover({ position: position(0, 3) })
+  const handle = page.getByRole('button', { name: 'Drag to move' })
+  await handle.dropTo(canvas, { targetPosition: position(0, 1), steps: 5 })
+  await expect.poll(() => values('name')).toEqual(['c', 'a', 'b'])
+  expect(document.activeElement).toBe(document.querySelector('.grid-cell-input'))
+})
+
 test('cells of a spreadsheet are pasted as such from a cell with files on, not as the picture that comes with them', async () => {
   const upload = vi.fn()
   configureGrid({

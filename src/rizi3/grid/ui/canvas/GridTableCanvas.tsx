@@ -227,7 +227,11 @@ function RowTools({ cells, view: { store }, isEditable, opensRows }: RowsProps &
           rectOf={rectOf}
           draggable={getRuntime().rowDragEnabled === true && !store.getViewConfig()?.sorts?.length}
           onInsert={() => cells.addRow(hovered)}
-          onDragStart={event => cells.grid.startRowDrag(hovered, event)}
+          onDragStart={event => {
+            // Undo would take words from the text around the table.
+            cells.focus()
+            cells.grid.startRowDrag(hovered, event)
+          }}
         />
       )}
     </>
