@@ -21,6 +21,12 @@ const people = (props: Parameters<typeof showTable>[2] = {}) =>
 
 type Table = Awaited<ReturnType<typeof people>>
 
+/** The next click on the same cell comes too late for a double click. */
+function endDoubleClick() {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000)
+  onTestFinished(() => clock.mockRestore())
+}
+
 test.each<[string, (table: Table) => unknown]>([
   ['another cell', ({ click }) => click(0, 3)],
   ['another column', ({ click }) => click(1, 2)],
@@ -439,9 +445,7 @@ test.each<[string, (table: Table) => unknown, string[]]>([
     'a click after one with Shift',
     async ({ canvas, click, position }) => {
       await canvas.click({ position: position(0, 2), modifiers: ['Shift'] })
-      // So late that it is no double click.
-      const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000)
-      onTestFinished(() => clock.mockRestore())
+      endDoubleClick()
       await click(0, 2)
     },
     ['a', 'new', 'c'],
@@ -478,6 +482,16 @@ test('the second click on a cell edits its text, the first one after another cel
   await click(0, 1)
   await userEvent.keyboard('!{Enter}')
   expect(values('name')).toEqual(['newer!', 'b', 'c'])
+})
+
+test('after a look into another window, the first click on the selected cell opens nothing', async () => {
+  const { click, values } = await people()
+  await click(0, 1)
+  dispatchEvent(new FocusEvent('blur'))
+  endDoubleClick()
+  await click(0, 1)
+  await userEvent.keyboard('new{Enter}')
+  expect(values('name')).toEqual(['new', 'b', 'c'])
 })
 
 test.each(['with several words', 'and https://a.test'])(
@@ -852,6 +866,10 @@ test('a tap on a cut text shows all of it, and the next one edits it', async () 
   await expect.element(text).toHaveTextContent(name)
   // A browser sends the click of a tap to what lies under the finger by then.
   text.element().dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
+  await expect.element(text).toBeVisible()
+  // After a look into another window.
+  dispatchEvent(new FocusEvent('blur'))
+  await text.click()
   await expect.element(text).toBeVisible()
   await text.click()
   await userEvent.keyboard('!{Tab}')

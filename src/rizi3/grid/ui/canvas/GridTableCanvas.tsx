@@ -185,7 +185,7 @@ function CellTexts({ cells, view: { store }, opensRows }: RowsProps) {
       {shown && (
         <CellTextView
           {...shown}
-          onEdit={cells.textOf(unfolded!) === null ? undefined : () => cells.edit(unfolded!)}
+          onEdit={cells.textOf(unfolded!) === null ? undefined : () => cells.pressText(unfolded!)}
           onOpenRow={opensRows && isFirst ? () => cells.openDetail(unfolded!.rowId) : undefined}
           onClose={cells.closeText}
         />

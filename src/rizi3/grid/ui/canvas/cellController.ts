@@ -425,6 +425,10 @@ export function createCellController(options: CellControllerOptions) {
 
   const endings = [
     listenToPage('keydown', noteTab, true),
+    // Whoever comes back from another window selects first, too.
+    listenToPage('blur', () => {
+      lastPressed = null
+    }),
     watchRowMenu(container, point => {
       const place = grid.pressed()
       if (!place || !table.canEdit() || !getRuntime().panels?.rowMenu) return undefined
@@ -476,6 +480,12 @@ export function createCellController(options: CellControllerOptions) {
       else if (key === 'Tab') grid.stepInOrder(1)
       else if (key === 'Shift+Tab') grid.stepInOrder(-1)
       input.reveal()
+    },
+    /** Edits a cell once somebody has pressed its text for the second time. */
+    pressText(place: CellPlace) {
+      if (isSame(lastPressed, place)) return edit(place)
+      lastPressed = place
+      input.focus()
     },
     closeText: () => update({ unfolded: null }),
     leaveRow: () => update({ hovered: null }),
