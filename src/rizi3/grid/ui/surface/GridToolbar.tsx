@@ -1,5 +1,13 @@
 import { ArrowUpDown, ChevronDown, ListFilter, ListTree, Plus, Search, Table2, X } from 'lucide-react'
-import { type MouseEvent, useCallback, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type MouseEvent,
+  useCallback,
+  useOptimistic,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  useTransition,
+} from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import { AvatarStack } from '../../../ui/controls/AvatarStack.tsx'
 import { Button } from '../../../ui/controls/Button.tsx'
@@ -35,7 +43,17 @@ interface GridToolbarProps {
 /** Everything above a table: its views, who else is here, and what narrows, orders and groups it. */
 export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: GridToolbarProps) {
   const translate = useTranslate()
-  const { entries, shown, isRead } = useSyncExternalStore(view.subscribe, view.state)
+  const { entries, shown: read, isRead } = useSyncExternalStore(view.subscribe, view.state)
+  const [shown, mark] = useOptimistic(read)
+  const [isSelecting, startSelecting] = useTransition()
+  /** Marks a view at once. What is set for it can be changed when it has been read: until then, the former view is there. */
+  const select: TableView['select'] = target =>
+    new Promise((resolve, reject) => {
+      startSelecting(async () => {
+        mark(entries.find(entry => entry.target === target) ?? read)
+        await view.select(target).then(resolve, reject)
+      })
+    })
   useSyncExternalStore(view.store.subscribe, view.store.snapshot)
   const { search = '' } = useSyncExternalStore(view.preferences.subscribe, view.preferences.get)
   const [isOpened, setIsOpened] = useState(false)
@@ -76,7 +94,7 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
                   session,
                   active: shown!.target,
                   canWrite: () => !readonly,
-                  select: view.select,
+                  select,
                   onClosed: view.refresh,
                 })
               }
@@ -87,7 +105,7 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
             </Button>
           </div>
         ) : (
-          <ViewTabs view={view} entries={entries} shown={shown} readonly={readonly} />
+          <ViewTabs view={view} entries={entries} shown={shown} select={select} readonly={readonly} />
         )}
         {viewers.length > 0 && <AvatarStack users={viewers} max={3} />}
         {!readonly && (
@@ -96,18 +114,21 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
               icon={ListFilter}
               label={translate('memo.database.filter')}
               data-on={filter !== null}
+              disabled={isSelecting}
               onClick={event => openQueryPanel(view, session.tableId, 'filter', event.currentTarget)}
             />
             <IconButton
               icon={ArrowUpDown}
               label={translate('memo.database.sort')}
               data-on={sorts.length > 0}
+              disabled={isSelecting}
               onClick={event => openQueryPanel(view, session.tableId, 'sorts', event.currentTarget)}
             />
             <IconButton
               icon={ListTree}
               label={translate('memo.database.group.title')}
               data-on={groups.length > 0}
+              disabled={isSelecting}
               onClick={event => openQueryPanel(view, session.tableId, 'groups', event.currentTarget)}
             />
           </>
@@ -163,7 +184,7 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
           </Button>
         )}
       </div>
-      <ConditionChips view={view} tableId={session.tableId} readonly={readonly} />
+      <ConditionChips view={view} tableId={session.tableId} readonly={readonly || isSelecting} />
     </div>
   )
 }

@@ -36,6 +36,7 @@ interface ViewTabsProps {
   view: TableView
   entries: readonly ViewEntry[]
   shown: ViewEntry | undefined
+  select: TableView['select']
   readonly: boolean
 }
 
@@ -43,7 +44,7 @@ interface ViewTabsProps {
 const NARROW = 200
 
 /** The views of a table. What doesn't fit moves into a list. */
-export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
+export function ViewTabs({ view, entries, shown, select, readonly }: ViewTabsProps) {
   const translate = useTranslate()
   const strip = useRef<HTMLElement>(null)
   const [fitting, setFitting] = useState<{ ids: readonly string[]; overflow: boolean; isNarrow: boolean }>()
@@ -75,7 +76,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
   async function run(intent: ViewIntent, selects = false) {
     try {
       const managed = view.manage(intent)
-      await (selects ? view.select(managed) : managed)
+      await (selects ? select(managed) : managed)
     } catch (error) {
       const message = t('common.operation.failed.label')
       reportError({ kind: 'saveFailed', step: `view/${intent.kind}`, message, detail: error })
@@ -90,8 +91,8 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
     return translate('memo.database.view.name.default', { index })
   }
 
-  const select = ({ target }: ViewEntry) =>
-    void view.select(target).catch(error => {
+  const choose = ({ target }: ViewEntry) =>
+    void select(target).catch(error => {
       const message = t('memo.database.load.failed')
       reportError({ kind: 'loadFailed', step: 'view/detail', message, detail: error })
     })
@@ -158,7 +159,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
     <MenuItemRadio
       key={viewKey(entry.target)}
       checked={viewKey(entry.target) === activeKey}
-      onClick={() => select(entry)}
+      onClick={() => choose(entry)}
     >
       {entry.name}
       {entry.isRefused && iconOf(entry)}
@@ -249,7 +250,7 @@ export function ViewTabs({ view, entries, shown, readonly }: ViewTabsProps) {
               type="button"
               title={entry.isRefused ? `${entry.name}: ${unsaved}` : entry.name}
               aria-current={isActive ? 'page' : undefined}
-              onClick={() => select(entry)}
+              onClick={() => choose(entry)}
             >
               {iconOf(entry)}
               {entry.name}
