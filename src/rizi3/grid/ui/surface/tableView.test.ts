@@ -192,13 +192,25 @@ test('undo brings a deleted column back as the view had it: in its place, as wid
   view.dispose()
 })
 
-test('a column stays as wide as a reader has made it when somebody adds another one', async () => {
+test("a reader keeps their own widths and sorting, and sees what others change in the view's columns", async () => {
   const { view, world, done, becomeReader } = await openView()
   becomeReader()
-  const columns = [{ fieldId: view.store.snapshot().fields[0].fieldId, width: 400 }]
+  const shown = () => view.store.snapshot().fields.map(field => field.fieldId)
+  const [fieldId] = shown()
+  const columns = [{ fieldId, width: 400 }]
+  const sorts = [{ fieldId, direction: 'desc' as const }]
   await done(view.change({ columns }))
-  await done(world.tabs[0].session.actions.addField({ name: 'b', uidt: 'NUMBER' }))
+  await done(view.change({ query: { sorts } }))
+  const { session } = world.tabs[0]
+  const writer = createTableView(session, { canWrite: () => true })
+  await done(writer.read())
+  await done(session.actions.addField({ name: 'b', uidt: 'NUMBER' }))
+  await done(writer.change({ columns: [{ fieldId: shown()[1], show: false }] }))
+  await done(view.refresh())
+  expect(shown()).toEqual([fieldId])
   expect(view.store.getColumns()![0]).toMatchObject(columns[0])
+  expect(view.store.getViewConfig()?.sorts).toEqual(sorts)
+  writer.dispose()
   view.dispose()
 })
 

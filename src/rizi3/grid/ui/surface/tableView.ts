@@ -75,6 +75,8 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   const updates = createEmitter()
   let state: TableViewState = { entries: [], isRead: false }
   let chosen: ViewTarget | undefined = viewId ? { viewId } : undefined
+  /** What a reader has changed in each view. It is theirs, and stored nowhere. */
+  const own = new Map<string, ViewConfigChanges>()
   /** Changes that are shown here and aren't stored yet: what is read meanwhile lacks them. */
   let unstored = 0
   /** Resolves once the view is shown that was selected last. */
@@ -86,6 +88,19 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   function show(query: ViewQuery, columns: readonly ViewColumn[] | undefined) {
     store.setColumns(columns)
     store.setViewConfig(query)
+  }
+
+  function showChanges({ query, columns, columnOrder }: ViewConfigChanges) {
+    const before = store.getColumns() ?? defaultColumns(session.store.snapshot().fields)
+    const merged = columns ? mergeColumns(before, columns) : before
+    show({ ...store.getViewConfig(), ...query }, columnOrder ? reorderColumns(merged, columnOrder) : merged)
+  }
+
+  function keepOwn(target: ViewTarget, changes: ViewConfigChanges) {
+    const known = own.get(viewKey(target))
+    const query = { ...known?.query, ...changes.query }
+    const columns = mergeColumns(known?.columns ?? [], changes.columns ?? [])
+    own.set(viewKey(target), { ...known, ...changes, query, columns })
   }
 
   /** Resolves once the newest reading is shown: an older one that ends later changes nothing. */
@@ -117,6 +132,8 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
     if (shown && !unstored) {
       chosen ??= shown.target
       show(shown.config, shown.columns)
+      const changes = own.get(viewKey(shown.target))
+      if (changes && !canWrite()) showChanges(changes)
       store.setViewId(shown.target.viewId)
     }
     setState({ entries, shown })
@@ -144,13 +161,12 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
   let fields: readonly GridField[] = []
   /**
    * The rows that this device keeps are there before the server answers, and so is their view. Sorting, grouping and filters
-   * by a column go with it, and come back when its deletion or conversion is undone. What readers have set isn't stored, so
-   * reading would undo it.
+   * by a column go with it, and come back when its deletion or conversion is undone.
    */
   function readWithFields() {
     const before = fields
     fields = session.store.snapshot().fields
-    if (fields.length && fields !== before && (canWrite() || !before.length)) readSoon()
+    if (fields.length && fields !== before) readSoon()
   }
 
   async function refresh(): Promise<void> {
@@ -170,12 +186,10 @@ export function createTableView(session: GridSession, { viewId, canWrite }: Opti
 
   async function change(changes: ViewConfigChanges): Promise<void> {
     while (selecting) await selecting
-    const { query, columns, columnOrder } = changes
-    const before = store.getColumns() ?? defaultColumns(session.store.snapshot().fields)
-    const merged = columns ? mergeColumns(before, columns) : before
     const target = canWrite() ? state.shown?.target : undefined
+    if (state.shown && !target) keepOwn(state.shown.target, changes)
     unstored++
-    show({ ...store.getViewConfig(), ...query }, columnOrder ? reorderColumns(merged, columnOrder) : merged)
+    showChanges(changes)
     try {
       if (target && drafts.available) {
         await drafts.admit(generateObjectId(), { kind: 'saveConfig', target, changes })
