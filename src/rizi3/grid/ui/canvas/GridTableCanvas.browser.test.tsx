@@ -567,6 +567,14 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   expect(values('who')[0]).toEqual(['Ruben'])
 })
 
+test('Alt+Enter begins a new line in a text, and so does it in one with links', async () => {
+  const { click, values } = await showTable([column('name'), column('notes')], [{ notes: 'https://a.test' }])
+  await click(0, 1)
+  await userEvent.keyboard('one{Alt>}{Enter}{/Alt}two{Tab}{Enter}')
+  await userEvent.keyboard('{Alt>}{Enter}{/Alt}two{Tab}')
+  expect([values('name'), values('notes')]).toEqual([['one\ntwo'], ['https://a.test\ntwo']])
+})
+
 test('a date can be typed on its cell, and one that is none stays open', async () => {
   const { click, values } = await showTable([column('name'), column('due', 'DATE')], [{}, {}, {}])
   await click(1, 1)

@@ -183,6 +183,8 @@ export function createCellInput(options: CellInputOptions) {
     },
     /** The cell that is edited. */
     edited: () => edited?.place ?? null,
+    /** Spreadsheets begin a line with Alt+Enter. Browsers do so only on a Mac. */
+    addLine: () => document.execCommand('insertText', false, '\n'),
     takesLines: () => edited?.takesLines === true,
     /** Whether somebody types a line over what the cell held: the arrow keys up and down lead on. */
     isTypedLine: () => edited?.isReplaced === true && isLine,

@@ -40,6 +40,7 @@ export function createTextEditor(place: HTMLElement, options: TextEditorOptions)
   const keys: Record<string, Command> = {
     Enter: addLine,
     'Shift-Enter': addLine,
+    'Alt-Enter': addLine,
     'Mod-Enter': leave('Enter'),
     Escape: leave('Escape'),
     Tab: leave('Tab'),

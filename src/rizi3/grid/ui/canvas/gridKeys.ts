@@ -28,7 +28,8 @@ export function pressGridKey(
   const [right, down] = ARROWS[key] ?? [0, 0]
   if (input.edited()) {
     if (key === 'Escape') input.cancel()
-    else if (key === 'Enter' && !shiftKey && !altKey && (isCommand || !input.takesLines())) {
+    else if (key === 'Enter' && altKey) input.addLine()
+    else if (key === 'Enter' && !shiftKey && (isCommand || !input.takesLines())) {
       if (input.finish()) grid.step(0, 1)
     } else if (down && !shiftKey && !altKey && !isCommand && input.isTypedLine()) {
       if (input.finish()) grid.step(0, down)
