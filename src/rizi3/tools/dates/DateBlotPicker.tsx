@@ -9,11 +9,11 @@ import { closePicker, type useDatePickerStore } from './datePickerStore.ts'
 
 type Picker = NonNullable<ReturnType<typeof useDatePickerStore.getState>['open']>
 
-export default function DateBlotPicker({ anchorRect, initialTimestamp, onPick, anchorEl }: Picker) {
+export default function DateBlotPicker({ anchorRect, initialTimestamp, onPick, anchorEl, trigger }: Picker) {
   const translate = useTranslate()
   const anchor = useMemo<ComponentProps<typeof Popover>['anchor']>(
-    () => ({ getBoundingClientRect: () => anchorRect }),
-    [anchorRect],
+    () => ({ getBoundingClientRect: () => anchorRect, contextElement: trigger }),
+    [anchorRect, trigger],
   )
   useEffect(
     () =>
@@ -30,6 +30,7 @@ export default function DateBlotPicker({ anchorRect, initialTimestamp, onPick, a
       open
       onOpenChange={closePicker}
       anchor={anchor}
+      isAnchorTrigger
       label={translate('common.date.label')}
       className="date-blot-picker-dropdown"
     >

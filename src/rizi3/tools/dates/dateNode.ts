@@ -85,6 +85,7 @@ export const DateChip = Node.create({
         if (Platform.isApp()) return
         openPicker({
           anchorRect: chip.getBoundingClientRect(),
+          trigger: chip,
           initialTimestamp: timestamp,
           onPick: picked => void editor.commands.updateDateById({ id, timestamp: picked }),
         })

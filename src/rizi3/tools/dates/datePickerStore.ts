@@ -8,13 +8,17 @@ interface DatePicker {
   onPick(timestamp: string): void
   /** An element whose movement closes the picker. Without one, any scrolling does. */
   anchorEl?: Element | null
+  /** What was clicked to open it. The next click there closes it. */
+  trigger?: Element
 }
 
 /** The one date picker of the page, while it is open. */
 export const useDatePickerStore = create<{ open: DatePicker | null }>()(() => ({ open: null }))
 
 export function openPicker(picker: DatePicker) {
-  useDatePickerStore.setState({ open: picker })
+  const { open } = useDatePickerStore.getState()
+  const isClosing = picker.trigger !== undefined && picker.trigger === open?.trigger
+  useDatePickerStore.setState({ open: isClosing ? null : picker })
 }
 
 export function closePicker() {

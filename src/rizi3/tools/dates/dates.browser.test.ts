@@ -1,7 +1,11 @@
+import { createElement, Suspense } from 'react'
 import { afterEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { formatDateLabel, timestampOfDay } from '../../editing/content/formatDateLabel.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo } from '../../testing/testMemo.ts'
+import { DatePicker } from './DatePicker.tsx'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -77,4 +81,15 @@ test('a copied date gets an id of its own, and a moved one keeps it', () => {
 test('a day is stored so that it is the same day everywhere, and what is no date has no label', () => {
   expect(timestampOfDay(new Date(2021, 0, 15, 23, 59))).toBe(day)
   expect(['', ' ', 'soon', '9e99'].map(formatDateLabel)).toEqual(['', '', '', ''])
+})
+
+test('the first click on a date opens the calendar, the second closes it', async () => {
+  const memo = openMemo(`<p>${chip('first')}</p>`)
+  await render(createElement(Suspense, null, createElement(DatePicker)))
+  const date = page.elementLocator(memo.view.dom.querySelector('.date-chip')!)
+  const calendar = page.getByRole('dialog', { name: 'Date' })
+  await date.click()
+  await expect.element(calendar).toBeVisible()
+  await date.click()
+  await expect.element(calendar).not.toBeInTheDocument()
 })
