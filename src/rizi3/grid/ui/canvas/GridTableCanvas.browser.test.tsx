@@ -575,6 +575,16 @@ test('Alt+Enter begins a new line in a text, and so does it in one with links', 
   expect([values('name'), values('notes')]).toEqual([['one\ntwo'], ['https://a.test\ntwo']])
 })
 
+test('the next click on a cell whose calendar is open closes it', async () => {
+  const { canvas, click, position } = await showTable([column('name'), column('due', 'DATE')], [{}])
+  await canvas.dblClick({ position: position(1, 1) })
+  const calendar = page.getByRole('dialog', { name: 'due' })
+  await expect.element(calendar).toBeVisible()
+  endDoubleClick()
+  await click(1, 1)
+  await expect.element(calendar).not.toBeInTheDocument()
+})
+
 test('a date can be typed on its cell, and one that is none stays open', async () => {
   const { click, values } = await showTable([column('name'), column('due', 'DATE')], [{}, {}, {}])
   await click(1, 1)

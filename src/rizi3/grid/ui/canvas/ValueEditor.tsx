@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { CellValue } from '../../core/index.ts'
-import type { ChoiceKey } from '../pickers/PickerSearch.tsx'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { cellAt } from './commitCell.ts'
+import type { LeaveKey } from './createTextEditor.ts'
 import type { CellPlace } from './gridCanvas.ts'
 import { createOption, writeOptions } from './writeOptions.ts'
 
@@ -18,8 +18,8 @@ interface ValueEditorProps {
   typed?: string
   /** `seen` is what the choice was made upon. */
   onCommit(value: CellValue, seen: CellValue): void
-  /** Gets the key with which somebody has chosen. */
-  onClose(key?: ChoiceKey): void
+  /** Gets the key with which somebody has chosen, and Escape also for a press beside the panel. */
+  onClose(key?: LeaveKey): void
 }
 
 /** Edits a cell whose value is chosen. The choice counts however it closes; untouched, nothing does. */
@@ -60,7 +60,7 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
   const { field, record } = cell
   const { fieldId } = field
   return (
-    <GridPopover anchor={anchor} label={field.name} onClose={() => onClose()}>
+    <GridPopover anchor={anchor} label={field.name} onClose={() => onClose('Escape')}>
       <ValuePicker
         field={field}
         value={draft ? draft.value : record?.[fieldId]}

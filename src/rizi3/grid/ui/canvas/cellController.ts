@@ -475,7 +475,9 @@ export function createCellController(options: CellControllerOptions) {
       const isTyped = state.chosen?.typed !== undefined
       closeEditors()
       input.focus()
-      if (!key) return
+      // The press that closes an editor opens none.
+      if (key === 'Escape') lastPressed = null
+      if (!key || key === 'Escape') return
       if (key === 'Enter' && isTyped) grid.step(0, 1)
       else if (key === 'Tab') grid.stepInOrder(1)
       else if (key === 'Shift+Tab') grid.stepInOrder(-1)
