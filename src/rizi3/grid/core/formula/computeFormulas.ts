@@ -63,7 +63,11 @@ export function compileFormulas(fields: readonly GridField[]): Compute | null {
   const byId = new Map(fields.map(field => [field.fieldId, field]))
   return record => {
     const cells: Record<string, unknown> = { ...record }
-    for (const { fieldId, uidt } of notes) cells[fieldId] ??= record[NOTES[uidt]]
+    for (const { fieldId, uidt } of notes) {
+      const [cell, note] = [cells[fieldId], record[NOTES[uidt]]]
+      // Events renew the note of the latest change, but not the cell that the server has filled.
+      cells[fieldId] = uidt.startsWith('LAST_') ? (note ?? cell) : (cell ?? note)
+    }
     for (const fieldId of cyclic) cells[fieldId] = { error: 'CYCLE' }
     // People write and compare the names of options and persons, not their ids.
     const lookup = (fieldId: string) => {

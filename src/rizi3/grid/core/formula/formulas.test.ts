@@ -90,6 +90,12 @@ describe('formulas that read each other', () => {
   })
 })
 
+test('a column shows the latest change of a row, also where the server has filled its cell', () => {
+  const fields = ['CREATED_TIME', 'LAST_MODIFIED_TIME'].map(uidt => ({ ...formula(uidt, ''), uidt }))
+  const row = record({ CREATED_TIME: 1, LAST_MODIFIED_TIME: 1, createTime: 2, updateTime: 2 })
+  expect(compileFormulas(fields)!(row)).toMatchObject({ CREATED_TIME: 1, LAST_MODIFIED_TIME: 2 })
+})
+
 test('a store with formulas computes only records that changed', () => {
   const store = createGridStore('t')
   const shown = withFormulas(store)
