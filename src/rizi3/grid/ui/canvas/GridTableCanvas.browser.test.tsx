@@ -9,6 +9,7 @@ import { loadPersons, toTextList } from '../cells/persons.ts'
 import { showPersonCard } from '../cells/showPersonCard.tsx'
 import { webPanels } from '../panels/webPanels.tsx'
 import { GridToolbar } from '../surface/GridToolbar.tsx'
+import { historyKeys } from '../surface/historyKeys.ts'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { SIZE } from '../tokens.ts'
 
@@ -76,8 +77,11 @@ test('a row begins with what is typed below the last one, and goes with one undo
   await session.actions.addRow({ name: 'y' })
   await userEvent.keyboard('x{Enter}')
   expect(values('name')).toEqual(['a', 'b', 'c', 'z', 'y', 'x'])
-  await session.history.undo()
-  expect(values('name')).toEqual(['a', 'b', 'c', 'z', 'y'])
+  const undo = historyKeys(session)
+  document.addEventListener('keydown', undo)
+  onTestFinished(() => document.removeEventListener('keydown', undo))
+  await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
+  await expect.poll(() => values('name')).toEqual(['a', 'b', 'c', 'z', 'y'])
 })
 
 test('undo in a field beside the table leaves the selected cell alone', async () => {

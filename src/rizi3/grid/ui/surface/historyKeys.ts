@@ -14,10 +14,10 @@ export function historyKeys({ history }: GridSession): (event: KeyboardEvent) =>
   }
 }
 
-/** A field that can't be seen only catches keys. */
+/** A field that can't be clicked, such as that of a selected cell, only catches keys. */
 function isTyping(target: EventTarget | undefined): boolean {
   if (!(target instanceof HTMLElement)) return false
   if (target.isContentEditable) return true
-  if (!target.matches('input, textarea, select') || target.style.opacity === '0') return false
+  if (!target.matches('input, textarea, select') || target.style.pointerEvents === 'none') return false
   return !(target as HTMLInputElement).readOnly
 }
