@@ -84,6 +84,19 @@ test('a row begins with what is typed below the last one, and goes with one undo
   await expect.poll(() => values('name')).toEqual(['a', 'b', 'c', 'z', 'y'])
 })
 
+test('the keyboard of a phone stays for whoever types a list', async () => {
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const { click, values } = await people()
+  await click(0, 3)
+  const field = document.querySelector<HTMLElement>('.grid-cell-input')!
+  for (const letters of ['!', 'd', 'e']) {
+    expect(field.inputMode).toBe('text')
+    await userEvent.keyboard(`${letters}{Enter}`)
+  }
+  expect(values('name')).toEqual(['a', 'b', 'c!', 'd', 'e'])
+})
+
 test('undo in a field beside the table leaves the selected cell alone', async () => {
   const { click, values } = await people()
   const field = document.body.appendChild(document.createElement('input'))

@@ -501,9 +501,13 @@ export function createCellController(options: CellControllerOptions) {
         return update({ unfolded: null })
       }
       const isTypedAt = (place: CellPlace) => textOf(place) !== null && isTyped(cellAt(store, place)!.field)
+      const wasEdited = input.edited() !== null
       if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
         input.reveal()
+        // A phone shows its keyboard only for cells that are edited. Whoever types a list goes on.
+        const next = wasEdited && event.key === 'Enter' && isCoarsePointer() ? grid.selected() : null
+        if (next && isTypedAt(next) && !textOf(next)) input.begin(next)
       } else if (event.key === 'Escape') {
         // The next keys belong to the page, and no cell may look as if they were its own.
         leave()
