@@ -167,6 +167,12 @@ export function createGridCanvas(
     events.onSelect(selected?.from ?? null)
   }
 
+  /** Scrolls to a row that has been added behind the others, unless somebody looks elsewhere. */
+  function followEnd() {
+    const isNear = widget.getBodyVisibleRowRange().rowEnd >= content.records.length - 1
+    if (isNear) widget.scrollTop = widget.getAllRowsHeight()
+  }
+
   /**
    * The widget keeps the numbers of the selected cells, which may be others by now. The selection ends when cells that
    * nobody selected have come between its ends, as when one of these is sorted elsewhere: the next key would clear them.
@@ -178,7 +184,7 @@ export function createGridCanvas(
     const isThere =
       [from, to].every(({ col, row }) => col >= 0 && row > 0) &&
       idsBetween(from, to).every(id => known.has(id))
-    if (isThere && selected.from.rowId === NEW_ROW) return widget._makeVisibleCell(from.col, from.row - 1)
+    if (isThere && selected.from.rowId === NEW_ROW) return followEnd()
     const [shown] = widget.getSelectedCellRanges()
     // Selecting scrolls to the last cell and back, which would take longer than all else that an answer of the server does.
     if (isThere && shown && isSameCell(shown.start, from) && isSameCell(shown.end, to)) return
