@@ -48,7 +48,9 @@ export function createCellInput(options: CellInputOptions) {
   let isLine = true
 
   function show() {
-    input.style.opacity = edited || selected?.rowId === NEW_ROW ? '' : '0'
+    // The empty row below the others has no frame but this one.
+    const isNext = selected?.rowId === NEW_ROW && input.matches(':focus')
+    input.style.opacity = edited || isNext ? '' : '0'
     input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
     input.inputMode = edited ? inputModeOf(edited.place) : 'none'
@@ -160,7 +162,9 @@ export function createCellInput(options: CellInputOptions) {
   input.addEventListener('blur', () => {
     // Another window or the clipboard's menu may have taken the focus for a moment.
     if (document.hasFocus()) finish()
+    show()
   })
+  input.addEventListener('focus', show)
   show()
 
   return {

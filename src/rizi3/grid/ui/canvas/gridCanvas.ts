@@ -163,7 +163,10 @@ export function createGridCanvas(
     const from = first && placeAt(first.start.col, first.start.row)
     const to = first && placeAt(first.end.col, first.end.row)
     selected = from && to ? { from, to, ids: idsBetween(first.start, first.end) } : null
-    if (selected) [start, wanted] = [{}, null]
+    if (selected) {
+      start = {}
+      wanted = null
+    }
     events.onSelect(selected?.from ?? null)
   }
 
