@@ -44,6 +44,12 @@ test.each([
   ['an item before a line', list('|one', '|two'), '<p>a</p><p>|b</p>', `<p>a</p>${list('one')}<p>|b</p>`],
   ['an item before a numbered one', list('|one', '|two'), numbered('|b'), numbered('one', '|b')],
   ['a line before an item', '<p>|one</p><p>|two</p>', list('a', '|b'), list('a', 'one', '|b')],
+  [
+    'a line of a cell before another',
+    '<table><tr><td><p>|one</p><p>|two</p></td></tr></table>',
+    '<h1>|b</h1>',
+    '<p>one</p><h1>|b</h1>',
+  ],
 ])('%s, copied with its line break, leaves that as it is', (_what, content, place, after) => {
   const memo = takeCaret(openMemo(place))
   pasteInto(memo, copied(content))

@@ -46,9 +46,11 @@ function fitLines(slice: Slice, { state, dragging }: EditorView): Slice {
 function pasteBeforeLine(view: EditorView, _event: ClipboardEvent, { content, openEnd }: Slice): boolean {
   const { selection, tr } = view.state
   const { $from, empty } = selection
-  const lines = withoutEmptyEnd(content, openEnd)
-  if (!lines?.firstChild || !empty || !$from.parent.isTextblock || $from.nodeBefore || !$from.nodeAfter)
-    return false
+  if (!empty || !$from.parent.isTextblock || $from.nodeBefore || !$from.nodeAfter) return false
+  let lines = withoutEmptyEnd(content, openEnd)
+  // The lines of a cell come without their table.
+  while (lines?.childCount === 1 && lines.firstChild!.type.spec.tableRole) lines = lines.firstChild!.content
+  if (!lines?.firstChild) return false
   const areItems = lines.childCount === 1 && lines.firstChild.firstChild?.type === $from.node(-1).type
   const $place = tr.doc.resolve($from.before(areItems ? -1 : undefined))
   const blocks = areItems ? lines.firstChild.content : lines
