@@ -108,7 +108,8 @@ const DocumentTable = Table.extend({
         if (table) asOneUndoStep(this.editor, () => insertRowAt(this.editor, table.pos, table.map.height))
         return true
       },
-      'Shift-Tab': () => goToCell(this.editor, -1),
+      // In the first cell, the key must not take the focus out of the memo.
+      'Shift-Tab': () => goToCell(this.editor, -1) || isInTable(this.editor.state),
       Backspace: props => deleteEmptyLeadingParagraphInCell(this.editor) || this.parent!().Backspace(props),
       'Mod-a': () => selectAllInTable(this.editor),
       ArrowUp: () => leaveTable(this.editor, 'up'),

@@ -1,7 +1,7 @@
 import { type CommandProps, type Editor, Extension } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { Node } from '@tiptap/pm/model'
-import { NodeSelection } from '@tiptap/pm/state'
+import { NodeSelection, type Selection } from '@tiptap/pm/state'
 import { asOneUndoStep } from '../yjs/asOneUndoStep.ts'
 import { isListItem, listItemAround } from './listItemAround.ts'
 
@@ -72,7 +72,7 @@ export const Indent = Extension.create<IndentOptions>({
 
 function indentLines({ tr, dispatch }: CommandProps, delta: number, options: IndentOptions): boolean {
   const { selection, doc } = tr
-  if (selection instanceof NodeSelection || selection instanceof GapCursor) return false
+  if (isBesideText(selection)) return false
   const { types, minLevel, maxLevel } = options
   let isChanged = false
   const indentLine = (node: Node, position: number) => {
@@ -91,9 +91,13 @@ function indentLines({ tr, dispatch }: CommandProps, delta: number, options: Ind
 
 /** The keys must not take the focus out of a memo only because a line can't go further. Code has a Tab of its own. */
 function hasNoRoom(editor: Editor, delta: number): boolean {
-  const { $from } = editor.state.selection
-  const item = listItemAround($from)
-  return item
-    ? delta > 0 && !editor.can().sinkListItem(item)
-    : $from.parent.isTextblock && !$from.parent.type.spec.code
+  const { selection } = editor.state
+  const item = listItemAround(selection.$from)
+  if (item) return delta > 0 && !editor.can().sinkListItem(item)
+  return !isBesideText(selection) && !selection.$from.parent.type.spec.code
+}
+
+/** Cards and gaps can't be indented: from them, the keys lead to a card's buttons. */
+function isBesideText(selection: Selection): boolean {
+  return selection instanceof NodeSelection || selection instanceof GapCursor
 }

@@ -145,6 +145,13 @@ test.each<[keys: string, what: string, before: string, after: string]>([
   expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(after))))
 })
 
+test('Shift+Tab stays in the memo when all of it is selected', async () => {
+  const memo = openMemo('<p>a</p><p>b</p>')
+  memo.chain().focus().selectAll().run()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}x')
+  expect(memo.getText()).toBe('x')
+})
+
 test('Tab goes on to the next cell of a table, and from the last one into a new row', async () => {
   const memo = takeCaret(openMemo('<table><tr><td>|a</td><td>b</td></tr></table>'))
   await userEvent.keyboard('{Tab}c{Tab}d{Tab}e')

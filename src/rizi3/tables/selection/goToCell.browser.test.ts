@@ -9,8 +9,9 @@ test.each([
   ['{Tab}', ['<p>a|</p>', '<p>b</p>', '<p>c</p>'], ['a', 'x', 'c']],
   ['{Tab}', ['<p>a|</p>', '<img src="/a.svg">', '<p>c</p>'], ['a', 'image x', 'c']],
   ['{Shift>}{Tab}{/Shift}', ['<p>a</p>', '<img src="/a.svg">', '<p>c|</p>'], ['a', 'image x', 'c']],
+  ['{Shift>}{Tab}{/Shift}', ['<p>a|</p>', '<p>b</p>', '<p>c</p>'], ['ax', 'b', 'c']],
 ])(
-  '%s goes into the cell beside, and behind a picture that is alone there',
+  '%s goes into the cell beside, if there is one, and behind a picture that is alone there',
   async (keys, cells, expected) => {
     const memo = takeCaret(
       openMemo(`<table><tr>${cells.map(cell => `<td>${cell}</td>`).join('')}</tr></table>`),
