@@ -323,6 +323,7 @@ test('what a comment can’t have changes neither the comment that is being writ
   press('editor.indent.adjust', { delta: 1 })
   press('editor.text.color', { color: 'red' })
   press('editor.text.highlight', { color: 'red' })
+  press('editor.insert.date', { timestamp: Date.UTC(2026, 0, 5) })
   expect([html(memo), html(comment)]).toEqual(['<p>one</p>', '<p>Who?</p>'])
 })
 

@@ -126,9 +126,10 @@ export const COMMANDS: Record<string, HostCommand> = {
   },
 }
 
-/** The node types that the host inserts into a comment, too, while one is being written. */
-const IN_COMMENTS: Readonly<Record<string, string>> = {
+/** The node types that the host inserts where somebody writes. Comments have no dates. */
+const WRITTEN_TYPES: Readonly<Record<string, string>> = {
   'editor.block.horizontalRule': 'horizontalRule',
+  'editor.insert.date': 'date',
   'editor.insert.mention': 'mention',
   'editor.insert.table': 'table',
 }
@@ -159,8 +160,9 @@ export function handleHostEditorCommand(editor: Editor | undefined, { commandId,
       if (!copy.errorCode?.startsWith('E_GRID_COPY_')) hostBus.emit(commandId, copy)
     })
   else if (editor) {
-    const written = writtenEditor(editor)
-    command?.(written && IN_COMMENTS[commandId] in written.schema.nodes ? written : editor, payload)
+    const type = WRITTEN_TYPES[commandId]
+    const written = (type && writtenEditor(editor)) || editor
+    if (!type || type in written.schema.nodes) command?.(written, payload)
   }
   return true
 }
