@@ -68,6 +68,7 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       if (!isWriteBackBlocked(yDoc)) refitSharedContent(content, schema)
     },
   })
+  keepStepOpen(sync)
   const history = yUndoPlugin({ undoManager: undoManagerOf(yDoc) })
   keepSelections(history)
 
@@ -116,6 +117,17 @@ export function bindingPlugins(yDoc: Y.Doc, schema: Schema): Plugin[] {
       },
     }),
   ]
+}
+
+/**
+ * Keeps the words that this user types one undo step while others write. After a remote change, y-tiptap would end the step with
+ * the next transaction that isn't one, such as that which draws a colleague's caret.
+ */
+function keepStepOpen({ spec }: Plugin) {
+  const { apply } = spec.state!
+  spec.state!.apply = function (...change) {
+    return { ...apply.apply(this, change), isChangeOrigin: true }
+  }
 }
 
 /** Where the shared document can't be drawn or written, the memo takes no text, which it couldn't save. */

@@ -79,6 +79,23 @@ test('undo goes on where a colleague has deleted a line that it had brought back
   expect(editor.state.doc.textContent).toBe('ghijklmnopqr')
 })
 
+test('a word is one undo step, though a colleague makes new lines meanwhile', () => {
+  const { yDoc, editor, history, select } = open()
+  select(3)
+  for (const id of ['new', 'newer']) {
+    editor.dispatch(EDITS.type(editor.state))
+    const colleague = new Y.Doc()
+    Y.applyUpdate(colleague, Y.encodeStateAsUpdate(yDoc))
+    const line = new Y.XmlElement('paragraph')
+    line.setAttribute('id', id)
+    colleague.getXmlFragment('default').push([line])
+    Y.applyUpdate(yDoc, Y.encodeStateAsUpdate(colleague))
+    // As when the colleague's caret is drawn there.
+    editor.dispatch(editor.state.tr)
+  }
+  expect(history.undoStack).toHaveLength(1)
+})
+
 const edit = fc.record({
   what: fc.constantFrom('undo', 'undo', 'undo', 'redo', 'type', 'delete', 'delete', ...Object.keys(EDITS)),
   from: fc.noBias(fc.nat(999)),
