@@ -7,6 +7,8 @@ afterEach(() => document.body.replaceChildren())
 
 test.each([
   ['・ a', '<ul><li><p>a|</p></li></ul>'],
+  ['{ControlOrMeta>}b{/ControlOrMeta}- a', '<ul><li><p><strong>a|</strong></p></li></ul>'],
+  ['{ControlOrMeta>}b{/ControlOrMeta}# a', '<h1><strong>a|</strong></h1>'],
   ['***so*** it', '<p><strong><em>so</em></strong> it|</p>'],
   ['a ___so***', '<p>a <strong><em>so</em></strong>|</p>'],
   ['***a_b***', '<p>***a_b***|</p>'],

@@ -14,6 +14,8 @@ export const KeepStoredMarks = Extension.create({
         let marks = before.storedMarks
         for (const transaction of transactions) {
           if (transaction.storedMarksSet) marks = transaction.storedMarks
+          // The signs of a typed shortcut, such as "- ", go with the marks that they had.
+          else if (transaction.getMeta('inputRule')) marks = before.selection.$from.marks()
           else if (typesOrMoves(transaction)) marks = null
         }
         if (!marks || state.storedMarks || !state.selection.empty) return null
