@@ -24,9 +24,7 @@ const drawn = (frame: Frame) =>
 async function drag(page: Page, from: { x: number; y: number }, to: { x: number; y: number }) {
   await page.mouse.move(from.x, from.y)
   await page.mouse.down()
-  // Chromium drags selected text only if the first move ends on it.
-  await page.mouse.move(from.x + 5, from.y)
-  await page.mouse.move((from.x + to.x) / 2, to.y, { steps: 5 })
+  await page.mouse.move((from.x + to.x) / 2, to.y)
   await page.mouse.move(to.x, to.y, { steps: 5 })
   await page.mouse.up()
 }

@@ -4,6 +4,7 @@ import { NodeSelection, Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { getCardId } from '../blockTypes.ts'
 import { holdSection } from '../headings/sectionDrag.ts'
+import { dragSelectedText } from './dragSelectedText.ts'
 import { draggedRange, heldBlocks, holdBlocks, sliceOf } from './heldBlocks.ts'
 
 /**
@@ -45,6 +46,7 @@ export const BlockDrag = Extension.create({
   addProseMirrorPlugins() {
     const { editor } = this
     return [
+      dragSelectedText(),
       new Plugin({
         props: {
           // ProseMirror ignores `dragging.move` at the drop and asks here. Undefined leaves it to the keys.
