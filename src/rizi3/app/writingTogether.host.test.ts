@@ -11,10 +11,10 @@ test.each(['web', 'shadow', 'Android', 'iPhone'])(
   async view => {
     const { page, frames, memo } = await openMemoWindow(browser(), view, 'anna,mei')
     const [anna, mei] = frames
-    await writeInto(anna, '# Plan\nfrom **Anna**')
-    await expect.poll(() => textIn(mei)).toBe('Plan|from Anna')
+    await writeInto(anna, '# Plan\n**Anna** begins')
+    await expect.poll(() => textIn(mei)).toBe('Plan|Anna begins')
     await writeInto(mei, '\n- from Mei')
-    await expect.poll(() => textIn(anna)).toBe('Plan|from Anna|from Mei')
+    await expect.poll(() => textIn(anna)).toBe('Plan|Anna begins|from Mei')
     expect(
       await anna.locator('.ProseMirror h1, .ProseMirror strong, .ProseMirror li').allTextContents(),
     ).toEqual(['Plan', 'Anna', expect.stringContaining('from Mei')])
@@ -22,7 +22,7 @@ test.each(['web', 'shadow', 'Android', 'iPhone'])(
     await page.close()
 
     const again = await openMemoWindow(browser(), view, 'anna', memo)
-    await expect.poll(() => textIn(again.frames[0])).toBe('Plan|from Anna|from Mei')
+    await expect.poll(() => textIn(again.frames[0])).toBe('Plan|Anna begins|from Mei')
     await again.page.close()
   },
 )
