@@ -336,6 +336,21 @@ test('the next word stands behind the lines that come from the clipboard of a ke
   await keyboard.send('Input.insertText', { text: ',\ntwo' })
   await phone.page.keyboard.type('!')
   expect(await phone.memo()).toEqual(new Delta().insert('one,\ntwo!\n'))
+
+  await phone.command(3047)
+  await keyboard.send('Input.insertText', { text: 'three\nfour' })
+  expect(await phone.memo()).toEqual(new Delta().insert('three\nfour\n'))
+})
+
+test('lines from the clipboard of a keyboard have the format that was just chosen', async () => {
+  const keyboard = await phone.page.context().newCDPSession(phone.page)
+  await phone.write('')
+  await phone.command(3030)
+  await keyboard.send('Input.insertText', { text: 'one\ntwo' })
+  await phone.page.keyboard.type('!')
+  expect(await phone.memo()).toEqual(
+    new Delta().insert('one', { bold: true }).insert('\n').insert('two!', { bold: true }).insert('\n'),
+  )
 })
 
 test('a word of an input method takes the place of what is selected, and stands whole beside pieces', async () => {

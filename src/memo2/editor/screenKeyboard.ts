@@ -1,5 +1,4 @@
 import type Quill from 'quill/core.js'
-import { insertLines } from '../../common/insertLines.ts'
 import { afterWord } from './afterWord.ts'
 
 const KEYS: Readonly<Record<string, string>> = {
@@ -25,5 +24,11 @@ export function hearScreenKeyboard(editor: Quill): void {
     editor.root.dispatchEvent(press)
     if (press.defaultPrevented) event.preventDefault()
   })
-  editor.root.addEventListener('beforeinput', insertLines)
+  editor.root.addEventListener('beforeinput', event => {
+    const { inputType, data } = event
+    if (event.defaultPrevented || inputType !== 'insertText' || !data?.includes('\n')) return
+    event.preventDefault()
+    // Only the keyboard's own clipboard has lines.
+    editor.clipboard.onPaste(editor.getSelection(true), { text: data })
+  })
 }
