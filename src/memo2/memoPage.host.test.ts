@@ -393,6 +393,21 @@ test('Enter begins a line behind a word that the keyboard still composes', async
   expect(await phone.memo()).toEqual(new Delta().insert('one two\nthree\n'))
 })
 
+test('Enter right behind the first word in a new format begins a line', async () => {
+  const { page, write, command, memo } = await openMemoPhone(browser(), inject('hostUrl'))
+  const keyboard = await page.context().newCDPSession(page)
+  await write('one')
+  await page.clock.install({ time: 0 })
+  await page.clock.pauseAt(1000)
+  await command(3030)
+  await keyboard.send('Input.imeSetComposition', { text: ' two', selectionStart: 4, selectionEnd: 4 })
+  await keyboard.send('Input.insertText', { text: ' two' })
+  await page.keyboard.press('Enter')
+  await page.clock.runFor(1000)
+  await page.keyboard.type('three')
+  expect(await memo()).toEqual(new Delta().insert('one').insert(' two', { bold: true }).insert('\nthree\n'))
+})
+
 test('words beside a divider stay in the memo, whatever is selected there', async () => {
   await phone.write('ab')
   await phone.page.keyboard.press('ArrowLeft')

@@ -10,8 +10,6 @@ export function afterWord(editor: Quill, act: () => void): void {
     return
   }
   if (editor.hasFocus()) letKeyboardFinish(editor.root)
-  // Else a word in a format that was just chosen gets its caret back only later, over what is done here.
-  editor.selection.composing = false
   // Browsers keep quiet about a word whose text was taken away under it.
   editor.root.dispatchEvent(new CompositionEvent('compositionend'))
   // The editor takes the word in only after that event.

@@ -31,4 +31,8 @@ export function hearScreenKeyboard(editor: Quill): void {
     // Only the keyboard's own clipboard has lines.
     editor.clipboard.onPaste(editor.getSelection(true), { text: data })
   })
+  editor.on('composition-before-end', () => {
+    // Else Quill puts the caret behind a word in a format that was just chosen only later, when it may have moved on.
+    editor.selection.composing = false
+  })
 }
