@@ -284,8 +284,10 @@ test('writing begins in the first cell when the memo begins with a table', async
 test('writing stays in the first cell after a selection towards the columns', async () => {
   await phone.write('a')
   await phone.command(3053)
-  await phone.page.keyboard.press('Shift+ArrowLeft')
-  await expect.poll(() => phone.page.evaluate(() => getSelection()!.isCollapsed)).toBe(true)
+  await phone.page.keyboard.press('x')
+  // On the way stand the marks by which rows are selected.
+  for (let press = 0; press < 4; press++) await phone.page.keyboard.press('Shift+ArrowLeft')
+  await expect.poll(() => phone.page.evaluate(() => String(getSelection()))).toBe('x')
   await phone.page.keyboard.press('b')
   expect(await editor.locator('td:not(.ql-ui)').first().textContent()).toBe('b')
 })

@@ -97,15 +97,17 @@ export function keepCaretInCells(editor: MemoEditor): void {
 
 /**
  * Begins a selection that leaves the first cell towards the columns in that cell again. Browsers begin it in front of the
- * table, and what is written over it would come into a column.
+ * table or in the columns, and what is written over it would come into a column.
  */
 export function beginSelectionInCells(editor: MemoEditor): void {
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection()!
     if (selection.isCollapsed || !editor.hasFocus()) return
     const range = selection.getRangeAt(0)
-    const table = range.startContainer.childNodes[range.startOffset]
-    if (!(table instanceof HTMLTableElement) || !table.contains(range.endContainer)) return
+    const { startContainer, startOffset, endContainer } = range
+    const start = startContainer.childNodes[startOffset] ?? startContainer
+    const table = start.parentElement!.closest('.table-columns')?.parentElement ?? start
+    if (!(table instanceof HTMLTableElement) || !table.contains(endContainer)) return
     range.setStart(table.querySelector('.table-cell-line')!, 0)
   })
 }
