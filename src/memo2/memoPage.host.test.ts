@@ -408,6 +408,19 @@ test('Enter right behind the first word in a new format begins a line', async ()
   expect(await memo()).toEqual(new Delta().insert('one').insert(' two', { bold: true }).insert('\nthree\n'))
 })
 
+test.each([
+  [
+    'ArrowRight leaves a selection at its end',
+    [TEXT_START, `Shift+${LINE_END}`, 'ArrowRight'],
+    'one!\n\ntwo\n',
+  ],
+  ['Shift+ArrowLeft selects on', [LINE_START, ...Array(3).fill('Shift+ArrowLeft')], 'on!two\n'],
+])('%s beside an empty line', async (_name, keys, text) => {
+  await phone.write('one', '', 'two')
+  for (const key of [...keys, '!']) await phone.page.keyboard.press(key)
+  expect(await phone.memo()).toEqual(new Delta().insert(text))
+})
+
 test('words beside a divider stay in the memo, whatever is selected there', async () => {
   await phone.write('ab')
   await phone.page.keyboard.press('ArrowLeft')

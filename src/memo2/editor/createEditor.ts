@@ -24,7 +24,12 @@ import {
 import { CleanClipboard } from './cleanClipboard.ts'
 import { GroundColour, TextColour } from './colours.ts'
 import { setupDividerInteraction } from './divider.ts'
-import { deleteAtEmbedEdges, endSelectionBesideEmbeds, keepCaretBehindEmbeds } from './embedEdges.ts'
+import {
+  crossEmbed,
+  deleteAtEmbedEdges,
+  endSelectionBesideEmbeds,
+  keepCaretBehindEmbeds,
+} from './embedEdges.ts'
 import { ForeignLine } from './foreignLine.ts'
 import { joinNextLine } from './joinNextLine.ts'
 import { MemoEditor } from './memoEditor.ts'
@@ -61,6 +66,10 @@ export function createEditor(container: HTMLElement): MemoEditor {
         bindings: {
           // Cells hold no lists: there "1." or "-" and a space stay what they are.
           'list autofill': { format: { 'table-cell-line': false } },
+          'embed left': { handler: crossEmbed },
+          'embed left shift': { handler: crossEmbed },
+          'embed right': { handler: crossEmbed },
+          'embed right shift': { handler: crossEmbed },
           'join next line': { key: 'Delete', collapsed: true, handler: joinNextLine },
         },
       },

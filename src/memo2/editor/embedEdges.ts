@@ -26,6 +26,20 @@ export function deleteAtEmbedEdges(editor: Quill): void {
 }
 
 /**
+ * Handles an arrow beside a picture or card, which the caret or the selection takes in one step. Quill's own handlers do so
+ * with the break of an empty line, too: they would turn a selection round there, or move a caret on from the end of one.
+ */
+export function crossEmbed(this: { quill: Quill }, { index, length }: Range, { event }: Context): boolean {
+  const { quill } = this
+  const isBack = event.key === 'ArrowLeft'
+  const next = isBack ? index - 1 : index + length + 1
+  if (!(quill.getLeaf(isBack ? index : next)[0] instanceof Embed)) return true
+  if (event.shiftKey) quill.setSelection(isBack ? next : index, length + 1, 'user')
+  else quill.setSelection(next, 'user')
+  return false
+}
+
+/**
  * Keeps a caret or selection that seems to end behind a picture or card from reaching in front of it. Browsers put it at the
  * start of the element's last guard after a tap there, which Quill takes for the start of the element. Where a format was
  * just chosen, Quill expects letters behind its mark, too.
