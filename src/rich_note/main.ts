@@ -76,6 +76,10 @@ listenInNote('click', event => {
   if (document.activeElement === noteRoot()) editor.takeTap(event)
   editor.enabledEditingItems(event)
 })
+listenInNote('change', ({ target }) => {
+  // Browsers make a box anew from its HTML when they join its line to another.
+  if (target instanceof HTMLInputElement) target.toggleAttribute('checked', target.checked)
+})
 listenInNote('paste', event => {
   event.preventDefault()
   event.stopPropagation()

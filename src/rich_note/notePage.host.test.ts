@@ -260,6 +260,14 @@ test('a note says which boxes are ticked', async () => {
   )
 })
 
+test('a ticked box keeps its tick when its line joins the one above', async () => {
+  const { page } = await openNote('<p>one</p><p><input type="checkbox">two</p>')
+  await page.locator('input').tap()
+  await page.evaluate(() => getSelection()!.setPosition(document.querySelector('p:last-child'), 0))
+  await page.keyboard.press('Backspace')
+  expect(await page.evaluate('RE.getHtml()')).toBe('<p>one<input type="checkbox" checked="">two</p>')
+})
+
 test('the built page shows a note from a file address, with its own pictures', async () => {
   const { page } = await openNote(notes['A day in messages'], pathToFileURL('dist/rich_note.html').href)
   const button = page.locator('.audio-btn').first()

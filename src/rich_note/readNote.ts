@@ -10,8 +10,6 @@ export function readNote(source: HTMLElement | Range): string {
   else copy.append(...inert.importNode(source, true).childNodes)
   unwrapMarks(copy)
   restoreOwn(copy)
-  // The HTML of a box says only how it was given.
-  for (const box of copy.querySelectorAll('input')) box.toggleAttribute('checked', box.checked)
   return copy.innerHTML
 }
 
