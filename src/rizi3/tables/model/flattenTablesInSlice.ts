@@ -4,11 +4,13 @@ import { unwrapNested } from '../../editing/content/unwrapNested.ts'
 const TABLE = { cells: ['tableCell', 'tableHeader'], frame: ['table', 'tableRow'] }
 
 /**
- * Tables don't nest: what is pasted into a table brings the content of its cells in place of its own tables. Copied
- * cells stay cells, and are a table of their own elsewhere: ProseMirror would leave an empty line above it.
+ * Tables don't nest: what is pasted into a table brings the content of its cells in place of its own tables. So does what
+ * was selected within one cell. Copied cells stay cells, and are a table of their own elsewhere: ProseMirror would leave an
+ * empty line above it.
  */
 export function flattenTablesInSlice(slice: Slice, insideTable: boolean): Slice {
-  const flat = unwrapNested(slice, insideTable && !holdsCells(slice), TABLE)
+  const isOfTable = slice.content.childCount === 1 && roleOf(slice.content.firstChild) === 'table'
+  const flat = unwrapNested(slice, (insideTable || isOfTable) && !holdsCells(slice), TABLE)
   const { content, openStart, openEnd } = flat
   const row = content.firstChild
   if (insideTable || roleOf(row) !== 'row' || openStart !== 1 || openEnd !== 1) return flat

@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { copySelectionTo } from '../../editing/content/copyAsJson.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
@@ -21,12 +22,26 @@ const quote = (...lines: string[]) =>
 const task = (text: string, isDone: boolean) =>
   `<li data-type="taskItem" data-checked="${isDone}"><p>${text}</p></li>`
 const tasks = (...items: string[]) => `<ul data-type="taskList">${items.join('')}</ul>`
+const cell = (...lines: string[]) =>
+  `<table><tr><td>${lines.map(line => `<p>${line}</p>`).join('')}</td></tr></table>`
+const column = (...lines: string[]) =>
+  `<div data-type="columns"><div data-type="column">${lines.map(line => `<p>${line}</p>`).join('')}</div></div>`
+/** The items "one" and "two", of which the second is a step further out. */
+const subItem = (one: string, two: string) =>
+  `<ul><li><p>a</p>${list('b', one)}</li><li><p>${two}</p></li></ul>`
 
 test.each<[what: string, clipboard: () => Record<string, string>, place: string, after: string]>([
   ['plain lines', () => ({ 'text/plain': 'one\ntwo' }), list('a|b', 'c'), list('aone', 'two|b', 'c')],
   ['paragraphs', () => ({ 'text/html': '<p>one</p><p>two</p>' }), list('|'), list('one', 'two|')],
   ['tasks', () => copied(tasks(task('|one', true), task('two|', true))), list('|'), list('one', 'two|')],
   ['lines of a memo', () => copied('<p>o|ne</p><p>two|</p>'), list('a|'), list('ane', 'two|')],
+  ['lines of a quote', () => copied(quote('|one', 'two|')), list('|', 'b'), list('one', 'two|', 'b')],
+  [
+    'a list and the line below',
+    () => copied(`${list('|one')}<p>two|</p>`),
+    list('|', 'b'),
+    list('one', 'two|', 'b'),
+  ],
 ])('%s become items in a list', (_what, clipboard, place, after) => {
   const memo = takeCaret(openMemo(place))
   pasteInto(memo, clipboard())
@@ -39,21 +54,78 @@ test('lines of a quote go on with another one', () => {
   expect(withCaret(memo)).toBe(quote('a', 'one', 'two|'))
 })
 
+const PLACES = [(line: string) => `<p>${line}</p>`, (line: string) => `<h1>${line}</h1>`, quote, cell, column]
+const LISTS = [list, numbered, (line: string) => tasks(task(line, false))]
+
+/** Each line with the types of the blocks around it. */
+function linesOf({ state: { doc } }: Editor) {
+  const lines: { text: string; kind: string }[] = []
+  doc.descendants((node, position) => {
+    if (!node.isTextblock) return
+    const $line = doc.resolve(position + 1)
+    const types = Array.from({ length: $line.depth }, (_, depth) => $line.node(depth + 1).type.name)
+    lines.push({ text: node.textContent, kind: types.join(' ') })
+  })
+  return lines
+}
+
 test.each([
-  ['a line before a heading', '<p>|one</p><p>|two</p>', '<h1>|b</h1>', '<p>one</p><h1>|b</h1>'],
+  ['a line', '<p>|new</p><p>|</p>'],
+  ['a line above a list', `<p>|new</p>${list('|b')}`],
+  ['a line above columns', `<p>|new</p>${column('|b')}`],
+  ['a heading', '<h1>|new</h1><p>|b</p>'],
+  ['an item', list('|new', '|b')],
+  ['a sub-item', subItem('|new', '|b')],
+  ['a task', tasks(task('|new', true), task('|b', false))],
+  ['a line of a quote', quote('|new', '|b')],
+  ['a line of a cell', cell('|new', '|b')],
+  ['a line of a column', column('|new', '|b')],
+])('%s that is copied with its line break is a line of its own in each place', (_what, source) => {
+  const clipboard = copied(source)
+  const memo = openMemo()
+  for (const place of [...PLACES, ...LISTS]) {
+    const paste = (line: string) => {
+      memo.commands.setContent(place(line))
+      pasteInto(takeCaret(memo), clipboard)
+      memo.state.doc.check()
+      if (LISTS.includes(place)) expect(memo.state.doc.firstChild!.childCount).toBe(2)
+      return linesOf(memo)
+    }
+    memo.commands.setContent(place('old'))
+    const [old] = linesOf(memo)
+    const [pasted, ...others] = paste('|old')
+    expect([pasted.text, others]).toEqual(['new', [old]])
+    expect(paste('old|').map(({ text }) => text)).toEqual(['oldnew', ''])
+    expect(paste('|').map(({ text }) => text)).toEqual(['new', ''])
+  }
+})
+
+test.each([
   ['an item before a line', list('|one', '|two'), '<p>a</p><p>|b</p>', `<p>a</p>${list('one')}<p>|b</p>`],
-  ['an item before a numbered one', list('|one', '|two'), numbered('|b'), numbered('one', '|b')],
-  ['a line before an item', '<p>|one</p><p>|two</p>', list('a', '|b'), list('a', 'one', '|b')],
   [
-    'a line of a cell before another',
-    '<table><tr><td><p>|one</p><p>|two</p></td></tr></table>',
-    '<h1>|b</h1>',
-    '<p>one</p><h1>|b</h1>',
+    'sub-items before a line',
+    `${subItem('|one', 'two')}<p>|</p>`,
+    '<p>|b</p>',
+    `${list('one', 'two')}<p>|b</p>`,
   ],
-])('%s, copied with its line break, leaves that as it is', (_what, content, place, after) => {
+  ['lines before a heading', '<p>|one</p><p>two|</p>', '<h1>|b</h1>', '<p>one</p><h1>two|b</h1>'],
+  ['a line above a list', `<p>|one</p>${list('|two')}`, '<p>|</p>', '<p>one</p><p>|</p>'],
+  [
+    'a line within an item',
+    '<p>|one</p><p>|two</p>',
+    '<ul><li><p>a</p><p>|b</p></li></ul>',
+    '<ul><li><p>a</p><p>one</p><p>|b</p></li></ul>',
+  ],
+])('pasting %s leaves each line what it is', (_what, content, place, after) => {
   const memo = takeCaret(openMemo(place))
   pasteInto(memo, copied(content))
   expect(withCaret(memo)).toBe(after)
+})
+
+test('an address in lines that are pasted before another one becomes a link', () => {
+  const memo = takeCaret(openMemo('<p>|b</p>'))
+  pasteInto(memo, { 'text/plain': 'https://example.com/a\none\n' })
+  expect(withCaret(memo)).toMatch(/href="https:\/\/example.com\/a".*<p>one<\/p><p>\|b<\/p>$/)
 })
 
 test('a task that is pasted before another one leaves that its tick', () => {

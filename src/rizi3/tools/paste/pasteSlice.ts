@@ -24,8 +24,9 @@ export function pasteSlice(view: EditorView, given: Slice) {
   view.someProp('transformPasted', transform => {
     slice = transform(slice, view, false)
   })
-  // Without a clipboard: this is for handlers of slices, not for those that read it in their own way.
-  const event = new ClipboardEvent('paste')
+  // Without a clipboard: this is for handlers of slices, not for those that read it in their own way. Like the "uiEvent" below, its
+  // type isn't "paste".
+  const event = new ClipboardEvent('pasteSlice')
   if (view.someProp('handlePaste', handle => handle(view, event, slice))) return
   const { tr } = view.state
   const isOneNode = !slice.openStart && !slice.openEnd && slice.content.childCount === 1
