@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { undoManagerOf } from '../../collab/binding/undoManager.ts'
 import { openTestContainer } from '../../testing/testContainer.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { dispatchCardToolbarAction } from '../cards/cardElement.ts'
@@ -64,7 +65,7 @@ test('Enter ends a caption on the next line, and one that is left empty goes awa
 
 test('one page has the host store a picture of another site, and undo keeps the stored one', () => {
   vi.useFakeTimers()
-  const { editors, synchronise } = openSharedMemo(2, '<p>text</p>')
+  const { editors, copies, synchronise } = openSharedMemo(2, '<p>text</p>')
   const [anna, mei] = editors
   const image = (src: string) => ({ type: 'image', attrs: { src } })
   anna.commands.insertContentAt(0, [
@@ -84,6 +85,7 @@ test('one page has the host store a picture of another site, and undo keeps the 
     status: 'success',
     url: 'https://files.orvik.com/1.png',
   })
+  undoManagerOf(copies[0]).stopCapturing()
   anna.commands.insertContentAt(anna.state.doc.content.size - 1, ' typed')
   anna.commands.undo()
   synchronise()
