@@ -168,14 +168,13 @@ export function createRowActions(context: ActionContext) {
       if (writable.length) await editCells('updateCells', rowId, Object.fromEntries(writable), seen)
     },
 
-    async addRow(values: Cells = {}): Promise<AddedRow> {
+    async addRow(values: Cells = {}, rowId = generateObjectId()): Promise<AddedRow> {
       assertAttachments(values)
       const { allRecords } = store.snapshot()
       if (allRecords.length >= MAX_TOTAL_ROWS) {
         context.onLimitExceeded?.({ kind: 'rows', limit: MAX_TOTAL_ROWS, current: allRecords.length })
         return { rowId: '', settled: Promise.resolve(null), refused: 'rows' }
       }
-      const rowId = generateObjectId()
       const image: RowImage = {
         rowId,
         data: storable(values),

@@ -84,6 +84,35 @@ test('a row begins with what is typed below the last one, and goes with one undo
   await expect.poll(() => values('name')).toEqual(['a', 'b', 'c', 'z', 'y'])
 })
 
+test('a row begins with what is chosen below the last one, once it is chosen', async () => {
+  const fields = [
+    column('name'),
+    column('state', 'SINGLE_SELECT', ['open', 'done']),
+    column('topics', 'MULTI_SELECT', ['risk']),
+    column('isPaid', 'CHECKBOX'),
+  ]
+  const { click, session, values } = await showTable(fields, [{ name: 'a' }])
+  await click(1, 1)
+  await userEvent.keyboard('{ArrowDown}zz{Escape}{Enter}{Escape}')
+  expect(values('state')).toEqual([null])
+  await userEvent.keyboard('done{Enter}')
+  expect(values('state')).toEqual([null, 'done'])
+  await session.history.undo()
+  expect(values('state')).toEqual([null])
+
+  await userEvent.keyboard('done{Enter}open{Enter}new{Enter}newer{Enter}')
+  const names = () => {
+    const options = fieldOptions(session.store.getField('state')!)
+    return values('state').map(id => options.find(option => option.optionId === id)?.name)
+  }
+  await expect.poll(names).toEqual([undefined, 'done', 'open', 'new', 'newer'])
+  await userEvent.keyboard('done{Tab}risk{Tab} {ArrowDown} {ArrowLeft}{ArrowLeft}{ArrowLeft}b{Enter}')
+  expect(names()).toEqual([undefined, 'done', 'open', 'new', 'newer', 'done', undefined])
+  expect(values('topics').slice(5)).toEqual([['risk'], null])
+  expect(values('isPaid').slice(5)).toEqual([true, true])
+  expect(values('name').slice(5)).toEqual([null, 'b'])
+})
+
 test('the keyboard of a phone stays for whoever types a list', async () => {
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
   onTestFinished(() => void vi.restoreAllMocks())

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { CellValue } from '../../core/index.ts'
 import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
@@ -35,22 +35,22 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
   const isOpen = useRef(true)
   const commit = useRef(onCommit)
   commit.current = onCommit
+  const save = useCallback(() => {
+    if (!unsaved.current) return true
+    const { value } = unsaved.current
+    unsaved.current = undefined
+    commit.current(value, seen.current)
+    seen.current = value
+    return true
+  }, [])
   useEffect(() => {
-    function save() {
-      if (!unsaved.current) return true
-      const { value } = unsaved.current
-      unsaved.current = undefined
-      commit.current(value, seen.current)
-      seen.current = value
-      return true
-    }
     isOpen.current = true
     const endSaving = saveBeforeLeaving(save)
     return () => {
       isOpen.current = false
       endSaving()
     }
-  }, [])
+  }, [save])
   const isGone = !cell
   useEffect(() => {
     if (isGone) onClose()
@@ -71,9 +71,17 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
           unsaved.current = { value }
           setDraft({ value })
         }}
-        onDone={onClose}
+        onDone={key => {
+          // The key may lead from the empty row to the next one.
+          save()
+          onClose(key)
+        }}
         onOptionsChange={options => void writeOptions(view, fieldId, () => options).catch(() => {})}
-        onCreateOption={name => createOption(view, fieldId, name)}
+        onCreateOption={name => {
+          // The next keys don't wait for the option: it needs its row now.
+          if (!record) onCommit(null, null)
+          return createOption(view, fieldId, name)
+        }}
       />
     </GridPopover>
   )

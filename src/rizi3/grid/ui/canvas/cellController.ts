@@ -7,6 +7,7 @@ import {
   type CellValue,
   findRow,
   type GridSession,
+  generateObjectId,
   getRuntime,
   isReadonlyField,
   specOf,
@@ -26,7 +27,7 @@ import { clearCells } from './clearCells.ts'
 import { wrapsText } from './columns.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import type { LeaveKey } from './createTextEditor.ts'
-import { type CellPlace, type CellPress, createGridCanvas, NEW_ROW } from './gridCanvas.ts'
+import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
 import { isTextCut } from './layouts/textLinks.ts'
@@ -122,9 +123,17 @@ export function createCellController(options: CellControllerOptions) {
     closePanel = close
   }
 
-  function commit(place: CellPlace, value: CellValue, seen?: CellValue) {
+  /** Stores a value. In the empty row below the others, it makes a row; false where there are too many. */
+  function commit(place: CellPlace, value: CellValue, seen?: CellValue): boolean {
+    const cell = cellAt(store, place)
+    if (cell && grid.isEmptyRow(place.rowId)) {
+      const isMade = makeRow(place.rowId, { [cell.field.fieldId]: value })
+      if (isMade) grid.addEmptyRow()
+      return isMade
+    }
     keepRow()
     void commitCell(view, place, value, seen).catch(ignore)
+    return true
   }
 
   /** Whoever has changed a cell goes on in its row, also where the new value would take that elsewhere. */
@@ -195,6 +204,7 @@ export function createCellController(options: CellControllerOptions) {
   const input = createCellInput({
     layer,
     rectOf: grid.rectOf,
+    isEmptyRow: grid.isEmptyRow,
     textOf,
     onLetters(place, typed) {
       const cell = cellAt(store, place)
@@ -216,10 +226,7 @@ export function createCellController(options: CellControllerOptions) {
     commit(place, text, seed) {
       const cell = cellAt(store, place)
       const value = cell ? parseTyped(text, cell.field) : null
-      if (value === undefined || !session.canWrite()) return null
-      if (cell && place.rowId === NEW_ROW) return beginRow(place, { [cell.field.fieldId]: value })
-      commit(place, value, seed || null)
-      return place
+      return value !== undefined && session.canWrite() && commit(place, value, seed || null)
     },
     onEditingChange: isEditing => update({ isEditing }),
   })
@@ -236,10 +243,10 @@ export function createCellController(options: CellControllerOptions) {
       if (leaveSelected !== leave) leaveSelected?.()
       leaveSelected = leave
       // Below the rows, one still sees what one has typed.
-      if (cell.rowId !== NEW_ROW) store.leaveKept(cell.rowId)
+      if (!grid.isEmptyRow(cell.rowId)) store.leaveKept(cell.rowId)
     }
     // Others see where people write, not where they read.
-    share(isEditable && cell?.rowId !== NEW_ROW ? cell : null)
+    share(isEditable && cell && !grid.isEmptyRow(cell.rowId) ? cell : null)
   }
 
   /** Tells others which cell is selected, and this person's other windows whose selection it is. */
@@ -270,13 +277,9 @@ export function createCellController(options: CellControllerOptions) {
   function edit(place: CellPlace, typed?: string) {
     const cell = cellAt(store, place)
     if (!cell || isStatic) return
-    // What is chosen needs a row, other than what is typed.
-    if (place.rowId === NEW_ROW && !isTyped(cell.field)) {
-      const begun = typed ? beginRow(place) : null
-      if (begun) edit(begun, typed)
-      return
-    }
     if (hasValueInput(cell.field)) {
+      // The host's panels ask for a row.
+      if (grid.isEmptyRow(place.rowId)) return
       input.focus()
       return show(
         openValueInput(
@@ -348,39 +351,26 @@ export function createCellController(options: CellControllerOptions) {
     }
   }
 
-  /** Adds a row below another one, else behind the last. Gives its id, or nothing where there are too many rows. */
-  function makeRow(cells: Cells = {}, below?: string): string | undefined {
-    const { records: shown, allRecords } = store.snapshot()
-    const toIndex = below === undefined ? -1 : findRow(shown, below) + 1
+  /** Adds a row below another one, else behind the last. False where there are too many rows. */
+  function makeRow(rowId: string, cells: Cells = {}, below?: string): boolean {
+    const toIndex = below === undefined ? -1 : findRow(store.snapshot().records, below) + 1
     const adding = actions.batch('addRow', async together => {
-      const added = together.addRow({ ...view.newRow(), ...cells })
-      const rowId = store.snapshot().allRecords.at(-1)?.rowId
-      if (rowId && toIndex > 0) await together.moveRow({ rowId, toIndex })
+      const added = together.addRow({ ...view.newRow(), ...cells }, rowId)
+      if (toIndex > 0) await together.moveRow({ rowId, toIndex })
       await added
     })
     adding.catch(ignore)
-    const known = new Set(allRecords)
-    const record = store.snapshot().allRecords.findLast(each => !known.has(each))
-    if (record) store.keepShown([record.rowId])
-    return record?.rowId
-  }
-
-  /** Makes a row of what somebody enters below the others. They go on there, unless they have gone elsewhere. */
-  function beginRow({ fieldId }: CellPlace, cells?: Cells): CellPlace | null {
-    const rowId = makeRow(cells)
-    if (!rowId) return null
-    const place = { rowId, fieldId }
-    if (grid.selected()?.rowId === NEW_ROW) grid.select(place)
-    return place
+    store.keepShown([rowId])
+    return store.getRecord(rowId) !== undefined
   }
 
   /** Adds a row and selects it at once: what is typed next belongs to it. */
   function addRow(below?: string) {
     // Undo takes back the row before what was typed elsewhere.
     input.finish()
-    const rowId = makeRow({}, below)
+    const rowId = generateObjectId()
     const [first] = store.snapshot().fields
-    if (!rowId || !first) return
+    if (!makeRow(rowId, {}, below) || !first) return
     const place = { rowId, fieldId: first.fieldId }
     grid.select(place)
     input.moveTo(place)
@@ -399,7 +389,7 @@ export function createCellController(options: CellControllerOptions) {
 
   /** Uploads files into a cell, and shows how far they are. False when the cell can't hold any. */
   function uploadInto(place: CellPlace, files: readonly File[]): boolean {
-    const isTaken = place.rowId !== NEW_ROW && addFiles(table, place, files)
+    const isTaken = !grid.isEmptyRow(place.rowId) && addFiles(table, place, files)
     if (isTaken && table.canEdit()) edit(place)
     return isTaken
   }

@@ -1,13 +1,15 @@
 import { getScrollerBounds } from '../../../ui/scrolling/getScrollerBounds.ts'
 import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import { SIZE } from '../tokens.ts'
-import { type CellPlace, NEW_ROW } from './gridCanvas.ts'
+import type { CellPlace } from './gridCanvas.ts'
 
 interface CellInputOptions {
   /** The element over the canvas that the editor stands in. */
   layer: HTMLElement
   /** Where a cell is now, in pixels of the layer; null when it isn't shown. */
   rectOf(place: CellPlace): { left: number; top: number; width: number; height: number } | null
+  /** Whether it is the row below the others, which has no frame but that of the text field. */
+  isEmptyRow(rowId: string): boolean
   /** What can be typed into the cell: its text, or null when it has no text editor. */
   textOf(place: CellPlace): string | null
   /** Told of letters that are typed on a selected cell without a text editor. */
@@ -16,8 +18,8 @@ interface CellInputOptions {
   inputModeOf(place: CellPlace): 'text' | 'decimal'
   /** What screen readers say of a cell. */
   labelOf(place: CellPlace): string
-  /** Stores what was typed in place of `seed`, and says where. Null keeps the editor open: the cell can't hold it. */
-  commit(place: CellPlace, text: string, seed: string): CellPlace | null
+  /** Stores what was typed in place of `seed`. False keeps the editor open: the cell can't hold it. */
+  commit(place: CellPlace, text: string, seed: string): boolean
   onEditingChange(isEditing: boolean): void
 }
 
@@ -37,7 +39,8 @@ const MOST_HEIGHT = 240
  * selected cell, so that the first letter typed, or an IME's first composition, already goes into it.
  */
 export function createCellInput(options: CellInputOptions) {
-  const { layer, rectOf, textOf, onLetters, inputModeOf, labelOf, commit, onEditingChange } = options
+  const { layer, rectOf, isEmptyRow, textOf, onLetters, inputModeOf, labelOf, commit, onEditingChange } =
+    options
   const input = document.createElement('textarea')
   Object.assign(input, { className: 'grid-cell-input', rows: 1, spellcheck: false, autocomplete: 'off' })
   layer.append(input)
@@ -48,8 +51,7 @@ export function createCellInput(options: CellInputOptions) {
   let isLine = true
 
   function show() {
-    // The empty row below the others has no frame but this one.
-    const isNext = selected?.rowId === NEW_ROW && input.matches(':focus')
+    const isNext = selected !== null && isEmptyRow(selected.rowId) && input.matches(':focus')
     input.style.opacity = edited || isNext ? '' : '0'
     input.style.pointerEvents = edited ? '' : 'none'
     // A selected cell brings up no keyboard on a touch device, an edited one does.
@@ -74,7 +76,7 @@ export function createCellInput(options: CellInputOptions) {
     if (edited) {
       // What is typed stays in sight while the table scrolls.
       const lowest = Math.max(layer.clientHeight - height, SIZE.headerHeight)
-      if (edited.place.rowId !== NEW_ROW) top = Math.min(Math.max(top, SIZE.headerHeight), lowest)
+      if (!isEmptyRow(edited.place.rowId)) top = Math.min(Math.max(top, SIZE.headerHeight), lowest)
       input.style.height = '0'
       isLine = input.scrollHeight <= SIZE.rowHeight
       height = Math.min(Math.max(input.scrollHeight + 2, height), MOST_HEIGHT)
@@ -126,9 +128,9 @@ export function createCellInput(options: CellInputOptions) {
   /** Stores what was typed so far, and leaves the editor open. */
   const endSaving = saveBeforeLeaving(() => {
     if (!edited || !isChanged(edited)) return true
-    const place = commit(edited.place, input.value, edited.seed)
-    if (place) edited = { ...edited, place, seed: input.value }
-    return place !== null
+    const isStored = commit(edited.place, input.value, edited.seed)
+    if (isStored) edited.seed = input.value
+    return isStored
   })
 
   /** Passes letters on that no text editor takes: those of an IME once they are chosen. */

@@ -1,6 +1,12 @@
 import { watchTheme } from '../../../ui/theme.ts'
 import { endsHold } from '../../../ui/touch/claimTouch.ts'
-import { findRow, type GridField, type GridRecord, type ViewColumn } from '../../core/index.ts'
+import {
+  findRow,
+  type GridField,
+  type GridRecord,
+  generateObjectId,
+  type ViewColumn,
+} from '../../core/index.ts'
 import { subscribeCellImages } from '../cells/imageCache.ts'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import { mostHeight, SIZE } from '../tokens.ts'
@@ -17,9 +23,6 @@ export interface CellPlace {
   rowId: string
   fieldId: string
 }
-
-/** The id of the empty row below the others. It becomes a row of its own once something is stored there. */
-export const NEW_ROW = 'new row'
 
 /** A cell as the widget numbers it: row 0 is the header. */
 interface CellAddress {
@@ -95,6 +98,8 @@ export function createGridCanvas(
   let start: Partial<CellPlace> = {}
   let isRestoring = false
   let wanted: CellPlace | null = null
+  /** The ids of the rows below the painted ones: those that were typed just now, and at the end the empty one. */
+  let below = [generateObjectId()]
   /** What is dragged, as it was numbered at the start of the drag. */
   let dragged: { kind: 'column' | 'row'; id: string } | null = null
   const heightened = new Map<number, number>()
@@ -115,10 +120,12 @@ export function createGridCanvas(
     return content.fields.findIndex(field => field.fieldId === id)
   }
   function rowOf(rowId: string): number {
-    if (rowId === NEW_ROW) return content.isEditable ? content.records.length + 1 : 0
+    if (below.includes(rowId))
+      return content.isEditable ? content.records.length + below.indexOf(rowId) + 1 : 0
     return findRow(content.records, currentId(rowId)) + 1
   }
-  const rowIdAt = (row: number) => recordAt(row)?.rowId ?? NEW_ROW
+  const rowIdAt = (row: number) => recordAt(row)?.rowId ?? below[row - 1 - content.records.length]
+  const isEmptyRow = (rowId: string) => rowId === below.at(-1)
   const addressOf = ({ rowId, fieldId }: CellPlace): CellAddress => ({
     col: colOf(fieldId),
     row: rowOf(rowId),
@@ -134,7 +141,7 @@ export function createGridCanvas(
   function rectOf(place: CellPlace) {
     const { col, row } = addressOf(place)
     if (col < 0 || row < 1) return null
-    const isNew = place.rowId === NEW_ROW
+    const isNew = below.includes(place.rowId)
     const { left, top, width, height } = widget.getCellRelativeRect(col, isNew ? 0 : row)
     return { left, top: isNew ? container.clientHeight : top, width, height }
   }
@@ -187,7 +194,7 @@ export function createGridCanvas(
     const isThere =
       [from, to].every(({ col, row }) => col >= 0 && row > 0) &&
       idsBetween(from, to).every(id => known.has(id))
-    if (isThere && selected.from.rowId === NEW_ROW) return followEnd()
+    if (isThere && isEmptyRow(selected.from.rowId)) return followEnd()
     const [shown] = widget.getSelectedCellRanges()
     // Selecting scrolls to the last cell and back, which would take longer than all else that an answer of the server does.
     if (isThere && shown && isSameCell(shown.start, from) && isSameCell(shown.end, to)) return
@@ -262,10 +269,10 @@ export function createGridCanvas(
     const isThere = col >= 0 && row > 0
     wanted = isThere ? null : place
     if (!isThere) return
-    if (place.rowId !== NEW_ROW) return widget.selectCell(col, row)
+    if (!below.includes(place.rowId)) return widget.selectCell(col, row)
     // The widget has no such row.
     widget.clearSelected()
-    widget._makeVisibleCell(col, row - 1)
+    widget._makeVisibleCell(col, content.records.length)
     selected = { from: place, to: place, ids: [place.fieldId] }
     events.onSelect(place)
   }
@@ -273,6 +280,12 @@ export function createGridCanvas(
   function paint(next: CanvasContent) {
     const before = content
     content = next
+    // The widget has got a row for what was typed below the others.
+    if (selected && below.slice(0, -1).includes(selected.from.rowId)) {
+      wanted = selected.from
+      selected = null
+    }
+    below = below.slice(-1)
     const isSameLayout =
       before.fields === next.fields &&
       before.isEditable === next.isEditable &&
@@ -437,6 +450,10 @@ export function createGridCanvas(
     range,
     isRange,
     selected: () => selected?.from ?? null,
+    /** Whether it is the row below the others, in which nothing is stored yet. */
+    isEmptyRow,
+    /** Gives the table another empty row: something is stored in the one that it had. */
+    addEmptyRow: () => void below.push(generateObjectId()),
     /** Selects a cell, or will as soon as it is painted. */
     select,
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
@@ -448,7 +465,7 @@ export function createGridCanvas(
       const reachesNew = isEditable && !isExtending && !(isFar && rows)
       const to = {
         col: clamp(origin.col + columns * far, 0, fields.length - 1),
-        row: clamp(origin.row + rows * far, 1, records.length + Number(reachesNew)),
+        row: clamp(origin.row + rows * far, 1, records.length + (reachesNew ? below.length : 0)),
       }
       if (!isExtending) return select({ rowId: rowIdAt(to.row), fieldId: fields[to.col].fieldId })
       widget.selectCells([{ start: addressOf(selected.from), end: to }])
@@ -458,15 +475,12 @@ export function createGridCanvas(
     stepInOrder(by: 1 | -1): boolean {
       if (!selected) return false
       const { fields, records, isEditable } = content
-      // A row that has just been typed is painted later, as the last one.
-      const { rowId, fieldId } = wanted ?? selected.from
-      const rowCount = records.length + Number(isEditable) + Number(wanted !== null)
-      const row = rowOf(rowId) || records.length + 1
-      const at = (row - 1) * fields.length + colOf(fieldId) + by
+      const { col, row } = addressOf(selected.from)
+      const rowCount = records.length + (isEditable ? below.length : 0)
+      const at = (row - 1) * fields.length + col + by
       if (at < 0 || at >= rowCount * fields.length) return false
-      const nextRow = Math.floor(at / fields.length) + 1
-      const next = fields[at % fields.length]
-      select({ rowId: nextRow === row ? rowId : rowIdAt(nextRow), fieldId: next.fieldId })
+      const rowId = rowIdAt(Math.floor(at / fields.length) + 1)
+      select({ rowId, fieldId: fields[at % fields.length].fieldId })
       return true
     },
     /** Selects the cell at which the keys begin, unless one is selected. */

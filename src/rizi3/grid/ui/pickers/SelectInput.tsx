@@ -73,10 +73,11 @@ export function SelectInput(props: SelectInputProps) {
 
   async function create(key?: ChoiceKey) {
     // Nobody waits for the storage: the next keys belong to the next option or cell.
+    const creating = onCreateOption!(name)
     search.searchFor('')
     if (!multiple || leavesCell(key)) onDone(key)
     try {
-      const optionId = await onCreateOption!(name)
+      const optionId = await creating
       if (optionId) choose(optionId)
     } catch {
       // Whoever stores the option has told.
