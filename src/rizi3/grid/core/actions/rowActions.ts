@@ -231,9 +231,14 @@ export function createRowActions(context: ActionContext) {
     writeCells,
     removeRow,
     recordOf,
-    /** Whether a row stands where this sort key would put it. */
-    standsAt: (rowId: string, sortKey: string) =>
-      findRow(store.snapshot().allRecords, rowId) === placeOf(rowId, sortKey),
+    /** Whether a row stands where this sort key would put it, on either side of others that have the same one. */
+    standsAt(rowId: string, sortKey: string): boolean {
+      const { allRecords } = store.snapshot()
+      const place = findRow(allRecords, rowId)
+      const [above, below] = [allRecords[place - 1], allRecords[place + 1]] as (GridRecord | undefined)[]
+      const orderOf = (other: GridRecord) => compareRows(other, { rowId: other.rowId, sortKey })
+      return place >= 0 && (!above || orderOf(above) <= 0) && (!below || orderOf(below) >= 0)
+    },
     /** Makes a deleted row again, in its old place. */
     async restoreRow(image: RowImage) {
       const { rowId, data, sortKey } = image

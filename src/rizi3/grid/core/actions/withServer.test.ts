@@ -254,9 +254,12 @@ test('a row goes where it is dropped in a view that hides others, and undo bring
   expect(cells()).toEqual(['hidden', 'a', 'hidden', 'b', 'c'])
 })
 
-test('undo brings a moved row back, also when the server had to give it another sort key', async () => {
+test.each([
+  ['higher', undefined],
+  ['lower', '0'.repeat(24)],
+])('undo brings a moved row back whose place a new one with a %s id takes', async (_id, newRow) => {
   const { fieldId, rowIds, cells } = await column('a', 'b', 'c')
-  const adding = ben.actions.addRow({ [fieldId]: 'd' })
+  const adding = ben.actions.addRow({ [fieldId]: 'd' }, newRow)
   await done(Promise.all([adding, ada.actions.moveRow({ rowId: rowIds[0], toIndex: 2 })]))
   expect(cells()).toEqual(['b', 'c', 'a', 'd'])
   await done(ada.history.undo())
