@@ -95,10 +95,15 @@ test('a row begins with what is chosen below the last one, once it is chosen', a
   await click(1, 1)
   await userEvent.keyboard('{ArrowDown}zz{Escape}{Enter}{Escape}')
   expect(values('state')).toEqual([null])
-  await userEvent.keyboard('done{Enter}')
-  expect(values('state')).toEqual([null, 'done'])
+  for (const key of ['Enter', 'Shift>}{Tab}{/Shift']) {
+    await userEvent.keyboard(`done{${key}}`)
+    expect(values('state')).toEqual([null, 'done'])
+    await session.history.undo()
+    expect(values('state')).toEqual([null])
+  }
+  await userEvent.keyboard('typed anew{Tab}')
+  expect(values('name')).toEqual(['a', 'typed anew'])
   await session.history.undo()
-  expect(values('state')).toEqual([null])
 
   await userEvent.keyboard('done{Enter}open{Enter}new{Enter}newer{Enter}')
   const names = () => {

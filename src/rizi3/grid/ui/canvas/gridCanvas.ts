@@ -286,6 +286,12 @@ export function createGridCanvas(
       selected = null
     }
     below = below.slice(-1)
+    // Whoever takes back the row that they have just typed goes on in the empty one, which has come to its place.
+    const replaced = next.isEditable && !isRange() ? before.records[next.records.length]?.rowId : undefined
+    if (selected && selected.from.rowId === replaced && !rowOf(replaced)) {
+      wanted = { ...selected.from, rowId: below[0] }
+      selected = null
+    }
     const isSameLayout =
       before.fields === next.fields &&
       before.isEditable === next.isEditable &&
