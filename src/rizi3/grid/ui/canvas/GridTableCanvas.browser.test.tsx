@@ -94,6 +94,7 @@ test('a row begins with what is chosen below the last one, once it is chosen', a
   const { click, session, values } = await showTable(fields, [{ name: 'a' }])
   await click(1, 1)
   await userEvent.keyboard('{ArrowDown}zz{Escape}{Enter}{Escape}')
+  await userEvent.keyboard('{ArrowRight}risk{Enter}{Backspace}{Escape}{ArrowLeft}')
   expect(values('state')).toEqual([null])
   for (const key of ['Enter', 'Shift>}{Tab}{/Shift']) {
     await userEvent.keyboard(`done{${key}}`)

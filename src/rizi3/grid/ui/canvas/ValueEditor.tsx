@@ -5,7 +5,7 @@ import { GridPopover } from '../popovers/GridPopover.tsx'
 import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import { saveBeforeLeaving } from '../saveBeforeLeaving.ts'
 import type { TableView } from '../surface/tableView.ts'
-import { cellAt } from './commitCell.ts'
+import { cellAt, sameStoredValue } from './commitCell.ts'
 import type { LeaveKey } from './createTextEditor.ts'
 import type { CellPlace } from './gridCanvas.ts'
 import { createOption, writeOptions } from './writeOptions.ts'
@@ -39,7 +39,8 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
     if (!unsaved.current) return true
     const { value } = unsaved.current
     unsaved.current = undefined
-    commit.current(value, seen.current)
+    // Whoever takes back all that they chose has changed nothing.
+    if (!sameStoredValue(value, seen.current)) commit.current(value, seen.current)
     seen.current = value
     return true
   }, [])
