@@ -645,6 +645,11 @@ test('a date can be typed on its cell, and one that is none stays open', async (
   await expect.element(page.getByLabelText('due')).toHaveAttribute('aria-invalid', 'true')
   await userEvent.keyboard('{Backspace}{Backspace}28{Enter}')
   expect(values('due')[2]).toBe(Date.UTC(2025, 1, 28))
+  await click(1, 1)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('grid')).toBeVisible()
+  await userEvent.keyboard('2025-04-03{Enter}')
+  expect(values('due')[0]).toBe(Date.UTC(2025, 3, 3))
 })
 
 test('an IME searches the options of a cell with what is chosen in it', async () => {

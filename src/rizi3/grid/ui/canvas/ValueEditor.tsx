@@ -77,6 +77,7 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
           save()
           onClose(key)
         }}
+        onType={onClose}
         onOptionsChange={options => void writeOptions(view, fieldId, () => options).catch(() => {})}
         onCreateOption={name => {
           // The next keys don't wait for the option: it needs its row now.

@@ -9,10 +9,14 @@ interface DateInputProps {
   value: number | null
   onChange(value: number | null): void
   onDone(): void
+  /** Given when a date can be typed elsewhere: moves the focus there before a letter is entered. */
+  onType?(): void
 }
 
+const MOVES = /^(Arrow|Home|End|Page|Tab)/
+
 /** A calendar for one day. Everybody sees the same day, whatever their time zone. */
-export function DateInput({ value, onChange, onDone }: DateInputProps) {
+export function DateInput({ value, onChange, onDone, onType }: DateInputProps) {
   const hasMoved = useRef(false)
   const panel = useRef<HTMLDivElement>(null)
   // Its keys count also before the calendar is loaded and takes the focus.
@@ -25,7 +29,9 @@ export function DateInput({ value, onChange, onDone }: DateInputProps) {
       onKeyDownCapture={event => {
         // The calendar has the focus on a day that nobody has chosen yet.
         const isChoice = event.key === 'Enter' || event.key === ' '
-        hasMoved.current ||= !isChoice
+        hasMoved.current ||= MOVES.test(event.key)
+        const isCommand = event.ctrlKey || event.metaKey || event.altKey
+        if (event.key.length === 1 && !isChoice && !isCommand) onType?.()
         if (!isChoice || hasMoved.current) return
         event.preventDefault()
         event.stopPropagation()

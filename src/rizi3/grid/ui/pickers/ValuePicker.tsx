@@ -22,13 +22,15 @@ interface ValuePickerProps {
   /** Hands over what to store. */
   onChange(value: CellValue): void
   onDone(key?: ChoiceKey): void
+  /** Given when a date can be typed elsewhere: moves the focus there. */
+  onType?(): void
   onOptionsChange?(options: GridOption[]): void
   onCreateOption?(name: string): Promise<string | undefined>
 }
 
 /** Chooses the value of a cell: options, people or a day. */
 export function ValuePicker(props: ValuePickerProps) {
-  const { field, value, typed, onChange, onDone, onOptionsChange, onCreateOption } = props
+  const { field, value, typed, onChange, onDone, onType, onOptionsChange, onCreateOption } = props
   const multiple = isMultiValue(field)
   switch (specOf(field.uidt).input) {
     case 'select':
@@ -60,6 +62,7 @@ export function ValuePicker(props: ValuePickerProps) {
           value={dayOfCell(value, field.uidt)}
           onChange={day => onChange(withTimeOf(value, day, field.uidt))}
           onDone={onDone}
+          onType={onType}
         />
       )
     default:
