@@ -84,6 +84,23 @@ test('a row begins with what is typed below the last one, and goes with one undo
   await expect.poll(() => values('name')).toEqual(['a', 'b', 'c', 'z', 'y'])
 })
 
+test('a table without rows gets one from what is typed, once its rows are deleted and by Tab', async () => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  const { canvas, click, position, session, values } = await people()
+  await click(0, 1)
+  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}')
+  await canvas.click({ position: position(0, 2), button: 'right' })
+  // Without a host, texts are called by their keys.
+  await page.getByRole('menuitem', { name: 'delete.rows' }).click()
+  await expect.poll(() => values('name')).toEqual([])
+  await userEvent.keyboard('first{Enter}')
+  expect(values('name')).toEqual(['first'])
+  await session.history.undo()
+  await userEvent.keyboard('{Escape}{Tab}{Shift>}{Tab}{/Shift}{Tab}7{Enter}')
+  expect(values('size')).toEqual([7])
+})
+
 test('a row begins with what is chosen below the last one, once it is chosen', async () => {
   const fields = [
     column('name'),

@@ -256,12 +256,14 @@ export function createGridCanvas(
   }
 
   function selectStart() {
-    if (selected || !content.records.length || !content.fields.length) return
+    const { fields, records, isEditable } = content
+    if (selected || !fields.length) return
     const col = start.fieldId === undefined ? -1 : colOf(start.fieldId)
     const row = start.rowId === undefined ? 0 : rowOf(start.rowId)
     const firstCol = widget.getBodyVisibleColRange().colStart
     const firstRow = widget.getBodyVisibleRowRange().rowStart
-    widget.selectCell(col < 0 ? firstCol : col, row || firstRow, false, false, false)
+    if (records.length) widget.selectCell(col < 0 ? firstCol : col, row || firstRow, false, false, false)
+    else if (isEditable) select({ rowId: below[0], fieldId: fields[Math.max(col, 0)].fieldId })
   }
 
   function select(place: CellPlace) {
@@ -287,7 +289,7 @@ export function createGridCanvas(
     }
     below = below.slice(-1)
     // Whoever takes back the row that they have just typed goes on in the empty one, which has come to its place.
-    const replaced = next.isEditable && !isRange() ? before.records[next.records.length]?.rowId : undefined
+    const replaced = next.isEditable ? before.records[next.records.length]?.rowId : undefined
     if (selected && selected.from.rowId === replaced && !rowOf(replaced)) {
       wanted = { ...selected.from, rowId: below[0] }
       selected = null
