@@ -1,12 +1,24 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createEmitter } from '../../../../common/createEmitter.ts'
-import type { ViewEntry } from '../../core/index.ts'
+import { configureGrid, type ViewEntry } from '../../core/index.ts'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { GridToolbar } from './GridToolbar.tsx'
 
-test('on a slow line, a selected view is marked at once, and nothing is set in it before it is read', async () => {
+test.each<[string, Parameters<typeof configureGrid>[0]['openViewMenu']]>([
+  ['a tab', undefined],
+  [
+    'the menu of the app',
+    ({ select }) => {
+      void select({ viewId: 'Second' })
+      return () => {}
+    },
+  ],
+])('on a slow line, %s marks a view at once, which is set only once it is read', async (...args) => {
+  const [, openViewMenu] = args
+  configureGrid({ openViewMenu })
+  onTestFinished(() => configureGrid({ openViewMenu: undefined }))
   await page.viewport(1200, 600)
   const { session, view } = await showTable([column('name')], [{}])
   await view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })
@@ -28,14 +40,14 @@ test('on a slow line, a selected view is marked at once, and nothing is set in i
     },
   }
   await render(<GridToolbar session={session} view={slow} readonly={false} onNewRow={() => {}} />)
-  const tab = page.getByRole('button', { name: 'Second', exact: true })
+  const marked = () => document.querySelector('[data-active=true], .grid-view-menu')!.textContent
   const settings = page.getByRole('button', { name: /^(Filter|Sort|Group|name)$/ })
   const areEnabled = () => settings.elements().map(button => !(button as HTMLButtonElement).disabled)
   expect(areEnabled()).toEqual([true, true, true, true, true])
-  await tab.click()
-  await expect.element(tab).toHaveAttribute('aria-current', 'page')
+  await page.getByRole('button', { name: openViewMenu ? 'First' : 'Second', exact: true }).click()
+  await expect.poll(marked).toBe('Second')
   expect(areEnabled()).not.toContain(true)
   line.resolve()
   await expect.poll(areEnabled).toEqual([true, true, true, true, true])
-  await expect.element(tab).toHaveAttribute('aria-current', 'page')
+  expect(marked()).toBe('Second')
 })

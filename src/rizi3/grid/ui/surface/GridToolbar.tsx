@@ -29,6 +29,7 @@ import { ConditionChips } from './ConditionChips.tsx'
 import toolbarStyles from './GridToolbar.css?inline'
 import { openQueryPanel } from './openQueryPanel.ts'
 import type { TableView } from './tableView.ts'
+import { viewKey } from './viewPreferences.ts'
 
 addStyles(toolbarStyles, 'blocks')
 
@@ -50,7 +51,8 @@ export function GridToolbar({ session, view, readonly, onNewRow, focusTable }: G
   const select: TableView['select'] = target =>
     new Promise((resolve, reject) => {
       startSelecting(async () => {
-        mark(entries.find(entry => entry.target === target) ?? read)
+        const key = target instanceof Promise ? undefined : viewKey(target)
+        mark(entries.find(entry => viewKey(entry.target) === key) ?? read)
         await view.select(target).then(resolve, reject)
       })
     })
