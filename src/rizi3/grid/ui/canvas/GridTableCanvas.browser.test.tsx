@@ -790,6 +790,20 @@ test('a long table is as high as the page shows, and its last rows can be reache
   expect(session.store.snapshot().allRecords.at(-1)!.name).toBe('last')
 })
 
+test('the arrow keys lead on right after the wheel has turned', async () => {
+  const rows = Array.from({ length: 40 }, (_, row) => ({ name: `row ${row + 1}` }))
+  const { click, values } = await showTable([column('name')], rows, { maxRows: 6 })
+  await click(0, 1)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}{ArrowDown}')
+  for (const text of ['last', 'last but one']) {
+    const turned = { deltaY: -100, bubbles: true, cancelable: true }
+    document.querySelector('canvas')!.dispatchEvent(new WheelEvent('wheel', turned))
+    await userEvent.keyboard(`{ArrowUp}${text}`)
+  }
+  await userEvent.keyboard('{Enter}')
+  expect(values('name').slice(-2)).toEqual(['last but one', 'last'])
+})
+
 test('a column whose stored width is no number gets the usual one', async () => {
   const { view, click, values } = await people()
   await view.change({ columns: [{ fieldId: 'name', width: 'wide' as unknown as number }] })

@@ -1,6 +1,7 @@
 import { registerAnimation, registerMenu, registerTooltip } from '@visactor/vtable/es/components'
 import { ListTable } from '@visactor/vtable/es/ListTable'
 import { registerTextCell } from '@visactor/vtable/es/scenegraph/group-creater/cell-type'
+import { InteractionState } from '@visactor/vtable/es/ts-types'
 import { registerForVrender } from '@visactor/vtable/es/vrender'
 import { addStyles, styleRoot } from '../../../ui/styleRoot.ts'
 import type { GridRecord } from '../../core/index.ts'
@@ -78,6 +79,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   narrowResizeZone(widget)
   steadyDrags(widget, container)
   keepSelectionUnderTouch(widget)
+  selectAfterWheel(widget)
   releaseScrollBars(widget)
   bringStylesAlong()
   return widget
@@ -127,6 +129,16 @@ function keepSelectionUnderTouch(widget: Widget) {
     if (!selection || (event as PointerEvent | undefined)?.pointerType !== 'touch') return
     selection.removeAllRanges = () => void Reflect.deleteProperty(selection, 'removeAllRanges')
   })
+}
+
+/** For 100 ms after the wheel has turned, VTable ignores which cells it shall select. */
+function selectAfterWheel({ stateManager }: Widget) {
+  const select = stateManager.updateSelectPos.bind(stateManager)
+  stateManager.updateSelectPos = (...args) => {
+    if (stateManager.interactionState === InteractionState.scrolling)
+      stateManager.updateInteractionState(InteractionState.default)
+    select(...args)
+  }
 }
 
 /** Where a row can be resized, in pixels on both sides of its lower edge. */
