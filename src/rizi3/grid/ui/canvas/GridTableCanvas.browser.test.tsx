@@ -664,7 +664,7 @@ test('a date can be typed on its cell, and one that is none stays open', async (
   expect(values('due')[2]).toBe(Date.UTC(2025, 1, 28))
   await click(1, 1)
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('grid')).toBeVisible()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
   await userEvent.keyboard('2025-04-03{Enter}')
   expect(values('due')[0]).toBe(Date.UTC(2025, 3, 3))
 })
