@@ -409,6 +409,48 @@ test('Enter right behind the first word in a new format begins a line', async ()
 })
 
 test.each([
+  ['where a format was just chosen', 0, 'one old'],
+  ['over formatted words', 3, 'one '],
+])(
+  'the next word stands in the place and format of a composition that was cancelled %s',
+  async (_name, selected, before) => {
+    const keyboard = await phone.page.context().newCDPSession(phone.page)
+    await phone.write('one old six')
+    for (let letter = 0; letter < 4; letter++) await phone.page.keyboard.press('ArrowLeft')
+    for (let letter = 0; letter < selected; letter++) await phone.page.keyboard.press('Shift+ArrowLeft')
+    await phone.command(3030)
+    for (const text of ['t', '']) {
+      await keyboard.send('Input.imeSetComposition', {
+        text,
+        selectionStart: text.length,
+        selectionEnd: text.length,
+      })
+    }
+    await phone.page.keyboard.type('two')
+    expect(await phone.memo()).toEqual(
+      new Delta().insert(before).insert('two', { bold: true }).insert(' six\n'),
+    )
+  },
+)
+
+test.each([
+  ['ArrowLeft moves the caret on', 'ArrowLeft', 'o!ne two\n'],
+  ['ArrowRight moves the caret on', 'ArrowRight', 'one tw!o\n'],
+])('%s from where a format was just chosen', async (_name, key, text) => {
+  await phone.write('one two')
+  for (let letter = 0; letter < 4; letter++) await phone.page.keyboard.press('ArrowLeft')
+  await phone.command(3030)
+  // The editor's own mark takes the first step to the left.
+  for (let press = 0; press < 3; press++) {
+    await phone.page.keyboard.press(key)
+    // Nobody is as quick as to outrun the browser's `selectionchange`.
+    await phone.page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  await phone.page.keyboard.type('!')
+  expect(await phone.memo()).toEqual(new Delta().insert(text))
+})
+
+test.each([
   [
     'ArrowRight leaves a selection at its end',
     [TEXT_START, `Shift+${LINE_END}`, 'ArrowRight'],

@@ -31,6 +31,7 @@ import {
   keepCaretBehindEmbeds,
 } from './embedEdges.ts'
 import { ForeignLine } from './foreignLine.ts'
+import { FormatCursor } from './formatCursor.ts'
 import { joinNextLine } from './joinNextLine.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
@@ -52,7 +53,7 @@ const EMBEDS = [
   VersionDeletedBlot,
 ]
 
-for (const definition of [...TEXT_FORMATS, ...LINE_FORMATS, ...EMBEDS, ...TABLE_BLOTS])
+for (const definition of [FormatCursor, ...TEXT_FORMATS, ...LINE_FORMATS, ...EMBEDS, ...TABLE_BLOTS])
   Quill.register(definition, true)
 Quill.register('modules/clipboard', CleanClipboard, true)
 
