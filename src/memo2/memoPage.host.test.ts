@@ -436,6 +436,7 @@ test.each([
 test.each([
   ['ArrowLeft moves the caret on', 'ArrowLeft', 'o!ne two\n'],
   ['ArrowRight moves the caret on', 'ArrowRight', 'one tw!o\n'],
+  ['Shift+ArrowLeft selects', 'Shift+ArrowLeft', 'o! two\n'],
 ])('%s from where a format was just chosen', async (_name, key, text) => {
   await phone.write('one two')
   for (let letter = 0; letter < 4; letter++) await phone.page.keyboard.press('ArrowLeft')

@@ -47,8 +47,9 @@ export function crossEmbed(this: { quill: Quill }, { index, length }: Range, { e
 export function keepCaretBehindEmbeds(editor: Quill): void {
   const behindGuard = (node: Node | null, offset: number) => {
     const blot = node && offset === 0 && editor.scroll.find(node, true)
-    const guard = blot instanceof Embed ? blot.rightGuard : blot instanceof Cursor && blot.textNode
-    return node === guard ? 1 : offset
+    // A selection may reach over Quill's mark to the text before it.
+    if (blot instanceof Cursor) return document.getSelection()!.isCollapsed ? 1 : 0
+    return blot instanceof Embed && node === blot.rightGuard ? 1 : offset
   }
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection()!
