@@ -1,8 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment } from '@tiptap/pm/model'
-import { NodeSelection, Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { lineOfWords } from '../../editing/content/copiedWords.ts'
 import { holdsBlock } from '../../editing/content/holdsBlock.ts'
 import { dragElsewhere } from '../../editing/drag/dragElsewhere.ts'
 import { draggedRange } from '../../editing/drag/heldBlocks.ts'
@@ -10,7 +9,6 @@ import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import { overlayLayer } from '../../ui/overlays/overlayLayer.ts'
 import { getScrollContainerRect } from '../../ui/scrolling/findScrollContainer.ts'
-import { withoutOpenColumns } from './columnSlices.ts'
 import { addColumn, columnsIn, MAX_COLUMN_COUNT, replaceBlocks, wrapBlockInColumns } from './columnSteps.ts'
 
 /** How far from a divider a drop still counts for it, and how wide the edge of a block is at most, in px. */
@@ -99,12 +97,13 @@ function dragBesideDivider(view: EditorView, event: DragEvent): boolean {
   return true
 }
 
-function canDrop({ editable, dragging }: EditorView): boolean {
-  if (!editable || !dragging) return false
-  const { content } = withoutOpenColumns(dragging.slice)
-  // Words go into the line that they are dropped on, also at its start.
-  const isWords = content.firstChild?.isInline || lineOfWords(dragging.slice)
-  return !isWords && !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
+/** Blocks make columns. Selected text goes into the text, also at the start of a line. */
+function canDrop(view: EditorView): boolean {
+  if (!view.editable || !view.dragging || !draggedRange(view)) return false
+  const { content } = view.dragging.slice
+  return (
+    !content.firstChild?.isInline && !holdsBlock(content, 'columns') && !holdsBlock(content, 'aiMeetingNote')
+  )
 }
 
 function findTarget(view: EditorView, { clientX, clientY }: DragEvent): Target | null {
@@ -136,7 +135,8 @@ function findSide(view: EditorView, clientX: number, clientY: number): Target | 
   const block = view.state.doc.nodeAt(position)
   const element = view.nodeDOM(position)
   if (!block?.attrs.id || block.type.name === 'columns' || !(element instanceof HTMLElement)) return null
-  if (verdictOn(view, position) === 'reject') return null
+  const moved = movedRange(view)
+  if (moved && moved.from < position + block.nodeSize && moved.to > position) return null
   const { left, right, top, bottom } = (
     element.querySelector('.tableWrapper') ?? element
   ).getBoundingClientRect()
@@ -147,40 +147,23 @@ function findSide(view: EditorView, clientX: number, clientY: number): Target | 
   )
 }
 
-/** What is being moved: blocks, or the selected text. Null for something from outside. */
-function movedRange(view: EditorView): { from: number; to: number } | null {
-  if (!view.dragging?.move) return null
-  const { from, to } = draggedRange(view) ?? view.state.selection
-  return { from, to }
-}
-
-/** How a block that something is dropped beside stands to what is dropped. */
-function verdictOn(view: EditorView, position: number): 'outside' | 'inside' | 'reject' {
-  const range = movedRange(view)
-  const end = position + (view.state.doc.nodeAt(position)?.nodeSize ?? 0)
-  if (!range || range.to <= position || range.from >= end) return 'outside'
-  const isWhole = range.from <= position + 1 && range.to >= end - 1
-  const isText = !draggedRange(view) && !(view.state.selection instanceof NodeSelection)
-  return isWhole || range.from <= position || range.to > end || !isText ? 'reject' : 'inside'
-}
+/** What the drop takes away from its old place. Null for a copy. */
+const movedRange = (view: EditorView) => (view.dragging?.move ? draggedRange(view) : null)
 
 function drop(editor: Editor, { id, place }: Target) {
   const { view, state } = editor
   const found = findBlock(state.doc, id)
   const moved = movedRange(view)
   if (!found || !view.dragging) return
-  const { content } = withoutOpenColumns(view.dragging.slice)
+  const { content } = view.dragging.slice
   const transaction = state.tr
-  const isInside = place !== 'behind' && verdictOn(view, found.position) === 'inside'
-  if (moved && isInside) transaction.delete(moved.from, moved.to)
   const start =
     place === 'behind'
       ? addColumn(transaction, found.position, content)
       : wrapBlockInColumns(transaction, found.position, content, place)
   if (start === null) return
-  const isTaken = moved !== null && !isInside
   const steps = transaction.steps.length
-  if (isTaken) removeMoved(transaction, moved)
+  if (moved) removeMoved(transaction, moved)
   const caret = transaction.mapping.slice(steps).map(start)
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret), 1)).setMeta('uiEvent', 'drop')
   asOneUndoStep(editor, () => view.dispatch(transaction.scrollIntoView()))
@@ -191,8 +174,7 @@ function drop(editor: Editor, { id, place }: Target) {
 function removeMoved(transaction: Transaction, { from, to }: { from: number; to: number }) {
   const [start, end] = [transaction.mapping.map(from, 1), transaction.mapping.map(to, -1)]
   const $start = transaction.doc.resolve(start)
-  if ($start.parent.inlineContent) transaction.delete(start, end)
-  else if ($start.parent.childCount > 1 || $start.depth === 0)
+  if ($start.parent.childCount > 1 || $start.depth === 0)
     replaceBlocks(transaction, start, end, Fragment.empty)
   else transaction.deleteRange(start, end)
 }

@@ -77,7 +77,7 @@ test('a block dropped beside another makes columns, their divider moves, and dro
   await page.close()
 })
 
-test('dragged words stand in the line under the pointer, and on a divider in the line before it', async () => {
+test('dragged text stands in the line under the pointer, and on a divider in the line before it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
   const [memo] = frames
   await memo.evaluate(() =>
@@ -88,6 +88,14 @@ test('dragged words stand in the line under the pointer, and on a divider in the
   await page.mouse.dblclick(word.x, word.y)
   await drag(page, word, { x: one!.x + 1, y: one!.y + one!.height / 2 })
   await expect.poll(() => drawn(memo)).toBe('twoone||end')
+
+  await memo.evaluate(() => {
+    window.editor!.commands.setContent('<p>one</p><p>two</p><p>end</p>')
+    window.editor!.commands.setTextSelection({ from: 1, to: 9 })
+  })
+  const [lines, end] = await Promise.all(['one', 'end'].map(text => memo.getByText(text).boundingBox()))
+  await drag(page, { x: lines!.x + 8, y: lines!.y + 8 }, { x: end!.x + 32, y: end!.y + end!.height / 2 })
+  await expect.poll(() => drawn(memo)).toBe('|endone|two')
 
   // The toolbar of the selected word comes back there.
   await memo.evaluate(() =>

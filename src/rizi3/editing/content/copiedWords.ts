@@ -30,7 +30,7 @@ function asText(slice: Slice): Slice {
 }
 
 /** The line of which a slice holds words, if it holds nothing else. */
-export function lineOfWords({ content, openStart, openEnd }: Slice): Node | null {
+function lineOfWords({ content, openStart, openEnd }: Slice): Node | null {
   let inner = content
   for (let depth = Math.min(openStart, openEnd); depth > 0 && inner.childCount === 1; depth--) {
     const node = inner.firstChild!
