@@ -137,3 +137,31 @@ test('a task that is pasted before another one leaves that its tick', () => {
     ['done', true],
   ])
 })
+
+/** Drags the selected text to a place in the line with the given text. */
+function dragTo({ view }: Editor, text: string, offset: number) {
+  let place = 0
+  view.state.doc.descendants((node, position) => {
+    if (node.text === text) place = position + offset
+  })
+  const fire = (type: string, position: number) => {
+    const { left, top, bottom } = view.coordsAtPos(position)
+    const at = { clientX: left, clientY: (top + bottom) / 2, bubbles: true, cancelable: true }
+    view.dom.dispatchEvent(new DragEvent(type, { dataTransfer: new DataTransfer(), ...at }))
+  }
+  fire('dragstart', view.state.selection.from + 1)
+  fire('drop', place)
+}
+
+test.each([
+  ['behind an item', list('a'), 1, list('a|one', 'two|')],
+  ['before an item', list('a'), 0, list('|one', 'two|a')],
+  ['before a heading', '<h1>a</h1>', 0, '<p>|one</p><h1>two|a</h1>'],
+])('lines that are dragged %s stand there as if they were pasted', (_where, place, offset, after) => {
+  const memo = takeCaret(openMemo(`<p>|one</p><p>two|</p>${place}`))
+  const before = withCaret(memo)
+  dragTo(memo, 'a', offset)
+  expect(withCaret(memo)).toBe(`<p></p>${after}`)
+  memo.commands.undo()
+  expect(withCaret(memo)).toBe(before)
+})
