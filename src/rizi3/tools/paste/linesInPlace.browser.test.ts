@@ -165,3 +165,15 @@ test.each([
   memo.commands.undo()
   expect(withCaret(memo)).toBe(before)
 })
+
+test.each<[string, (memo: Editor) => unknown]>([
+  ['everything', memo => memo.commands.selectAll()],
+  ['two lines', memo => memo.commands.setTextSelection({ from: 1, to: 9 })],
+])('%s dropped on itself stays there', (_what, select) => {
+  const memo = openMemo('<p>one</p><p>two</p><p>three</p>')
+  select(memo)
+  const { doc, selection } = memo.state
+  dragTo(memo, 'two', 1)
+  expect(memo.state.doc).toBe(doc)
+  expect(memo.state.selection).toEqual(selection)
+})

@@ -32,11 +32,12 @@ function pasteLines(view: EditorView, { type }: ClipboardEvent, slice: Slice): b
   return true
 }
 
-/** Selected text lands as if it were cut and pasted, but stays selected. */
+/** Selected text lands as if it were cut and pasted, but stays selected. Dropped on itself, it stays where it is. */
 function dropLines(view: EditorView, event: DragEvent, slice: Slice, moves: boolean): boolean {
   const place = view.posAtCoords({ left: event.clientX, top: event.clientY })
   if (!place || draggedRange(view)) return false
-  const { tr } = view.state
+  const { selection, tr } = view.state
+  if (moves && selection.from <= place.pos && place.pos <= selection.to) return true
   if (moves) tr.deleteSelection()
   const start = tr.mapping.map(place.pos)
   if (!tr.doc.resolve(start).parent.isTextblock) return false
