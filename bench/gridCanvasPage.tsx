@@ -58,6 +58,7 @@ export async function openBenchCanvas(rows: number) {
     fieldCount: () => shown.length,
     isStatic: false,
     mayResizeRow: () => false,
+    rowHeights: () => [],
   })
   const records = [...allRecords]
   widget.setRecords([...records])

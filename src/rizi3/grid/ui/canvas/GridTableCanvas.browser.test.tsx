@@ -790,6 +790,31 @@ test('a long table is as high as the page shows, and its last rows can be reache
   expect(session.store.snapshot().allRecords.at(-1)!.name).toBe('last')
 })
 
+test.each<[string, (table: Table) => unknown]>([
+  ['a colleague has deleted the first one', ({ session }) => session.actions.deleteRow('r1')],
+  [
+    'names that are typed at the end are sorted above them',
+    async ({ view }) => {
+      await view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })
+      await userEvent.keyboard('{ArrowDown}aaa{Enter}{ArrowUp}')
+    },
+  ],
+])('the last rows of a long table are drawn as they are once %s', async (_name, change) => {
+  const rows = Array.from({ length: 300 }, (_, row) => ({ name: `row ${1000 + row}` }))
+  const table = await showTable([column('name')], rows, { maxRows: 10 })
+  table.view.preferences.patch({ rowHeights: { r2: 150, r295: 90 } })
+  const picture = async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    return document.querySelector('canvas')!.toDataURL()
+  }
+  await table.click(0, 1)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}')
+  await change(table)
+  const changed = await picture()
+  await userEvent.keyboard('{Control>}{ArrowUp}{ArrowDown}{/Control}')
+  expect((await picture()) === changed).toBe(true)
+})
+
 test('the arrow keys lead on right after the wheel has turned', async () => {
   const rows = Array.from({ length: 40 }, (_, row) => ({ name: `row ${row + 1}` }))
   const { click, values } = await showTable([column('name')], rows, { maxRows: 6 })

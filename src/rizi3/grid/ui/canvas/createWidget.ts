@@ -26,6 +26,8 @@ interface WidgetOptions {
   fieldCount(): number
   isStatic: boolean
   mayResizeRow(col: number, row: number): boolean
+  /** The numbers of rows whose height isn't the usual one. */
+  rowHeights(): (readonly [row: number, height: number])[]
 }
 
 /**
@@ -33,7 +35,7 @@ interface WidgetOptions {
  * row while rows come and go, so that its text would land in another record.
  */
 export function createWidget(container: HTMLElement, options: WidgetOptions): Widget {
-  const { columns, fieldCount, isStatic, mayResizeRow } = options
+  const { columns, fieldCount, isStatic, mayResizeRow, rowHeights } = options
   const isTouched = isCoarsePointer()
   const widget = new ListTable(container, {
     records: [],
@@ -77,6 +79,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   const mayResize = widget._canResizeRow.bind(widget)
   widget._canResizeRow = (col, row) => mayResizeRow(col, row) && mayResize(col, row)
   narrowResizeZone(widget)
+  keepRowHeights(widget, rowHeights)
   steadyDrags(widget, container)
   keepSelectionUnderTouch(widget)
   selectAfterWheel(widget)
@@ -151,6 +154,25 @@ function narrowResizeZone({ scenegraph }: Widget) {
     const { y1, y2 } = cell?.globalAABBBounds ?? { y1: 0, y2: 0 }
     const isAtEdge = cell && (y - y1 < ROW_EDGE || y2 - y < ROW_EDGE)
     return isAtEdge ? findRow(x, y, cell) : { col: -1, row: -1 }
+  }
+}
+
+/**
+ * VTable forgets the heights of rows when it creates all cells anew. They have to be back before it does: set afterwards,
+ * they would move rows that are drawn already, and scroll a table that is at its end.
+ */
+function keepRowHeights(widget: Widget, rowHeights: WidgetOptions['rowHeights']) {
+  const { internalProps, scenegraph } = widget
+  const draw = scenegraph.createSceneGraph.bind(scenegraph)
+  scenegraph.createSceneGraph = () => {
+    widget.clearRowHeightCache()
+    internalProps.layoutMap.clearCellRangeMap()
+    for (const [row, height] of rowHeights()) {
+      if (row < 1) continue
+      widget._setRowHeight(row, Math.max(height, SIZE.rowHeight))
+      internalProps._heightResizedRowMap.add(row)
+    }
+    draw(true)
   }
 }
 

@@ -12,7 +12,6 @@ import type { PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import { mostHeight, SIZE } from '../tokens.ts'
 import { buildColumns, wrapsText } from './columns.ts'
 import { createWidget, isShake, ROW_EDGE, type Widget } from './createWidget.ts'
-import { diffRecordLists } from './diffRecordLists.ts'
 import { dragRow } from './dragRow.ts'
 import { textHeight } from './layouts/textLinks.ts'
 import { openRowRoom } from './openRowIcon.ts'
@@ -77,6 +76,9 @@ export interface DataRange {
 
 export type GridCanvas = ReturnType<typeof createGridCanvas>
 
+/** The widget builds changed rows anew one by one. Beyond this many, a new list is faster. */
+const MOST_UPDATES = 100
+
 const EMPTY: CanvasContent = { fields: [], records: [], isEditable: false }
 
 /** A view of a table on a canvas. It knows cells by ids: numbers of rows and columns hold only until the next change. */
@@ -102,7 +104,6 @@ export function createGridCanvas(
   let below = [generateObjectId()]
   /** What is dragged, as it was numbered at the start of the drag. */
   let dragged: { kind: 'column' | 'row'; id: string } | null = null
-  const heightened = new Map<number, number>()
 
   container.style.height = `${SIZE.headerHeight}px`
   const widget: Widget = createWidget(container, {
@@ -110,6 +111,8 @@ export function createGridCanvas(
     columns: buildColumns([], { isEditable: false }),
     fieldCount: () => content.fields.length,
     mayResizeRow: () => content.isEditable,
+    rowHeights: () =>
+      Object.entries(content.rowHeights ?? {}).map(([rowId, height]) => [rowOf(rowId), height]),
   })
 
   const fieldAt = (col: number) => content.fields[col] as GridField | undefined
@@ -208,29 +211,6 @@ export function createGridCanvas(
     events.onSelect(null)
   }
 
-  function setRowHeight(row: number, height: number) {
-    widget.setRowHeight(row, height)
-    // VTable forgets the height of a row that is far from what is seen.
-    if (widget.getRowHeight(row) !== height) widget._setRowHeight(row, height, true)
-  }
-
-  function applyRowHeights() {
-    const wanted = new Map(
-      Object.entries(content.rowHeights ?? {}).flatMap(([rowId, height]) => {
-        const row = rowOf(rowId)
-        return row > 0 ? [[row, Math.max(height, SIZE.rowHeight)] as const] : []
-      }),
-    )
-    for (const row of heightened.keys()) {
-      if (!wanted.has(row) && row < widget.rowCount) setRowHeight(row, SIZE.rowHeight)
-      if (!wanted.has(row)) heightened.delete(row)
-    }
-    for (const [row, height] of wanted) {
-      if (heightened.get(row) !== height) setRowHeight(row, height)
-      heightened.set(row, height)
-    }
-  }
-
   /** The canvas is as high as its rows, up to a limit. */
   function fitHeight() {
     const height = `${Math.min(widget.getAllRowsHeight(), mostHeight(options.maxRows))}px`
@@ -239,9 +219,17 @@ export function createGridCanvas(
     widget.resize()
   }
 
-  function setRecords() {
-    widget.setRecords([...content.records])
-    heightened.clear()
+  /** Draws the rows that have changed, or all of them when some have come, gone or moved. */
+  function drawRecords(previous: readonly GridRecord[]) {
+    const { records } = content
+    const changed = records.flatMap((record, place) => (record === previous[place] ? [] : place))
+    const isInPlace =
+      records.length === previous.length &&
+      changed.length <= MOST_UPDATES &&
+      changed.every(place => currentId(previous[place].rowId) === records[place].rowId)
+    if (!isInPlace) return widget.setRecords([...records])
+    const updated = changed.map(place => records[place])
+    widget.updateRecords(updated, changed)
   }
 
   function rebuild() {
@@ -250,7 +238,7 @@ export function createGridCanvas(
     widget.updateColumns(
       buildColumns(fields, { isEditable, columns, hideAddColumn: options.isStatic }) as never,
     )
-    setRecords()
+    widget.setRecords([...content.records])
     widget.scrollLeft = scrollLeft
     widget.scrollTop = scrollTop
   }
@@ -297,18 +285,11 @@ export function createGridCanvas(
     const isSameLayout =
       before.fields === next.fields &&
       before.isEditable === next.isEditable &&
+      before.rowHeights === next.rowHeights &&
       isSameWidths(before.columns, next.columns)
-    const changes = isSameLayout ? diffRecordLists(before.records, next.records) : []
-    if (!isSameLayout) rebuild()
-    // The widget changes the list that it was given.
-    for (const change of changes) {
-      if (change.kind === 'reset') setRecords()
-      else if (change.kind === 'remove') widget.deleteRecords(change.indices)
-      else if (change.kind === 'insert') widget.addRecords(change.records, change.index)
-      else widget.updateRecords(change.records, change.indices)
-    }
     const isMoved = !isSameLayout || before.records !== next.records
-    if (isMoved || before.rowHeights !== next.rowHeights) applyRowHeights()
+    if (!isSameLayout) rebuild()
+    else if (isMoved) drawRecords(before.records)
     fitHeight()
     if (isMoved) restoreSelection()
     if (isMoved && wanted) select(wanted)
@@ -424,19 +405,13 @@ export function createGridCanvas(
     { passive: false },
   )
 
-  function redraw() {
-    widget.renderWithRecreateCells()
-    // The widget gives all rows the usual height with it.
-    heightened.clear()
-    applyRowHeights()
-  }
   let isRedrawAsked = false
   const endImages = subscribeCellImages(() => {
     if (isRedrawAsked) return
     isRedrawAsked = true
     requestAnimationFrame(() => {
       isRedrawAsked = false
-      if (!widget.isReleased) redraw()
+      if (!widget.isReleased) widget.renderWithRecreateCells()
     })
   })
   const onResize = () => {
@@ -447,13 +422,12 @@ export function createGridCanvas(
   const endTheme = watchTheme(() => {
     widget.updateTheme(gridTheme() as never)
     rebuild()
-    applyRowHeights()
   })
 
   return {
     widget,
     paint,
-    redraw,
+    redraw: () => widget.renderWithRecreateCells(),
     rectOf,
     range,
     isRange,

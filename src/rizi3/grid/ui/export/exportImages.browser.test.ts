@@ -121,6 +121,7 @@ test('a table on screen is drawn whole, and stays as it was', async () => {
     fieldCount: () => fields.length,
     isStatic: false,
     mayResizeRow: () => false,
+    rowHeights: () => [],
   })
   widget.setRecords(Array.from({ length: 50 }, (_, row) => ({ rowId: `r${row}`, a: `row ${row}` })))
   widget.scrollTop = 400

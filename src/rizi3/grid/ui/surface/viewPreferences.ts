@@ -47,8 +47,10 @@ export function createViewPreferences({ tableId, persistence }: GridSession) {
   }
 }
 
+/** Heights that nobody changes stay the same object: the canvas draws all rows anew with another one. */
 function merged(below: ViewPreference, above: ViewPreference): ViewPreference {
-  return { ...below, ...above, rowHeights: { ...below.rowHeights, ...above.rowHeights } }
+  const rowHeights = above.rowHeights && { ...below.rowHeights, ...above.rowHeights }
+  return { ...below, ...above, ...(rowHeights && { rowHeights }) }
 }
 
 function report(error: unknown) {
