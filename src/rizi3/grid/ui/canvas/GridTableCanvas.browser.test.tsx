@@ -815,6 +815,28 @@ test.each<[string, (table: Table) => unknown]>([
   expect((await picture()) === changed).toBe(true)
 })
 
+test('sideways, the wheel stays on the page over all that stands on the cells', async () => {
+  const name = 'a name that is far too long for the width of its cell'
+  const { canvas, click, position } = await showTable([column('name')], [{ name }])
+  const isLeftToPage = (row: number, turn: WheelEventInit) => {
+    const { left, top } = canvas.element().getBoundingClientRect()
+    const { x, y } = position(0, row)
+    const target = document.elementFromPoint(left + x, top + y)!
+    return target.dispatchEvent(new WheelEvent('wheel', { ...turn, bubbles: true, cancelable: true }))
+  }
+  const expectToStay = (row: number) => {
+    expect(isLeftToPage(row, { deltaX: -100 })).toBe(false)
+    expect(isLeftToPage(row, { deltaY: 100 })).toBe(true)
+  }
+  await click(0, 1)
+  await expect.element(page.elementLocator(document.querySelector('.grid-cell-text')!)).toBeVisible()
+  expectToStay(1)
+  await userEvent.keyboard('{F2}')
+  expectToStay(1)
+  await userEvent.keyboard('{Escape}{ArrowDown}')
+  expectToStay(2)
+})
+
 test('the arrow keys lead on right after the wheel has turned', async () => {
   const rows = Array.from({ length: 40 }, (_, row) => ({ name: `row ${row + 1}` }))
   const { click, values } = await showTable([column('name')], rows, { maxRows: 6 })

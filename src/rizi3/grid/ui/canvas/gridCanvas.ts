@@ -396,14 +396,8 @@ export function createGridCanvas(
     if (moved?.kind === 'column' && isElsewhere) events.onMoveColumn(moved.id, target.col)
   })
 
-  // At the end of its columns, the browser would leave the page.
-  container.addEventListener(
-    'wheel',
-    event => {
-      if (Math.abs(event.deltaX) > Math.abs(event.deltaY)) event.preventDefault()
-    },
-    { passive: false },
-  )
+  // The texts and editors of cells stand beside the container, and the empty row below it.
+  container.closest<HTMLElement>('.grid-table')!.addEventListener('wheel', stayOnPage, { passive: false })
 
   let isRedrawAsked = false
   const endImages = subscribeCellImages(() => {
@@ -545,6 +539,11 @@ export function createGridCanvas(
       widget.release()
     },
   }
+}
+
+/** Sideways, the wheel leaves the page through the browser's history where nothing is left to scroll. */
+function stayOnPage(event: WheelEvent) {
+  if (Math.abs(event.deltaX) > Math.abs(event.deltaY)) event.preventDefault()
 }
 
 const isSameCell = (a: CellAddress, b: CellAddress) => a.col === b.col && a.row === b.row
