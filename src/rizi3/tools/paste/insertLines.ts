@@ -33,16 +33,18 @@ function fitPlace(slice: Slice, $place: ResolvedPos): Slice {
   return items ? Slice.maxOpen(content.replaceChild(0, first.copy(items))) : lines
 }
 
-/** An item of the list for each line. Null for what can't be one, such as a picture. */
+/** An item of the list for each line, but none for empty lines between others. Null for what can't be one, such as a picture. */
 function asItems(lines: Fragment, list: Node): Fragment | null {
   const item = list.firstChild!.type
   const { paragraph } = item.schema.nodes
-  const items = lines.content.flatMap(block => {
+  const items = lines.content.flatMap((block, index) => {
     const { attrs, content, isTextblock, isAtom, type } = block
     if (isListItem(type.name) && item.validContent(content)) return item.create(attrs, content)
     if (type.spec.code || type.spec.isolating || isAtom) return block
     if (!isTextblock) return asItems(content, list)?.content ?? block
-    return item.create(null, paragraph.create(attrs, content))
+    const isEmpty = !block.textBetween(0, content.size, '', '.').trim()
+    const isBetween = index > 0 && index < lines.childCount - 1
+    return isEmpty && isBetween ? [] : item.create(null, paragraph.create(attrs, content))
   })
   const fitting = Fragment.from(items)
   return list.type.validContent(fitting) ? fitting : null

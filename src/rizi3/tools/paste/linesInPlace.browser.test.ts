@@ -33,6 +33,13 @@ const subItem = (one: string, two: string) =>
 test.each<[what: string, clipboard: () => Record<string, string>, place: string, after: string]>([
   ['plain lines', () => ({ 'text/plain': 'one\ntwo' }), list('a|b', 'c'), list('aone', 'two|b', 'c')],
   ['paragraphs', () => ({ 'text/html': '<p>one</p><p>two</p>' }), list('|'), list('one', 'two|')],
+  ['lines with empty ones between', () => ({ 'text/plain': 'one\n\n\ntwo' }), list('|'), list('one', 'two|')],
+  [
+    'paragraphs of a mail',
+    () => ({ 'text/html': '<p>one</p><p>&nbsp;</p><div><br></div><div>two</div>' }),
+    list('|'),
+    list('one', 'two|'),
+  ],
   ['tasks', () => copied(tasks(task('|one', true), task('two|', true))), list('|'), list('one', 'two|')],
   ['lines of a memo', () => copied('<p>o|ne</p><p>two|</p>'), list('a|'), list('ane', 'two|')],
   ['lines of a quote', () => copied(quote('|one', 'two|')), list('|', 'b'), list('one', 'two|', 'b')],
