@@ -24,7 +24,7 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
   const ownPlace = placeIn(tr.doc, block)
   const place = ownPlace ?? endOfMergedCell(tr.doc, before, id)
   if (place === null) return false
-  const joined = joinedTo(tr.doc, place, letters)
+  const joined = joinedTo(tr.doc, place, letters, before)
   if (joined) addLetters(tr, joined.position, joined.node, block)
   if (joined) return true
   // What whoever deleted a line has seen goes with it. Merging a cell deletes none.
@@ -100,12 +100,15 @@ function addLetters(tr: Transaction, start: number, line: Node, { letters, selec
 /** So few letters stand in any line. */
 const FEW = 6
 
-/** Where the text of a line is now that was joined to the one above. Whoever did that may have lacked its latest letters. */
-function joinedTo(doc: Node, place: number, letters: readonly Letter[]) {
+/**
+ * Where the text of a line is now that was joined to the one above. Whoever did that may have lacked its latest letters. A line
+ * that wasn't there `before` was pasted: its writer has left them out.
+ */
+function joinedTo(doc: Node, place: number, letters: readonly Letter[], before: Node) {
   let end = place - 1
   let line = doc.resolve(place).nodeBefore
   for (; line && !line.isTextblock; end--) line = line.lastChild
-  if (!line) return null
+  if (!line || !findBlock(before, line.attrs.id)) return null
   const text = line.textBetween(0, line.content.size, '', LEAF)
   const known = letters.filter(({ isDeleted }) => !isDeleted)
   while (known.length) {

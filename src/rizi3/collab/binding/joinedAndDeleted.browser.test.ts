@@ -41,6 +41,13 @@ const remove =
     editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
   }
 
+const select =
+  (first: string, last: string): Act =>
+  ({ state, commands }) => {
+    const [start, end] = [first, last].map(id => findBlock(state.doc, id)!)
+    commands.setTextSelection({ from: start.position + 1, to: end.position + end.node.nodeSize - 1 })
+  }
+
 /** Lines, with links in brackets and line breaks as slashes. */
 function draw({ state }: Editor): string {
   const lines: string[] = []
@@ -135,6 +142,31 @@ test.each<[string, Act, string]>([
     synchronise()
     synchronise()
     expect(editors.map(draw)).toEqual([expected, expected])
+  },
+)
+
+test.each<[string, string, Act, string, string]>([
+  ['the whole memo', LINES, ({ commands }) => commands.selectAll(), '<p>two</p><p>three</p>', 'two|three'],
+  ['some lines', LINES, select('a', 'b'), '<p>one</p><p>two</p>', 'one|two|[three]'],
+  ['an item of a list', LIST, select('b', 'b'), '<ul><li><p>two</p></li></ul>', 'one|two|three'],
+])(
+  'words that a colleague has just written go with %s when somebody pastes a version without them, until undo',
+  (_what, content, selectOld, pasted, expected) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const { editors, synchronise } = openSharedMemo(2, content)
+    const [other, writer] = editors
+    synchronise()
+    type(3, ' at ten')(writer)
+    synchronise()
+    const before = draw(other)
+    vi.setSystemTime(Date.now() + 800)
+    selectOld(other)
+    other.view.pasteHTML(pasted)
+    for (let round = 0; round < 2; round++) synchronise()
+    expect(editors.map(draw)).toEqual([expected, expected])
+    other.commands.undo()
+    for (let round = 0; round < 2; round++) synchronise()
+    expect(editors.map(draw)).toEqual([before, before])
   },
 )
 
