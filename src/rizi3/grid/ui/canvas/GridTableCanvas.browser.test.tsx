@@ -128,7 +128,10 @@ test('a row begins with what is chosen below the last one, once it is chosen', a
     const options = fieldOptions(session.store.getField('state')!)
     return values('state').map(id => options.find(option => option.optionId === id)?.name)
   }
-  await expect.poll(names).toEqual([undefined, 'done', 'open', 'new', 'newer'])
+  expect(names()).toEqual([undefined, 'done', 'open', 'new', 'newer'])
+  await session.history.undo()
+  expect(names()).toEqual([undefined, 'done', 'open', 'new'])
+  await session.history.redo()
   await userEvent.keyboard('done{Tab}risk{Tab} {ArrowDown} {ArrowLeft}{ArrowLeft}{ArrowLeft}b{Enter}')
   expect(names()).toEqual([undefined, 'done', 'open', 'new', 'newer', 'done', undefined])
   expect(values('topics').slice(5)).toEqual([['risk'], null])

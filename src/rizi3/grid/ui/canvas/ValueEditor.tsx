@@ -32,7 +32,6 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
   /** What the cell held before the first choice that isn't stored yet. */
   const seen = useRef<CellValue>(null)
   if (cell && !draft) seen.current = cell.record?.[cell.field.fieldId] ?? null
-  const isOpen = useRef(true)
   const commit = useRef(onCommit)
   commit.current = onCommit
   const save = useCallback(() => {
@@ -44,14 +43,7 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
     seen.current = value
     return true
   }, [])
-  useEffect(() => {
-    isOpen.current = true
-    const endSaving = saveBeforeLeaving(save)
-    return () => {
-      isOpen.current = false
-      endSaving()
-    }
-  }, [save])
+  useEffect(() => saveBeforeLeaving(save), [save])
   const isGone = !cell
   useEffect(() => {
     if (isGone) onClose()
@@ -67,8 +59,6 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
         value={draft ? draft.value : record?.[fieldId]}
         typed={typed}
         onChange={value => {
-          // A new option may be stored only after the editor has closed.
-          if (!isOpen.current) return commit.current(value, seen.current)
           unsaved.current = { value }
           setDraft({ value })
         }}
@@ -79,11 +69,7 @@ export function ValueEditor({ view, place, anchor, typed, onCommit, onClose }: V
         }}
         onType={onClose}
         onOptionsChange={options => void writeOptions(view, fieldId, () => options).catch(() => {})}
-        onCreateOption={name => {
-          // The next keys don't wait for the option: it needs its row now.
-          if (!record) onCommit(null, null)
-          return createOption(view, fieldId, name)
-        }}
+        onCreateOption={name => createOption(view, fieldId, name)}
       />
     </GridPopover>
   )

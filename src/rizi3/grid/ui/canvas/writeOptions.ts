@@ -26,14 +26,14 @@ export async function writeOptions(
   if (options !== before) await actions.updateField(field, { colConfig: { ...field.colConfig, options } })
 }
 
-/** Gives the ids of options by their names. Those that the field lacks are made. */
+/** Gives the ids of options by their names. Those that the field lacks are made, and stay when the cell is undone. */
 async function findOrMakeOptions(
-  view: View,
+  { store, actions }: View,
   fieldId: string,
   wanted: readonly { name: string; color?: string }[],
 ): Promise<string[]> {
   let ids: string[] = []
-  await writeOptions(view, fieldId, before => {
+  await writeOptions({ store, actions: actions.unrecorded }, fieldId, before => {
     const options = [...before]
     ids = wanted.map(({ name, color = nextOptionColor(options.length) }) => {
       const known = options.find(option => option.name === name)
@@ -47,8 +47,13 @@ async function findOrMakeOptions(
   return ids
 }
 
-export const createOption = async (view: View, fieldId: string, name: string) =>
-  (await findOrMakeOptions(view, fieldId, [{ name }])).at(0)
+/** Gives a new option's id as soon as it shows: the next keys don't wait for the storage. */
+export async function createOption(view: View, fieldId: string, name: string): Promise<string | undefined> {
+  // Whoever stores it tells of failures.
+  findOrMakeOptions(view, fieldId, [{ name }]).catch(() => {})
+  const field = view.store.getField(view.store.currentId(fieldId))
+  return field && fieldOptions(field).find(option => option.name === name)?.optionId
+}
 
 /** Whether a host described options in place of naming their ids: as `{ optionId }`, or by the name of one that may be new. */
 export const describesOptions = ({ uidt }: GridField, value: CellValue): boolean =>

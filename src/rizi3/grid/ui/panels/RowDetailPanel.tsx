@@ -58,23 +58,13 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
     }
     return !findInvalid()
   }
-  const isOpen = useRef(true)
-  useEffect(() => {
-    isOpen.current = true
-    const endSaving = saveBeforeLeaving(() => commit.current())
-    return () => {
-      isOpen.current = false
-      endSaving()
-    }
-  }, [])
+  useEffect(() => saveBeforeLeaving(() => commit.current()), [])
   useEffect(() => registerEdit?.(() => commit.current()), [registerEdit])
 
   const shownValue = (fieldId: string): CellValue => (fieldId in draft ? draft[fieldId] : values[fieldId])
   function set(fieldId: string, value: CellValue) {
     if (!(fieldId in seen.current)) seen.current[fieldId] = values[fieldId] ?? null
-    if (isOpen.current) setDraft(before => ({ ...before, [fieldId]: value }))
-    // A new option may be stored only after the panel has closed.
-    else if (!isSettled.current) void onSubmit({ [fieldId]: value }, seen.current)
+    setDraft(before => ({ ...before, [fieldId]: value }))
   }
   const title = fields.find(field => field.isPrimary) ?? fields[0]
   const titleText = title ? valueToText(shownValue(title.fieldId), title) : ''

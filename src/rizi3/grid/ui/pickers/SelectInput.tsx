@@ -32,7 +32,7 @@ interface SelectInputProps {
   onDone(key?: ChoiceKey): void
   /** Given when the options may be renamed, recoloured, moved and deleted. */
   onOptionsChange?(options: GridOption[]): void
-  /** Given when new ones may be made; resolves with the new option's id. */
+  /** Given when new ones may be made. Gives the new option's id before the next key, and none where it can't be made. */
   onCreateOption?(name: string): Promise<string | undefined>
 }
 
@@ -72,17 +72,11 @@ export function SelectInput(props: SelectInputProps) {
   }
 
   async function create(key?: ChoiceKey) {
-    // Nobody waits for the storage: the next keys belong to the next option or cell.
-    const creating = onCreateOption!(name)
+    const optionId = await onCreateOption!(name)
+    if (!optionId) return
+    choose(optionId)
     search.searchFor('')
     if (!multiple || leavesCell(key)) onDone(key)
-    try {
-      const optionId = await creating
-      if (optionId) choose(optionId)
-    } catch {
-      // Whoever stores the option has told.
-      search.searchFor(name)
-    }
   }
 
   function onChoose(key: ChoiceKey) {
