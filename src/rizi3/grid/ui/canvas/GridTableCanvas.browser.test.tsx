@@ -51,7 +51,7 @@ test.each([
   ['Tab', '7{Tab}8{Tab}9{Tab}10{Tab}11{Tab}12', ['a', 'b', '8', '10', '12'], [1, 7, 9, 11, null]],
   [
     'all of them',
-    '7{Enter}8{Enter}{ArrowLeft}d{Tab}9{Enter}{ArrowDown}10',
+    '7{Enter}8{Enter}{ArrowLeft}d{Tab}9{ArrowDown}{ArrowDown}10',
     ['a', 'b', 'c', 'd', null],
     [1, 7, 8, 9, 10],
   ],
@@ -60,6 +60,43 @@ test.each([
   await click(1, 2)
   await userEvent.keyboard(`${keys}{Enter}`)
   expect([values('name'), values('size')]).toEqual([names, sizes])
+})
+
+test.each<[string, (table: Table) => unknown]>([
+  ['sorted', ({ view }) => view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })],
+  ['searched', ({ view }) => view.preferences.patch({ search: 'c' })],
+  ['filled by others, too', () => {}],
+])('a list typed with Tab leaves the rows of a table alone that is %s', async (_what, arrange) => {
+  const { click, session, values, view } = await people()
+  await click(0, 3)
+  await arrange({ view } as Table)
+  await userEvent.keyboard('{ArrowDown}')
+  for (const [name, size] of [
+    ['1st{Tab}', '7{Enter}'],
+    ['2nd{Tab}', '8{Tab}'],
+    ['3rd{Tab}', '9{ArrowDown}{ArrowLeft}'],
+    ['4th{Tab}', '{Enter}10{Enter}'],
+    ['5th{Enter}', '6th{Enter}'],
+  ]) {
+    await userEvent.keyboard(name)
+    await session.actions.addRow({ name: 'theirs' })
+    await userEvent.keyboard(size)
+  }
+  const sizes = values('size')
+  const rows = values('name').map((name, row) => `${name} ${sizes[row] ?? ''}`.trim())
+  const own = rows.filter(row => row !== 'theirs')
+  expect(own).toEqual(['a 1', 'b 2', 'c', '1st 7', '2nd 8', '3rd 9', '4th 10', '5th', '6th'])
+})
+
+test('a list goes on below a row that "New row" has made, wherever that is sorted', async () => {
+  const { view, values } = await people()
+  await view.change({ query: { sorts: [{ fieldId: 'name', direction: 'asc' }] } })
+  await page.getByRole('button', { name: 'New row' }).click()
+  await userEvent.keyboard('1st{Tab}7{Enter}2nd{Enter}')
+  expect([values('name'), values('size')]).toEqual([
+    ['a', 'b', 'c', '1st', '2nd'],
+    [1, 2, null, 7, null],
+  ])
 })
 
 test('a row begins with what is typed below the last one, and goes with one undo', async () => {
@@ -137,6 +174,22 @@ test('a row begins with what is chosen below the last one, once it is chosen', a
   expect(values('topics').slice(5)).toEqual([['risk'], null])
   expect(values('isPaid').slice(5)).toEqual([true, true])
   expect(values('name').slice(5)).toEqual([null, 'b'])
+})
+
+test.each([
+  ['typed', 'new', 'name', 'new'],
+  ['chosen', '{ArrowRight}{Enter}ri{Enter}', 'topics', ['risk']],
+])('a row keeps what is %s below the last one when the table closes', async (_how, keys, changed, value) => {
+  const fields = [column('name'), column('topics', 'MULTI_SELECT', ['risk'])]
+  const { click, rendered, values } = await showTable(fields, [{ name: 'a' }])
+  const next = await people()
+  await click(0, 1)
+  await userEvent.keyboard(`{ArrowDown}${keys}`)
+  await rendered.unmount()
+  expect(values(changed)[1]).toEqual(value)
+  await next.click(0, 1)
+  await userEvent.keyboard('other{Enter}')
+  expect(next.values('name')).toEqual(['other', 'b', 'c'])
 })
 
 test('the keyboard of a phone stays for whoever types a list', async () => {

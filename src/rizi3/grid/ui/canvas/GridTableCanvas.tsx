@@ -83,8 +83,9 @@ export function GridTableCanvas({
     }
   }, [session, view, presence, maxRows, staticView])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the canvas reads them itself
   useLayoutEffect(() => {
-    cells?.paint({ fields, records, columns, isEditable, rowHeights })
+    cells?.paint(isEditable)
   }, [cells, fields, records, columns, isEditable, rowHeights])
 
   useEffect(() => {

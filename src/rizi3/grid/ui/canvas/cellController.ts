@@ -127,9 +127,7 @@ export function createCellController(options: CellControllerOptions) {
   function commit(place: CellPlace, value: CellValue, seen?: CellValue): boolean {
     const cell = cellAt(store, place)
     if (cell && grid.isEmptyRow(place.rowId)) {
-      const isMade = makeRow(place.rowId, { [cell.field.fieldId]: value })
-      if (isMade) grid.addEmptyRow()
-      return isMade
+      return makeRow(place.rowId, { [cell.field.fieldId]: value })
     }
     keepRow()
     void commitCell(view, place, value, seen).catch(ignore)
@@ -199,7 +197,16 @@ export function createCellController(options: CellControllerOptions) {
         layout.raise()
       },
     },
-    { maxRows: options.maxRows, isStatic, currentId: store.currentId },
+    {
+      maxRows: options.maxRows,
+      isStatic,
+      currentId: store.currentId,
+      read() {
+        const { fields, records } = store.snapshot()
+        const { rowHeights } = view.preferences.get()
+        return { fields, records, columns: store.getColumns(), isEditable, rowHeights }
+      },
+    },
   )
   const input = createCellInput({
     layer,
@@ -361,19 +368,23 @@ export function createCellController(options: CellControllerOptions) {
     })
     adding.catch(ignore)
     store.keepShown([rowId])
-    return store.getRecord(rowId) !== undefined
+    const isMade = store.getRecord(rowId) !== undefined
+    if (isMade && grid.isEmptyRow(rowId)) grid.addEmptyRow()
+    return isMade
   }
 
   /** Adds a row and selects it at once: what is typed next belongs to it. */
   function addRow(below?: string) {
     // Undo takes back the row before what was typed elsewhere.
     input.finish()
-    const rowId = generateObjectId()
+    const rowId = below === undefined ? grid.emptyRow() : generateObjectId()
     const [first] = store.snapshot().fields
-    if (!makeRow(rowId, {}, below) || !first) return
-    const place = { rowId, fieldId: first.fieldId }
+    const place = first && { rowId, fieldId: first.fieldId }
+    // A row behind the others begins as one that is typed there.
+    if (place && below === undefined) grid.select(place)
+    if (!makeRow(rowId, {}, below) || !place) return
+    grid.paint()
     grid.select(place)
-    input.moveTo(place)
     input.focus()
   }
 
@@ -446,10 +457,11 @@ export function createCellController(options: CellControllerOptions) {
     subscribe: changes.subscribe,
     /** The cell that a text is typed into. */
     edited: input.edited,
-    paint(content: Parameters<typeof grid.paint>[0]) {
+    /** Shows what there is by now. */
+    paint(mayEdit: boolean) {
       const couldEdit = isEditable
-      isEditable = content.isEditable
-      grid.paint(content)
+      isEditable = mayEdit
+      grid.paint()
       input.label()
       if (isEditable !== couldEdit) changes.emit()
     },
@@ -468,7 +480,7 @@ export function createCellController(options: CellControllerOptions) {
       // The press that closes an editor opens none.
       if (key === 'Escape') lastPressed = null
       if (!key || key === 'Escape') return
-      if (key === 'Enter' && isTyped) grid.step(0, 1)
+      if (key === 'Enter' && isTyped) grid.stepDown()
       else if (key === 'Tab') grid.stepInOrder(1)
       else if (key === 'Shift+Tab') grid.stepInOrder(-1)
       input.reveal()
@@ -544,6 +556,8 @@ export function createCellController(options: CellControllerOptions) {
     dispose() {
       endPersonHover()
       if (leaveSelected === leave) leaveSelected = undefined
+      // What an open editor stores in the empty row would select that row.
+      grid.unselect()
       for (const end of endings) end?.()
       closePanel?.()
       input.dispose()

@@ -88,6 +88,8 @@ export function createGridCanvas(
   options: {
     maxRows?: number
     isStatic: boolean
+    /** What there is to show by now. */
+    read(): CanvasContent
     /** The id that a row or field has now: the server may name those that were made here. */
     currentId(id: string): string
   },
@@ -99,9 +101,10 @@ export function createGridCanvas(
   /** Where the keys begin while no cell is selected: at the row or column that was used last. */
   let start: Partial<CellPlace> = {}
   let isRestoring = false
-  let wanted: CellPlace | null = null
-  /** The ids of the rows below the painted ones: those that were typed just now, and at the end the empty one. */
-  let below = [generateObjectId()]
+  /** The id of the row below the others, which it keeps once something is stored there. */
+  let emptyRow = generateObjectId()
+  /** The cell with which somebody has begun a row there, until they select another row. */
+  let begun: CellPlace | null = null
   /** What is dragged, as it was numbered at the start of the drag. */
   let dragged: { kind: 'column' | 'row'; id: string } | null = null
 
@@ -122,13 +125,15 @@ export function createGridCanvas(
     const id = currentId(fieldId)
     return content.fields.findIndex(field => field.fieldId === id)
   }
+  const isEmptyRow = (rowId: string) => rowId === emptyRow
   function rowOf(rowId: string): number {
-    if (below.includes(rowId))
-      return content.isEditable ? content.records.length + below.indexOf(rowId) + 1 : 0
+    if (isEmptyRow(rowId)) return content.isEditable ? content.records.length + 1 : 0
     return findRow(content.records, currentId(rowId)) + 1
   }
-  const rowIdAt = (row: number) => recordAt(row)?.rowId ?? below[row - 1 - content.records.length]
-  const isEmptyRow = (rowId: string) => rowId === below.at(-1)
+  const rowIdAt = (row: number) => recordAt(row)?.rowId ?? emptyRow
+  const isBegun = (rowId: string) => begun !== null && currentId(begun.rowId) === currentId(rowId)
+  /** Behind a row that somebody has just begun comes the empty one, wherever the view has sorted it. */
+  const rowBeforeNext = (rowId: string) => (isBegun(rowId) ? content.records.length : rowOf(rowId))
   const addressOf = ({ rowId, fieldId }: CellPlace): CellAddress => ({
     col: colOf(fieldId),
     row: rowOf(rowId),
@@ -144,9 +149,9 @@ export function createGridCanvas(
   function rectOf(place: CellPlace) {
     const { col, row } = addressOf(place)
     if (col < 0 || row < 1) return null
-    const isNew = below.includes(place.rowId)
-    const { left, top, width, height } = widget.getCellRelativeRect(col, isNew ? 0 : row)
-    return { left, top: isNew ? container.clientHeight : top, width, height }
+    const isEmpty = isEmptyRow(place.rowId)
+    const { left, top, width, height } = widget.getCellRelativeRect(col, isEmpty ? 0 : row)
+    return { left, top: isEmpty ? container.clientHeight : top, width, height }
   }
 
   function range(): DataRange | null {
@@ -175,7 +180,7 @@ export function createGridCanvas(
     selected = from && to ? { from, to, ids: idsBetween(first.start, first.end) } : null
     if (selected) {
       start = {}
-      wanted = null
+      if (!isBegun(selected.from.rowId)) begun = null
     }
     events.onSelect(selected?.from ?? null)
   }
@@ -251,37 +256,31 @@ export function createGridCanvas(
     const firstCol = widget.getBodyVisibleColRange().colStart
     const firstRow = widget.getBodyVisibleRowRange().rowStart
     if (records.length) widget.selectCell(col < 0 ? firstCol : col, row || firstRow, false, false, false)
-    else if (isEditable) select({ rowId: below[0], fieldId: fields[Math.max(col, 0)].fieldId })
+    else if (isEditable) select({ rowId: emptyRow, fieldId: fields[Math.max(col, 0)].fieldId })
   }
 
   function select(place: CellPlace) {
     const { col, row } = addressOf(place)
-    const isThere = col >= 0 && row > 0
-    wanted = isThere ? null : place
-    if (!isThere) return
-    if (!below.includes(place.rowId)) return widget.selectCell(col, row)
+    if (col < 0 || row < 1) return
+    if (!isEmptyRow(place.rowId)) return widget.selectCell(col, row)
     // The widget has no such row.
     widget.clearSelected()
     widget._makeVisibleCell(col, content.records.length)
     selected = { from: place, to: place, ids: [place.fieldId] }
+    begun = null
     events.onSelect(place)
   }
 
-  function paint(next: CanvasContent) {
+  /** Shows what there is by now. */
+  function paint() {
     const before = content
+    const next = options.read()
     content = next
-    // The widget has got a row for what was typed below the others.
-    if (selected && below.slice(0, -1).includes(selected.from.rowId)) {
-      wanted = selected.from
-      selected = null
-    }
-    below = below.slice(-1)
-    // Whoever takes back the row that they have just typed goes on in the empty one, which has come to its place.
-    const replaced = next.isEditable ? before.records[next.records.length]?.rowId : undefined
-    if (selected && selected.from.rowId === replaced && !rowOf(replaced)) {
-      wanted = { ...selected.from, rowId: below[0] }
-      selected = null
-    }
+    // Whoever takes back the row that they have just begun, or deletes the last one, goes on in the empty one.
+    const left = selected && next.isEditable && !rowOf(selected.from.rowId) ? selected.from : null
+    const isReplaced =
+      left && (isBegun(left.rowId) || left.rowId === before.records[next.records.length]?.rowId)
+    if (isReplaced) selected = null
     const isSameLayout =
       before.fields === next.fields &&
       before.isEditable === next.isEditable &&
@@ -292,7 +291,7 @@ export function createGridCanvas(
     else if (isMoved) drawRecords(before.records)
     fitHeight()
     if (isMoved) restoreSelection()
-    if (isMoved && wanted) select(wanted)
+    if (isReplaced) select({ ...left, rowId: emptyRow })
     events.onLayout()
   }
 
@@ -428,32 +427,51 @@ export function createGridCanvas(
     selected: () => selected?.from ?? null,
     /** Whether it is the row below the others, in which nothing is stored yet. */
     isEmptyRow,
+    /** The id of that row. */
+    emptyRow: () => emptyRow,
     /** Gives the table another empty row: something is stored in the one that it had. */
-    addEmptyRow: () => void below.push(generateObjectId()),
-    /** Selects a cell, or will as soon as it is painted. */
+    addEmptyRow() {
+      const place = selected && isEmptyRow(selected.from.rowId) ? selected.from : null
+      emptyRow = generateObjectId()
+      if (!place) return
+      begun = place
+      // React would paint the new row only after this key, which may lead on from there.
+      selected = null
+      paint()
+      select(rowOf(place.rowId) ? place : { ...place, rowId: emptyRow })
+    },
     select,
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
     step(columns: number, rows: number, isExtending = false, isFar = false) {
       if (!selected) return selectStart()
       const { fields, records, isEditable } = content
       const origin = addressOf(isExtending ? selected.to : selected.from)
+      if (rows > 0 && !isExtending) origin.row = rowBeforeNext(selected.from.rowId)
       const far = isFar ? Number.MAX_SAFE_INTEGER : 1
       const reachesNew = isEditable && !isExtending && !(isFar && rows)
       const to = {
         col: clamp(origin.col + columns * far, 0, fields.length - 1),
-        row: clamp(origin.row + rows * far, 1, records.length + (reachesNew ? below.length : 0)),
+        row: clamp(origin.row + rows * far, 1, records.length + (reachesNew ? 1 : 0)),
       }
       if (!isExtending) return select({ rowId: rowIdAt(to.row), fieldId: fields[to.col].fieldId })
       widget.selectCells([{ start: addressOf(selected.from), end: to }])
       noteSelection()
+    },
+    /** Goes down after an entry. The row behind a new one begins in the same column as that, as in a spreadsheet. */
+    stepDown() {
+      if (!selected) return selectStart()
+      const { rowId, fieldId } = selected.from
+      const column = begun && isBegun(rowId) ? begun.fieldId : fieldId
+      select({ rowId: rowIdAt(rowBeforeNext(rowId) + 1), fieldId: column })
     },
     /** Selects the next cell, or the one before it, also in another row. False beyond the last and the first one. */
     stepInOrder(by: 1 | -1): boolean {
       if (!selected) return false
       const { fields, records, isEditable } = content
       const { col, row } = addressOf(selected.from)
-      const rowCount = records.length + (isEditable ? below.length : 0)
-      const at = (row - 1) * fields.length + col + by
+      const rowCount = records.length + (isEditable ? 1 : 0)
+      const isNextRow = col + by === fields.length
+      const at = ((isNextRow ? rowBeforeNext(selected.from.rowId) : row) - 1) * fields.length + col + by
       if (at < 0 || at >= rowCount * fields.length) return false
       const rowId = rowIdAt(Math.floor(at / fields.length) + 1)
       select({ rowId, fieldId: fields[at % fields.length].fieldId })
@@ -478,7 +496,7 @@ export function createGridCanvas(
     unselect() {
       if (selected) start = selected.from
       selected = null
-      wanted = null
+      begun = null
       isRestoring = true
       widget.clearSelected()
       isRestoring = false

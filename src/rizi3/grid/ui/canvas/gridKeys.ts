@@ -30,7 +30,7 @@ export function pressGridKey(
     if (key === 'Escape') input.cancel()
     else if (key === 'Enter' && altKey) input.addLine()
     else if (key === 'Enter' && !shiftKey && (isCommand || !input.takesLines())) {
-      if (input.finish()) grid.step(0, 1)
+      if (input.finish()) grid.stepDown()
     } else if (down && !shiftKey && !altKey && !isCommand && input.isTypedLine()) {
       if (input.finish()) grid.step(0, down)
     } else if (key === 'Tab') return !input.finish() || grid.stepInOrder(shiftKey ? -1 : 1)
