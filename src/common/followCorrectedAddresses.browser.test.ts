@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { followCorrectedAddresses } from './followCorrectedAddresses.ts'
 
+followCorrectedAddresses()
+
 const deleting = (letters: number) => '{Backspace}'.repeat(letters)
 
 test.each([
@@ -17,7 +19,6 @@ test.each([
   document.body.innerHTML = `<p contenteditable="true">See <a href="${address}">${text}</a>, Mei</p>`
   const root = document.body.firstElementChild as HTMLElement
   const link = root.querySelector('a')!
-  followCorrectedAddresses(() => root)
   root.focus()
   getSelection()!.setPosition(link.firstChild, marked.indexOf('|'))
   await userEvent.keyboard(keys)

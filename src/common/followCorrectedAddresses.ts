@@ -2,12 +2,14 @@
 const ADDRESS = /^[-\w+&@#/%?=~|:.]*[-\w+&@#/%=~|]/
 const SCHEME = /^(https?:\/\/|mailto:)?/i
 
-/** Lets each link that leads to the address in its text lead to the corrected one. */
-export function followCorrectedAddresses(root: () => HTMLElement) {
+/** Lets a link that leads to the address in its text lead to the one that the user corrects there. */
+export function followCorrectedAddresses() {
   const following = new WeakSet<Element>()
   const follow = () => {
-    if (!root().isContentEditable) return
-    for (const link of root().querySelectorAll('a[href]')) {
+    const caret = getSelection()?.focusNode
+    const around = (caret instanceof Element ? caret : caret?.parentElement)?.closest(':not(a, a *)')
+    if (!(around instanceof HTMLElement && around.isContentEditable)) return
+    for (const link of around.querySelectorAll('a[href]')) {
       const { nextSibling: next, textContent: text } = link
       // Browsers write what is typed at a link's end behind it.
       const [address] = ADDRESS.exec(next instanceof Text ? text + next.data : text) ?? ['']

@@ -58,7 +58,7 @@ export class EmailEditor {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)
     })
-    followCorrectedAddresses(() => this.root)
+    followCorrectedAddresses()
     takeDrops(
       () => this.root,
       data => this.insertForeign(data),

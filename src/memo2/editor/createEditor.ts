@@ -88,6 +88,6 @@ export function createEditor(container: HTMLElement): MemoEditor {
   selectTablesFromOutside(editor)
   walkCellsByTab(editor)
   linkAddressesOnBlur(editor)
-  followCorrectedAddresses(() => editor.root)
+  followCorrectedAddresses()
   return editor
 }

@@ -8,14 +8,18 @@ export function linkNewAddresses(editor: Quill, edit: Delta): void {
   let index = 0
   for (const { insert, retain, delete: deleted } of edit.ops) {
     if (typeof insert === 'string') {
+      const isBehindLink = Boolean(editor.getFormat(index).link)
       // Quill tells of text in an empty line or behind a link before the caret is behind it again.
-      const isWholeLine = editor.getLine(index)[0]?.length() === insert.length + 1
-      if ((isWholeLine || editor.getFormat(index).link) && editor.getSelection()?.index === index)
+      // `getLine` would add up the lengths of all lines with each letter.
+      const [line] = editor.getLines(index, 1)
+      const isWholeLine = line?.length() === insert.length + 1
+      if ((isWholeLine || isBehindLink) && editor.getSelection()?.index === index)
         editor.setSelection(index + insert.length, 'silent')
       if (insert.length > 1) linkAddresses(editor, index, insert.length)
       // Keyboards may write the end of an address together with the blank behind it.
       const [word] = insert.split(/\s/)
-      linkAddressBefore(editor, index + word.length, word !== insert)
+      // An address is finished with the blank behind it. What is written at the end of its link belongs to it at once.
+      if (word !== insert || isBehindLink) linkAddressBefore(editor, index + word.length)
     }
     if (deleted) continue
     index += typeof insert === 'string' ? insert.length : typeof retain === 'number' ? retain : 1
@@ -29,8 +33,7 @@ export function linkAddressesOnBlur(editor: Quill): void {
   })
 }
 
-/** An address is finished with the blank behind it. What is written at the end of its link belongs to it at once. */
-function linkAddressBefore(editor: Quill, end: number, isFinished = true) {
+function linkAddressBefore(editor: Quill, end: number) {
   const [line, offset] = editor.getLine(end)
   if (!line) return
   const text = editor.getText(end - offset, offset)
@@ -40,7 +43,7 @@ function linkAddressBefore(editor: Quill, end: number, isFinished = true) {
   const start = end - word.length
   const { link } = editor.getFormat(start, 1)
   const isOutgrown = typeof link === 'string' && normalizeURL(word).startsWith(link)
-  if (isFinished || isOutgrown) linkAddresses(editor, start, word.length, isOutgrown)
+  linkAddresses(editor, start, word.length, isOutgrown)
 }
 
 /** An outgrown link was made before its address was finished, as when the editor lost the focus, and leads only that far. */
