@@ -105,8 +105,10 @@ function clearEmptyLines() {
  * than on light paper.
  */
 function keepPlainWordsReadable() {
+  const { focusNode } = getSelection()!
+  const joined = [...noteRoot().children].find(line => line.contains(focusNode))
   const { color, backgroundColor } = getComputedStyle(document.documentElement)
-  for (const { style } of inNote('span')) {
+  for (const { style } of joined?.querySelectorAll('span') ?? []) {
     if (style.color === color) style.color = 'canvastext'
     if (style.backgroundColor === backgroundColor) style.backgroundColor = 'canvas'
   }
