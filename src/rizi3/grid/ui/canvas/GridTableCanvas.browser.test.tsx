@@ -352,8 +352,26 @@ test.each<[string, (table: Table) => unknown]>([
   await userEvent.keyboard('x{Tab}7')
   expect(shown()).toEqual(['r1', 'r2', 'r3'])
   await userEvent.keyboard('{Enter}')
+  expect(shown()).toHaveLength(3)
+  document.body.click()
   await expect.poll(shown).toEqual(['r1', 'r3'])
   expect(values('size')).toEqual([1, 7, null])
+})
+
+test('rows stay where they are while somebody fills them in with the keys, and are sorted then', async () => {
+  const { click, view, values } = await people()
+  await view.change({ query: { sorts: [{ fieldId: 'size', direction: 'asc' }] } })
+  await click(1, 1)
+  await userEvent.keyboard('9{Enter}8{Enter}7{Enter}6{Enter}')
+  expect([values('name'), values('size')]).toEqual([
+    ['a', 'b', 'c', null],
+    [9, 8, 7, 6],
+  ])
+  await click(1, 2)
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}{Delete}5{Enter}')
+  expect(values('size')).toEqual([9, 5, null, 6])
+  document.body.click()
+  await expect.poll(() => view.store.snapshot().records.map(record => record.size)).toEqual([5, 6, 9, null])
 })
 
 test('the page scrolls with whoever goes through a table by keyboard', async () => {
@@ -609,10 +627,13 @@ test('the second click on a cell edits its text, the first one after another cel
   expect(values('name')).toEqual(['newer!', 'b', 'c'])
 })
 
-test('after a look into another window, the first click on the selected cell opens nothing', async () => {
+test.each([
+  ['another window', () => dispatchEvent(new FocusEvent('blur'))],
+  ['the page around the table', () => document.body.click()],
+])('after a look into %s, the first click on the selected cell opens nothing', async (_where, leave) => {
   const { click, values } = await people()
   await click(0, 1)
-  dispatchEvent(new FocusEvent('blur'))
+  leave()
   endDoubleClick()
   await click(0, 1)
   await userEvent.keyboard('new{Enter}')
@@ -1065,6 +1086,15 @@ test('Enter begins a new line in a text that is longer than its cell, and leaves
     await userEvent.keyboard('{Enter}more{Control>}{Enter}{/Control}')
   }
   await expect.poll(() => values('name')).toEqual([`${long}\nmore`, 'short', 'more'])
+})
+
+test('Escape takes back what is typed over a cut text that is shown whole', async () => {
+  const text = 'several words '.repeat(20)
+  const { click, values } = await showTable([column('name')], [{ name: text }])
+  await click(0, 1)
+  await userEvent.keyboard('temp{Escape}')
+  ;(document.activeElement as HTMLElement).blur()
+  expect(values('name')).toEqual([text])
 })
 
 test('a tap on a cut text shows all of it, and the next one edits it', async () => {

@@ -27,7 +27,7 @@ import { clearCells } from './clearCells.ts'
 import { wrapsText } from './columns.ts'
 import { cellAt, commitCell } from './commitCell.ts'
 import type { LeaveKey } from './createTextEditor.ts'
-import { type CellPlace, type CellPress, createGridCanvas } from './gridCanvas.ts'
+import { type CellPlace, type CellPress, createGridCanvas, type DataRange } from './gridCanvas.ts'
 import { pressGridKey } from './gridKeys.ts'
 import { createLayoutCounter } from './layoutCounter.ts'
 import { isTextCut } from './layouts/textLinks.ts'
@@ -129,15 +129,15 @@ export function createCellController(options: CellControllerOptions) {
     if (cell && grid.isEmptyRow(place.rowId)) {
       return makeRow(place.rowId, { [cell.field.fieldId]: value })
     }
-    keepRow()
+    store.keepShown([place.rowId])
     void commitCell(view, place, value, seen).catch(ignore)
     return true
   }
 
-  /** Whoever has changed a cell goes on in its row, also where the new value would take that elsewhere. */
-  function keepRow() {
-    const place = grid.selected()
-    if (place) store.keepShown([place.rowId])
+  /** Whoever changes cells goes on there, also where the new values would take their rows elsewhere. */
+  function keepRows({ minRow, maxRow }: DataRange) {
+    const { records } = store.snapshot()
+    store.keepShown(records.slice(minRow, maxRow + 1).map(({ rowId }) => rowId))
   }
 
   function textOf(place: CellPlace): string | null {
@@ -147,6 +147,7 @@ export function createCellController(options: CellControllerOptions) {
   }
 
   function openDetail(rowId: string) {
+    lastPressed = null
     grid.startAt({ rowId })
     update({ unfolded: null })
     // The focus comes back here: the button beside the row may be gone by then.
@@ -238,6 +239,15 @@ export function createCellController(options: CellControllerOptions) {
     onEditingChange: isEditing => update({ isEditing }),
   })
 
+  /** A key is selecting a cell. Whoever fills in a column with the keys finds the next row where it was. */
+  let isByKey = false
+  function byKey<T>(act: () => T): T {
+    isByKey = true
+    const result = act()
+    isByKey = false
+    return result
+  }
+
   function onSelect(cell: CellPlace | null) {
     if (!cell || !isSame(state.unfolded, cell)) update({ unfolded: null })
     update({ linked: null })
@@ -250,7 +260,7 @@ export function createCellController(options: CellControllerOptions) {
       if (leaveSelected !== leave) leaveSelected?.()
       leaveSelected = leave
       // Below the rows, one still sees what one has typed.
-      if (!grid.isEmptyRow(cell.rowId)) store.leaveKept(cell.rowId)
+      if (!isByKey && !grid.isEmptyRow(cell.rowId)) store.leaveKept(cell.rowId)
     }
     // Others see where people write, not where they read.
     share(isEditable && cell && !grid.isEmptyRow(cell.rowId) ? cell : null)
@@ -394,7 +404,7 @@ export function createCellController(options: CellControllerOptions) {
   function clearSelected() {
     const range = grid.range()
     if (!isEditable || !range) return
-    keepRow()
+    keepRows(range)
     void clearCells(view, range).catch(ignore)
   }
 
@@ -418,18 +428,22 @@ export function createCellController(options: CellControllerOptions) {
   // Whatever else gives the table the focus, such as a panel that closes, selects nothing: the next letter would replace it.
   input.element.addEventListener('focus', () => isTabbing && grid.selectStart())
   // A press gives the focus to the widget's element, where keys do nothing. Only a click would take it from there, no drag.
-  grid.widget.getElement().addEventListener('focus', ({ relatedTarget }) => {
-    // Whoever comes back from elsewhere selects first, also the cell that they had pressed last.
-    if (relatedTarget !== input.element) lastPressed = null
-    input.focus()
-  })
+  grid.widget.getElement().addEventListener('focus', input.focus)
+
+  function leaveByClick(event: Event) {
+    const [target] = event.composedPath() as Element[]
+    if (container.parentElement!.contains(target) || target.closest('.grid-popover')) return
+    lastPressed = null
+    store.leaveKept()
+  }
 
   const endings = [
     listenToPage('keydown', noteTab, true),
-    // Whoever comes back from another window selects first, too.
+    // Whoever comes back from elsewhere selects first, also the cell that they had pressed last.
     listenToPage('blur', () => {
       lastPressed = null
     }),
+    listenToPage('click', leaveByClick, true),
     watchRowMenu(container, point => {
       const place = grid.pressed()
       if (!place || !table.canEdit() || !getRuntime().panels?.rowMenu) return undefined
@@ -480,9 +494,11 @@ export function createCellController(options: CellControllerOptions) {
       // The press that closes an editor opens none.
       if (key === 'Escape') lastPressed = null
       if (!key || key === 'Escape') return
-      if (key === 'Enter' && isTyped) grid.stepDown()
-      else if (key === 'Tab') grid.stepInOrder(1)
-      else if (key === 'Shift+Tab') grid.stepInOrder(-1)
+      byKey(() => {
+        if (key === 'Enter' && isTyped) grid.stepDown()
+        else if (key === 'Tab') grid.stepInOrder(1)
+        else if (key === 'Shift+Tab') grid.stepInOrder(-1)
+      })
       input.reveal()
     },
     /** Edits a cell once somebody has pressed its text for the second time. */
@@ -498,13 +514,14 @@ export function createCellController(options: CellControllerOptions) {
 
     onKeyDown(event: KeyboardEvent) {
       if (event.target !== input.element || event.isComposing || event.keyCode === 229) return
-      if (event.key === 'Escape' && state.unfolded) {
+      if (event.key === 'Escape' && state.unfolded && !input.edited()) {
         event.preventDefault()
         return update({ unfolded: null })
       }
       const isTypedAt = (place: CellPlace) => textOf(place) !== null && isTyped(cellAt(store, place)!.field)
       const wasEdited = input.edited() !== null
-      if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
+      const keyActions = { edit, isTyped: isTypedAt, clear: clearSelected }
+      if (byKey(() => pressGridKey(event, grid, input, keyActions))) {
         event.preventDefault()
         input.reveal()
         // A phone shows its keyboard only for cells that are edited. Whoever types a list goes on.
@@ -529,7 +546,7 @@ export function createCellController(options: CellControllerOptions) {
       if (event.type === 'paste') {
         if (place && data.files.length && !holdsWords(event) && uploadInto(place, [...data.files])) return
         if (!isEditable) return
-        keepRow()
+        keepRows(range)
         void pasteCells(view, range, data).catch(ignore)
       } else if (copyCells(view, range, data)) {
         event.preventDefault()

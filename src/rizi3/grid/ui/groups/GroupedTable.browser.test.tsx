@@ -44,12 +44,16 @@ test.each<[string, () => unknown]>([
     await rendered.rerender(<GroupedTable session={session} view={view} readonly={false} field={state} />)
     const canvasOf = () => rendered.container.querySelector('.grid-canvas canvas')
     await expect.poll(canvasOf).not.toBeNull()
-    await page.elementLocator(canvasOf()!).click({ position: { x: 1.5 * SIZE.colWidth, y: 54 } })
+    const click = (row: number) =>
+      page
+        .elementLocator(canvasOf()!)
+        .click({ position: { x: 1.5 * SIZE.colWidth, y: (row + 0.5) * SIZE.rowHeight } })
+    await click(1)
     await change()
     await userEvent.keyboard('{Tab}seen')
     const groups = () => rendered.container.querySelectorAll('.grid-group')
     expect(groups()).toHaveLength(1)
-    await userEvent.keyboard('{Enter}')
+    await click(2)
     await expect.poll(groups).toHaveLength(2)
     expect(values('notes')).toEqual(['seen', null])
   },

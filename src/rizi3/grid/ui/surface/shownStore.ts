@@ -43,19 +43,18 @@ export function createShownStore(store: ViewStore) {
     changes.emit()
   }
 
-  const isKept = (rowId: string) =>
-    kept.some(record => store.currentId(record.rowId) === store.currentId(rowId))
+  const keptIds = () => new Set(kept.map(({ rowId }) => store.currentId(rowId)))
 
-  /** With the kept rows that aren't found: where they were, else at the end. */
+  /** With the kept rows that aren't found, where they were. In a sorted view all rows stay there, with new ones at the end. */
   function withKept(found: readonly GridRecord[], all: readonly GridRecord[]): readonly GridRecord[] {
-    const hidden = kept.map(({ rowId }) => store.currentId(rowId)).filter(rowId => findRow(found, rowId) < 0)
-    if (!hidden.length) return found
+    const hidden = new Set([...keptIds()].filter(rowId => findRow(found, rowId) < 0))
+    const isSorted = Boolean(store.getViewConfig()?.sorts?.length)
+    if (!hidden.size && !isSorted) return found
+    const places = new Map(shown.map(({ rowId }, place) => [store.currentId(rowId), place]))
+    const placeOf = ({ rowId }: GridRecord) => places.get(rowId) ?? Number.MAX_SAFE_INTEGER
     const records = [...found]
-    for (const record of all.filter(({ rowId }) => hidden.includes(rowId))) {
-      const place = findRow(shown, record.rowId)
-      records.splice(place < 0 ? records.length : place, 0, record)
-    }
-    return records
+    for (const record of all) if (hidden.has(record.rowId)) records.splice(placeOf(record), 0, record)
+    return isSorted ? records.sort((a, b) => placeOf(a) - placeOf(b)) : records
   }
 
   return {
@@ -72,7 +71,7 @@ export function createShownStore(store: ViewStore) {
       const found = search
         ? next.records.filter(record => textOf(record, fields).includes(search))
         : next.records
-      shown = withKept(found, next.allRecords)
+      shown = kept.length ? withKept(found, next.allRecords) : found
       current = Object.defineProperties({} as GridSnapshot, {
         ...Object.getOwnPropertyDescriptors(next),
         records: { value: shown, enumerable: true },
@@ -80,26 +79,31 @@ export function createShownStore(store: ViewStore) {
       return current
     },
     setViewConfig(next: ViewQuery | null) {
-      // Whoever filters or groups the rows means the kept ones, too.
-      const placing = (query: ViewQuery | null) => [query?.filter ?? null, query?.groups ?? []]
+      // Whoever filters, sorts or groups the rows means the kept ones, too.
+      const placing = (query: ViewQuery | null) => [
+        query?.filter ?? null,
+        query?.sorts ?? [],
+        query?.groups ?? [],
+      ]
       if (!isEqualJson(placing(store.getViewConfig()), placing(next))) kept = []
       store.setViewConfig(next)
     },
     /** The kept rows, as they were before. */
     kept: () => kept,
-    /** Leaves rows where they are until another one is selected: what is typed there may fit the view in the end. */
+    /** Leaves rows where they are until somebody goes elsewhere: what is typed there may fit the view in the end. */
     keepShown(rowIds: readonly string[]) {
       const { allRecords } = store.snapshot()
+      const known = keptIds()
       const added = rowIds
-        .filter(rowId => !isKept(rowId))
+        .filter(rowId => !known.has(store.currentId(rowId)))
         .flatMap(rowId => allRecords[findRow(allRecords, rowId)] ?? [])
       if (!added.length) return
       kept = [...kept, ...added]
       changed()
     },
-    /** Somebody went to a row. */
-    leaveKept(rowId: string) {
-      if (!kept.length || isKept(rowId)) return
+    /** Somebody went to a row, or out of the table. */
+    leaveKept(rowId?: string) {
+      if (!kept.length || (rowId !== undefined && keptIds().has(store.currentId(rowId)))) return
       kept = []
       changed()
     },
