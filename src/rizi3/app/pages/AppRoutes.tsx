@@ -5,12 +5,14 @@ import { useHostProps } from '../../shell/config/hostConfiguration.ts'
 import { matchPath, navigate, usePath } from '../../shell/route.ts'
 import { listenForExports } from '../../tools/export/listenForExports.ts'
 import { ErrorBoundary } from '../../ui/ErrorBoundary.tsx'
+import { onDemand } from '../../ui/onDemand.ts'
 import { HostRuntimeMount } from '../desktopUpdate/HostRuntimeMount.tsx'
 import { registerLayoutCommands } from '../layout/layoutCommands.ts'
 import { DisplayEditor, listenForDisplayRequests } from './DisplayEditor.tsx'
 import { EditorPage } from './EditorPage.tsx'
 import { MockEditor } from './MockEditor.tsx'
-import { PurePreview } from './PurePreview.tsx'
+
+const PurePreview = onDemand(() => import('./PurePreview.tsx'))
 
 /** Which page stands at which address. The host may name one in its configuration. */
 export function AppRoutes() {

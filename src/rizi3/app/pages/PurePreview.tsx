@@ -15,7 +15,7 @@ import { followPublicMemo } from './followPublicMemo.ts'
 import { publicReadOnlyExtensions } from './publicReadOnly.ts'
 
 /** Shows a memo as the host has it, for reading only. A public memo also follows what others write. */
-export function PurePreview() {
+export default function PurePreview() {
   const hostProps = useHostProps()
   const { stateBase64, publicReadOnly, wsUrl, docLocalId, documentId, userName } = hostProps ?? {}
   const [memo] = useState(() => new Y.Doc())
