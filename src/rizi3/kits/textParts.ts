@@ -13,6 +13,7 @@ import { ExtraInputRules, withSignsBehindBreaks } from '../editing/keyboard/inpu
 import { RedoKey } from '../editing/keyboard/redoKey.ts'
 import { CaretBehindInsertion } from '../editing/selection/caretBehindInsertion.ts'
 import { RewrittenCaret } from '../editing/selection/rewrittenCaret.ts'
+import { SelectedLines } from '../editing/selection/selectedLines.ts'
 import { MemoTaskItem } from './taskItem.ts'
 
 const TextKit = StarterKit.extend({
@@ -65,6 +66,7 @@ export function textBlocks(options: Partial<StarterKitOptions> = {}): Extensions
     RedoKey,
     CaretBehindInsertion,
     RewrittenCaret,
+    SelectedLines,
     TextKit.configure({
       link: false,
       trailingNode: false,

@@ -98,8 +98,8 @@ function replaceAll({ state, commands }: Editor): boolean {
 }
 
 /**
- * Enter on text that reaches over several lines: joins them, and parts them there. Tiptap deletes what is selected whole, and
- * then finds no line to split, or splits the quote around it, which throws.
+ * Enter on text that reaches over several lines: joins them, and parts them there. Where whole lines go, Tiptap finds none to
+ * split, and in a list it would part the line within its item.
  */
 function splitSelectedLines(editor: Editor): boolean {
   const { selection } = editor.state

@@ -1,0 +1,56 @@
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { takeCaret, withCaret } from '../../testing/testCaret.ts'
+import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+const list = (...items: string[]) => `<ul>${items.map(item => `<li><p>${item}</p></li>`).join('')}</ul>`
+const tasks = (...items: string[]) =>
+  `<ul data-type="taskList">${items.map(item => `<li data-type="taskItem"><p>${item}</p></li>`).join('')}</ul>`
+const column = (content: string) =>
+  `<div data-type="column">${content}</div><div data-type="columnTool"></div>`
+const CUT = '{ControlOrMeta>}x{/ControlOrMeta}'
+
+test.each<[where: string, place: (items: string) => string, makeList?: typeof list]>([
+  ['above a line', items => `${items}<p>b</p>`],
+  ['above tasks', items => `${items}${tasks('b')}`],
+  ['below a heading', items => `<h1>a</h1>${items}<h1>b</h1>`, tasks],
+  ['between cards', items => `<hr>${items}<hr>`],
+  ['at the end', items => `<p>a</p>${items}`],
+  ['below an item', items => `<ul><li><p>a</p>${items}</li><li><p>b</p></li></ul>`],
+  ['in a quote', items => `<blockquote>${items}</blockquote><p>b</p>`],
+  ['in a cell', items => `<table><tr><td>${items}</td><td><p>b</p></td></tr></table>`],
+  ['in a column', items => `<div data-type="columns">${column(items)}${column('<p>b</p>')}</div>`],
+])('of a deleted list %s, an empty item stays for the next words', async (_where, place, makeList = list) => {
+  for (const keys of ['{Backspace}', '{Delete}', CUT]) {
+    const memo = takeCaret(openMemo(place(makeList('|one', 'two', 'three|'))))
+    const before = withCaret(memo)
+    await userEvent.keyboard(keys)
+    expect(withCaret(memo)).toBe(withCaret(takeCaret(openMemo(place(makeList('|'))))))
+    memo.commands.undo()
+    expect(withCaret(memo)).toBe(before)
+  }
+})
+
+test('a list that is cut and pasted at once is as before, also while a colleague writes', async () => {
+  const { editors, synchronise } = openSharedMemo(2, `<p>a</p>${list('|one', 'two|')}<p>b</p>`)
+  const [memo, colleague] = editors
+  takeCaret(memo)
+  synchronise()
+  colleague.commands.insertContentAt(1, 'far ')
+  synchronise()
+  await userEvent.keyboard(CUT)
+  expect(withCaret(memo)).toBe(`<p>far a</p>${list('|')}<p>b</p>`)
+  await userEvent.keyboard('{ControlOrMeta>}v{/ControlOrMeta}')
+  expect(withCaret(memo)).toBe(`<p>far a</p>${list('one', 'two|')}<p>b</p>`)
+})
+
+test.each([
+  ['a line that is selected in part', '<h1>|one</h1><p>tw|o</p>', '<p>|o</p>'],
+  ['the line before which the selection ends', `${list('|one', 'two')}<h1>|b</h1>`, '<h1>|b</h1>'],
+])('%s stays what it is', async (_what, content, after) => {
+  const memo = takeCaret(openMemo(content))
+  await userEvent.keyboard('{Backspace}')
+  expect(withCaret(memo)).toBe(after)
+})

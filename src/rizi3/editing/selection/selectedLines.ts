@@ -1,0 +1,41 @@
+import { Extension } from '@tiptap/core'
+import { deleteSelection } from '@tiptap/pm/commands'
+import { Slice } from '@tiptap/pm/model'
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+
+/** Text that is selected over several lines. */
+class LinesSelection extends TextSelection {
+  override replace(tr: Transaction, content = Slice.empty) {
+    // What is left of the last line keeps its type.
+    const isWhole = this.$to.nodeBefore && !this.$to.nodeAfter
+    if (content.size || !isWhole) return super.replace(tr, content)
+    const marks = this.$from.marksAcross(this.$to)
+    tr.delete(this.from, this.to)
+    if (marks) tr.ensureMarks(marks)
+  }
+}
+
+/**
+ * Leaves an empty line or item, with the caret, where selected lines are deleted or cut. ProseMirror takes a list along that is
+ * selected as a whole, and the next words would go into the line below.
+ */
+export const SelectedLines = Extension.create({
+  name: 'selectedLines',
+  // Tiptap's own command doesn't call `Selection.replace`.
+  addCommands: () => ({
+    deleteSelection:
+      () =>
+      ({ state, dispatch }) =>
+        deleteSelection(state, dispatch),
+  }),
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction(_transactions, _before, { selection, tr }) {
+        const { $anchor, $head } = selection
+        // Text across cells or columns has a class of its own.
+        if (selection.constructor !== TextSelection || $anchor.sameParent($head)) return null
+        return tr.setSelection(new LinesSelection($anchor, $head))
+      },
+    }),
+  ],
+})
