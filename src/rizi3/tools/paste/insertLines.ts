@@ -3,6 +3,8 @@ import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { insertPoint } from '@tiptap/pm/transform'
 import { isListItem } from '../../editing/commands/listItemAround.ts'
+import { holdsOnlyText } from '../../editing/commands/toggleCodeBlock.ts'
+import { copiedText } from '../../editing/content/leafText.ts'
 import { unwrapNested } from '../../editing/content/unwrapNested.ts'
 
 /**
@@ -18,6 +20,11 @@ export function insertLines(tr: Transaction, slice: Slice): boolean {
 
 /** Gives lines the kind of the place. */
 function fitPlace(slice: Slice, $place: ResolvedPos): Slice {
+  const { type } = $place.parent
+  if (type.spec.code && slice.content.content.every(holdsOnlyText)) {
+    const text = copiedText(slice.content)
+    return Slice.maxOpen(Fragment.from(type.create(null, text ? type.schema.text(text) : null)))
+  }
   const quote = findParentNodeClosestToPos($place, ({ type }) => type.name === 'blockquote')
   const lines = unwrapNested(slice, quote !== undefined, { cells: ['blockquote'], frame: [] })
   const { content, openStart } = lines

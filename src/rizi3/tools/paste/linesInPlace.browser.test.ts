@@ -22,6 +22,7 @@ const quote = (...lines: string[]) =>
 const task = (text: string, isDone: boolean) =>
   `<li data-type="taskItem" data-checked="${isDone}"><p>${text}</p></li>`
 const tasks = (...items: string[]) => `<ul data-type="taskList">${items.join('')}</ul>`
+const code = (text: string) => `<pre><code class="language-plaintext">${text}</code></pre>`
 const cell = (...lines: string[]) =>
   `<table><tr><td>${lines.map(line => `<p>${line}</p>`).join('')}</td></tr></table>`
 const column = (...lines: string[]) =>
@@ -149,7 +150,7 @@ test('a task that is pasted before another one leaves that its tick', () => {
 function dragTo({ view }: Editor, text: string, offset: number) {
   let place = 0
   view.state.doc.descendants((node, position) => {
-    if (node.text === text) place = position + offset
+    if (node.text?.startsWith(text)) place = position + offset
   })
   const fire = (type: string, position: number) => {
     const { left, top, bottom } = view.coordsAtPos(position)
@@ -164,6 +165,8 @@ test.each([
   ['behind an item', list('a'), 1, list('a|one', 'two|')],
   ['before an item', list('a'), 0, list('|one', 'two|a')],
   ['before a heading', '<h1>a</h1>', 0, '<p>|one</p><h1>two|a</h1>'],
+  ['into code', `${code('a\nb')}<p></p>`, 1, `${code('a|one\ntwo|\nb')}<p></p>`],
+  ['before code', `${code('a\nb')}<p></p>`, 0, `${code('|one\ntwo|a\nb')}<p></p>`],
 ])('lines that are dragged %s stand there as if they were pasted', (_where, place, offset, after) => {
   const memo = takeCaret(openMemo(`<p>|one</p><p>two|</p>${place}`))
   const before = withCaret(memo)
@@ -183,4 +186,10 @@ test.each<[string, (memo: Editor) => unknown]>([
   dragTo(memo, 'two', 1)
   expect(memo.state.doc).toBe(doc)
   expect(memo.state.selection).toEqual(selection)
+})
+
+test('a card among lines that are dragged into code stays a card', () => {
+  const memo = takeCaret(openMemo('<p>|one</p><hr><p>two|</p><pre><code>a</code></pre>'))
+  dragTo(memo, 'a', 1)
+  expect(memo.getJSON().content.filter(({ type }) => type === 'horizontalRule')).toHaveLength(1)
 })
