@@ -69,7 +69,7 @@ function follow(start: TouchEvent): Touch {
 }
 
 /** Whether a pointer event is the end of a finger that has rested. Widgets may take it for a click. */
-export const endsHold = ({ pointerType }: PointerEvent) =>
+export const endsHold = ({ pointerType }: Partial<PointerEvent>) =>
   pointerType === 'touch' && touch?.hasRested === true
 
 const CONTROLS =

@@ -22,12 +22,6 @@ const people = (props: Parameters<typeof showTable>[2] = {}) =>
 
 type Table = Awaited<ReturnType<typeof people>>
 
-/** The next click on the same cell comes too late for a double click. */
-function endDoubleClick() {
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000)
-  onTestFinished(() => clock.mockRestore())
-}
-
 test.each<[string, (table: Table) => unknown]>([
   ['another cell', ({ click }) => click(0, 3)],
   ['another column', ({ click }) => click(1, 2)],
@@ -374,6 +368,16 @@ test('rows stay where they are while somebody fills them in with the keys, and a
   await expect.poll(() => view.store.snapshot().records.map(record => record.size)).toEqual([5, 6, 9, null])
 })
 
+test('cells can be selected by mouse right after a row that is sorted elsewhere was filled in', async () => {
+  const { canvas, click, position, view, values } = await people()
+  await view.change({ query: { sorts: [{ fieldId: 'size', direction: 'asc' }] } })
+  await click(1, 1)
+  await userEvent.keyboard('9{Enter}')
+  await canvas.click({ position: position(1, 3), modifiers: ['Shift'] })
+  await userEvent.keyboard('{Delete}7{Enter}')
+  expect(values('size')).toEqual([9, 7, null])
+})
+
 test('the page scrolls with whoever goes through a table by keyboard', async () => {
   const { canvas, click } = await showTable([column('name')], Array(12).fill({ name: 'a' }))
   const page = canvas.element().closest<HTMLElement>('body > *')!
@@ -588,7 +592,6 @@ test.each<[string, (table: Table) => unknown, string[]]>([
     'a click after one with Shift',
     async ({ canvas, click, position }) => {
       await canvas.click({ position: position(0, 2), modifiers: ['Shift'] })
-      endDoubleClick()
       await click(0, 2)
     },
     ['a', 'new', 'c'],
@@ -634,7 +637,6 @@ test.each([
   const { click, values } = await people()
   await click(0, 1)
   leave()
-  endDoubleClick()
   await click(0, 1)
   await userEvent.keyboard('new{Enter}')
   expect(values('name')).toEqual(['new', 'b', 'c'])
@@ -726,7 +728,6 @@ test('the next click on a cell whose calendar is open closes it', async () => {
   await canvas.dblClick({ position: position(1, 1) })
   const calendar = page.getByRole('dialog', { name: 'due' })
   await expect.element(calendar).toBeVisible()
-  endDoubleClick()
   await click(1, 1)
   await expect.element(calendar).not.toBeInTheDocument()
 })

@@ -239,15 +239,6 @@ export function createCellController(options: CellControllerOptions) {
     onEditingChange: isEditing => update({ isEditing }),
   })
 
-  /** A key is selecting a cell. Whoever fills in a column with the keys finds the next row where it was. */
-  let isByKey = false
-  function byKey<T>(act: () => T): T {
-    isByKey = true
-    const result = act()
-    isByKey = false
-    return result
-  }
-
   function onSelect(cell: CellPlace | null) {
     if (!cell || !isSame(state.unfolded, cell)) update({ unfolded: null })
     update({ linked: null })
@@ -259,8 +250,6 @@ export function createCellController(options: CellControllerOptions) {
     if (cell) {
       if (leaveSelected !== leave) leaveSelected?.()
       leaveSelected = leave
-      // Below the rows, one still sees what one has typed.
-      if (!isByKey && !grid.isEmptyRow(cell.rowId)) store.leaveKept(cell.rowId)
     }
     // Others see where people write, not where they read.
     share(isEditable && cell && !grid.isEmptyRow(cell.rowId) ? cell : null)
@@ -336,6 +325,7 @@ export function createCellController(options: CellControllerOptions) {
     if (press.kind === 'dblclick' && !isSame(grid.selected(), place)) grid.select(place)
     // A click with Shift selects the cells up to there.
     if (grid.isRange()) return input.focus()
+    store.leaveKept(place.rowId)
     const { field, record } = cell
     const value = record?.[field.fieldId]
     const { input: kind } = specOf(field.uidt)
@@ -494,11 +484,9 @@ export function createCellController(options: CellControllerOptions) {
       // The press that closes an editor opens none.
       if (key === 'Escape') lastPressed = null
       if (!key || key === 'Escape') return
-      byKey(() => {
-        if (key === 'Enter' && isTyped) grid.stepDown()
-        else if (key === 'Tab') grid.stepInOrder(1)
-        else if (key === 'Shift+Tab') grid.stepInOrder(-1)
-      })
+      if (key === 'Enter' && isTyped) grid.stepDown()
+      else if (key === 'Tab') grid.stepInOrder(1)
+      else if (key === 'Shift+Tab') grid.stepInOrder(-1)
       input.reveal()
     },
     /** Edits a cell once somebody has pressed its text for the second time. */
@@ -520,8 +508,7 @@ export function createCellController(options: CellControllerOptions) {
       }
       const isTypedAt = (place: CellPlace) => textOf(place) !== null && isTyped(cellAt(store, place)!.field)
       const wasEdited = input.edited() !== null
-      const keyActions = { edit, isTyped: isTypedAt, clear: clearSelected }
-      if (byKey(() => pressGridKey(event, grid, input, keyActions))) {
+      if (pressGridKey(event, grid, input, { edit, isTyped: isTypedAt, clear: clearSelected })) {
         event.preventDefault()
         input.reveal()
         // A phone shows its keyboard only for cells that are edited. Whoever types a list goes on.

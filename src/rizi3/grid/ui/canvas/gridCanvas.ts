@@ -40,7 +40,7 @@ interface CanvasContent {
 
 export interface CellPress extends CellPlace {
   kind: 'click' | 'dblclick'
-  event: PointerEvent
+  event: MouseEvent
   /** Relative to the cell. */
   x: number
   y: number
@@ -312,7 +312,7 @@ export function createGridCanvas(
     widget.on(EVENT_TYPE[type] as never, listener as never)
 
   interface CellEvent extends CellAddress {
-    event?: PointerEvent
+    event?: MouseEvent
   }
   /** The row whose lower edge is at a height of a cell; undefined away from edges and where nothing can be resized. */
   function edgeAt(row: number, y: number, height: number): GridRecord | undefined {
@@ -321,9 +321,12 @@ export function createGridCanvas(
   }
 
   /** The cell at a point of the page. */
-  function cellUnder({ clientX, clientY }: { clientX: number; clientY: number }): CellPlace | null {
+  function addressUnder({ clientX, clientY }: MouseEvent): CellAddress {
     const box = container.getBoundingClientRect()
-    const { col, row } = widget.getCellAtRelativePosition(clientX - box.left, clientY - box.top)
+    return widget.getCellAtRelativePosition(clientX - box.left, clientY - box.top)
+  }
+  function cellUnder(event: MouseEvent): CellPlace | null {
+    const { col, row } = addressUnder(event)
     return placeAt(col, row)
   }
 
@@ -362,7 +365,8 @@ export function createGridCanvas(
     } else events.onPress({ ...place, kind, event, width: ownWidth, height, x, y })
   }
   on('CLICK_CELL', press('click'))
-  on('DBLCLICK_CELL', press('dblclick'))
+  // To the widget, two clicks are none when the first one has changed the rows.
+  container.addEventListener('dblclick', event => press('dblclick')({ ...addressUnder(event), event }))
   on('SELECTED_CHANGED', noteSelection)
   // A range that shrinks to the cell at its end is no change to the widget.
   on('SELECTED_CELL', () => {
