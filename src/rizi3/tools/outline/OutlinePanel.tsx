@@ -4,6 +4,7 @@ import { ChevronRight, TableOfContents } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { showBlock } from '../../editing/view/showBlock.ts'
 import { useTranslate } from '../../shell/i18n.ts'
+import { keepFocus } from '../../ui/controls/keepFocus.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { Popover } from '../../ui/overlays/Popover.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -53,7 +54,12 @@ export default function OutlinePanel({ editor, scroller, column, layout }: Outli
       nativeEvent.preventDefault()
   }
   return (
-    <nav className="memo-outline" aria-label={translate('memo.outline.label')} onKeyDown={redo}>
+    <nav
+      className="memo-outline"
+      aria-label={translate('memo.outline.label')}
+      onMouseDown={keepFocus}
+      onKeyDown={redo}
+    >
       {mode === 'icon' ? (
         <Popover
           label={translate('memo.outline.label')}
