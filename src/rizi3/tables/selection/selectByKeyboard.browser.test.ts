@@ -42,3 +42,12 @@ test.each([
   await userEvent.keyboard(`{Shift>}${keys}{/Shift}`)
   await expect.poll(() => selectedPart(memo)?.content.textContent).toBe(selected)
 })
+
+test.each([
+  ['ArrowRight', 'bb!'],
+  ['ArrowLeft', '!bb'],
+])('%s leaves selected text at its edge, and stays in its cell', async (key, text) => {
+  const memo = takeCaret(openMemo(table('a |bb|', 'c d')))
+  await userEvent.keyboard(`{${key}}!`)
+  await expect.poll(() => memo.state.selection.$head.parent.textContent).toBe(text)
+})

@@ -5,6 +5,7 @@ import { readCaret } from '../../editing/selection/readCaret.ts'
 import { partAround } from '../../editing/selection/textAcrossParts.ts'
 
 const MOVES = /^(Arrow|Home|End|Page)/
+const SIDEWAYS = /^Arrow(Left|Right)$/
 
 /**
  * What is selected with Shift and the keys that move the caret stays in the cell or column where it began. From outside, it stops
@@ -20,12 +21,12 @@ export function selectByKeyboard(): Plugin {
       handleDOMEvents: {
         keydown(view, { key, shiftKey }) {
           isByKeyboard = shiftKey && MOVES.test(key) && !view.composing
-          if (!isByKeyboard) return false
+          if (view.composing || (!isByKeyboard && !SIDEWAYS.test(key))) return false
           readCaret(view)
           const { selection } = view.state
           if (!(selection instanceof TextSelection)) return false
-          // prosemirror-tables would go on with whole cells from selected text, too: one key too many at the end of a word, and
-          // the next letter would replace other cells.
+          // prosemirror-tables would go on to the next cell from selected text, too: one key too many at the end of a word, and the
+          // next letter would stand there, or replace other cells.
           const { $anchor, $head, empty, ranges } = selection
           const next = { ArrowLeft: $head.nodeBefore, ArrowRight: $head.nodeAfter }[key]
           return ranges.length > 1 || (!empty && !next && cellAround($anchor) !== null)
