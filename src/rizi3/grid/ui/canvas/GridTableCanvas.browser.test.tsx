@@ -361,11 +361,13 @@ test('rows stay where they are while somebody fills them in with the keys, and a
     ['a', 'b', 'c', null],
     [9, 8, 7, 6],
   ])
+  const shown = () => view.store.snapshot().records.map(record => record.size)
   await click(1, 2)
+  await expect.poll(shown).toEqual([6, 7, 8, 9])
   await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}{Delete}5{Enter}')
-  expect(values('size')).toEqual([9, 5, null, 6])
+  expect(values('size')).toEqual([null, 5, 7, 6])
   document.body.click()
-  await expect.poll(() => view.store.snapshot().records.map(record => record.size)).toEqual([5, 6, 9, null])
+  await expect.poll(shown).toEqual([5, 6, 7, null])
 })
 
 test('cells can be selected by mouse right after a row that is sorted elsewhere was filled in', async () => {

@@ -101,9 +101,10 @@ export function createShownStore(store: ViewStore) {
       kept = [...kept, ...added]
       changed()
     },
-    /** Somebody went to a row, or out of the table. */
+    /** Somebody went to a row, or out of the table. Whoever stays in the row that they changed last may go on there. */
     leaveKept(rowId?: string) {
-      if (!kept.length || (rowId !== undefined && keptIds().has(store.currentId(rowId)))) return
+      const last = kept.at(-1)
+      if (!last || (rowId && store.currentId(last.rowId) === store.currentId(rowId))) return
       kept = []
       changed()
     },
