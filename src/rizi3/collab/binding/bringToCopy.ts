@@ -2,7 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import { findBlock } from '../../editing/yjs/relativePositions.ts'
 import type { DeletedBlock } from './deletedBlocks.ts'
-import { findLetters, LEAF, type Letter } from './findLetters.ts'
+import { findLetters, LEAF } from './findLetters.ts'
 import { mergedCell, type Span } from './mergedCell.ts'
 
 /**
@@ -24,7 +24,7 @@ export function bringToCopy(tr: Transaction, block: DeletedBlock, before: Node):
   const ownPlace = placeIn(tr.doc, block)
   const place = ownPlace ?? endOfMergedCell(tr.doc, before, id)
   if (place === null) return false
-  const joined = joinedTo(tr.doc, place, letters, before)
+  const joined = joinedTo(tr.doc, place, block, before)
   if (joined) addLetters(tr, joined.position, joined.node, block)
   if (joined) return true
   // What whoever deleted a line has seen goes with it. Merging a cell deletes none.
@@ -101,19 +101,22 @@ function addLetters(tr: Transaction, start: number, line: Node, { letters, selec
 const FEW = 6
 
 /**
- * Where the text of a line is now that was joined to the one above. Whoever did that may have lacked its latest letters. A line
- * that wasn't there `before` was pasted: its writer has left them out.
+ * Where the text of a line is now that was joined to the one above, behind what that had `before`. Whoever did that may have lacked
+ * its latest letters. A line that wasn't there was pasted: its writer has left them out.
  */
-function joinedTo(doc: Node, place: number, letters: readonly Letter[], before: Node) {
+function joinedTo(doc: Node, place: number, { id, letters }: DeletedBlock, before: Node) {
   let end = place - 1
   let line = doc.resolve(place).nodeBefore
   for (; line && !line.isTextblock; end--) line = line.lastChild
-  if (!line || !findBlock(before, line.attrs.id)) return null
+  const old = line && findBlock(before, line.attrs.id)
+  if (!line || !old) return null
+  // What this user has joined was there already.
+  const start = findBlock(before, id) ? old.node.content.size : 0
   const text = line.textBetween(0, line.content.size, '', LEAF)
   const known = letters.filter(({ isDeleted }) => !isDeleted)
   while (known.length) {
     const at = text.lastIndexOf(known.map(({ sign }) => sign).join(''))
-    if (at >= 0) return { position: end - text.length + at, node: line.cut(at) }
+    if (at >= start) return { position: end - text.length + at, node: line.cut(at) }
     const late = known.filter(({ isLate }) => isLate)
     if (!late.length || (late.length === known.length && known.length <= FEW)) return null
     const latest = late.reduce((one, other) => (other.clock > one.clock ? other : one))

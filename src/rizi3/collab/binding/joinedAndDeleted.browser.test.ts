@@ -145,13 +145,41 @@ test.each<[string, Act, string]>([
   },
 )
 
-test.each<[string, string, Act, string, string]>([
-  ['the whole memo', LINES, ({ commands }) => commands.selectAll(), '<p>two</p><p>three</p>', 'two|three'],
-  ['some lines', LINES, select('a', 'b'), '<p>one</p><p>two</p>', 'one|two|[three]'],
-  ['an item of a list', LIST, select('b', 'b'), '<ul><li><p>two</p></li></ul>', 'one|two|three'],
+const pasteOver =
+  (choose: Act, html: string): Act =>
+  editor => {
+    choose(editor)
+    editor.view.pasteHTML(html)
+  }
+
+test.each<[string, string, Act, string]>([
+  [
+    'pastes the memo without them',
+    LINES,
+    pasteOver(({ commands }) => commands.selectAll(), '<p>two</p><p>three</p>'),
+    'two|three',
+  ],
+  [
+    'pastes some lines without them',
+    LINES,
+    pasteOver(select('a', 'b'), '<p>one</p><p>two</p>'),
+    'one|two|[three]',
+  ],
+  [
+    'pastes the item without them',
+    LIST,
+    pasteOver(select('b', 'b'), '<ul><li><p>two</p></li></ul>'),
+    'one|two|three',
+  ],
+  [
+    'deletes their line below one with the same words',
+    LINES.replace('one', 'one or two, or'),
+    remove('b'),
+    'one or two, or|[three]',
+  ],
 ])(
-  'words that a colleague has just written go with %s when somebody pastes a version without them, until undo',
-  (_what, content, selectOld, pasted, expected) => {
+  'words that a colleague has just written go when somebody %s, until undo',
+  (_what, content, change, expected) => {
     vi.useFakeTimers({ toFake: ['Date'] })
     const { editors, synchronise } = openSharedMemo(2, content)
     const [other, writer] = editors
@@ -160,8 +188,7 @@ test.each<[string, string, Act, string, string]>([
     synchronise()
     const before = draw(other)
     vi.setSystemTime(Date.now() + 800)
-    selectOld(other)
-    other.view.pasteHTML(pasted)
+    change(other)
     for (let round = 0; round < 2; round++) synchronise()
     expect(editors.map(draw)).toEqual([expected, expected])
     other.commands.undo()
