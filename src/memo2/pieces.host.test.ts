@@ -281,6 +281,18 @@ test('writing begins in the first cell when the memo begins with a table', async
   expect(await editor.locator('> :first-child td:not(.ql-ui)').first().textContent()).toBe('a')
 })
 
+test('whoever moves on from the start of the first cell goes on writing there', async () => {
+  await phone.write('above')
+  await phone.command(3053)
+  await phone.page.keyboard.type('a')
+  for (let press = 0; press < 4; press++) {
+    await phone.page.keyboard.press('ArrowLeft')
+    await expect.poll(() => phone.page.evaluate(() => getSelection()!.anchorNode!.nodeName)).toBe('#text')
+  }
+  await phone.page.keyboard.type('xy')
+  expect(await editor.locator('td:not(.ql-ui)').first().textContent()).toBe('xya')
+})
+
 test('writing stays in the first cell after a selection towards the columns', async () => {
   await phone.write('a')
   await phone.command(3053)

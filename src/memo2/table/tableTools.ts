@@ -85,13 +85,14 @@ function selectedWithin(selector: string): Element | null | undefined {
   return (node instanceof Element ? node : node?.parentElement)?.closest(selector)
 }
 
-/** Moves the caret on into the first cell when it comes to the columns, where nobody can write. */
+/** Moves the caret on into the next cell when it comes to the columns or beside a row, where nobody can write. */
 export function keepCaretInCells(editor: MemoEditor): void {
-  editor.on('editor-change', () => {
-    const columns = selectedWithin('.table-columns')
-    if (!columns || !document.getSelection()!.isCollapsed || !editor.hasFocus()) return
-    const row = columns.nextElementSibling && editor.scroll.find(columns.nextElementSibling)
-    if (row) editor.setSelection(editor.getIndex(row))
+  document.addEventListener('selectionchange', () => {
+    if (!document.getSelection()!.isCollapsed || !editor.hasFocus() || selectedWithin('td:not(.ql-ui)'))
+      return
+    const row = selectedWithin('.table-columns')?.nextElementSibling ?? selectedWithin('tr')
+    const blot = row && editor.scroll.find(row)
+    if (blot) editor.setSelection(editor.getIndex(blot))
   })
 }
 
