@@ -175,6 +175,18 @@ test('letters stand in their order where a format was just chosen', async () => 
   expect(await phone.memo()).toEqual(new Delta().insert('oh', { bold: true }).insert('\n'))
 })
 
+test('Control+Delete leaves the place alone where a format was just chosen', async () => {
+  const { keyboard } = phone.page
+  await phone.write('one two')
+  await phone.command(3030)
+  await keyboard.type('ab')
+  await keyboard.press('ArrowLeft')
+  await phone.command(3030)
+  await keyboard.press('Control+Delete')
+  await keyboard.type('xy')
+  expect(await phone.memo()).toEqual(new Delta().insert('one two').insert('a', { bold: true }).insert('xy\n'))
+})
+
 test('found words are marked on the page and nowhere else', async () => {
   await phone.write('A.B and a.b', 'axb')
   const marked = () => editor.locator('.search-highlight').allInnerTexts()
@@ -565,6 +577,24 @@ test.each([
   for (let moves = 0; moves < left; moves++) await phone.page.keyboard.press('ArrowLeft')
   for (const key of keys) await phone.page.keyboard.press(key)
   expect(await phone.memo()).toEqual(new Delta().insert(link.slice(7), { link }).insert(' \n'))
+})
+
+test.each([
+  [
+    'an address',
+    'www.new.org ',
+    new Delta().insert('www.new.org', { link: 'http://www.new.org' }).insert(' \n'),
+  ],
+  ['a word', 'hello ', new Delta().insert('hello \n')],
+])('%s that is typed over a link leads not to the old address', async (_name, text, expected) => {
+  await phone.write('')
+  await phone.page.keyboard.type('www.old.com ')
+  await phone.page.keyboard.press('ArrowLeft')
+  await phone.page.keyboard.press(`Shift+${LINE_START}`)
+  await phone.page.keyboard.type(text.trim())
+  await phone.page.keyboard.press('Delete')
+  await phone.page.keyboard.type(' ')
+  expect(await phone.memo()).toEqual(expected)
 })
 
 test('the export for a PDF file is a whole document with the title as text', async () => {

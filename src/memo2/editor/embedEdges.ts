@@ -17,7 +17,7 @@ export function deleteAtEmbedEdges(editor: Quill): void {
     keyboard.addBinding({ key, ...MODIFIERS }, { collapsed: true }, (range: Range, context: Context) => {
       const node = document.getSelection()?.anchorNode
       const leaves = [node && scroll.find(node, true), scroll.leaf(range.index + leafAfter)[0]]
-      if (!leaves.some(leaf => leaf instanceof Embed)) return true
+      if (!leaves.some(leaf => leaf instanceof Embed || leaf instanceof Cursor)) return true
       act.call(keyboard, range, context)
       return false
     })

@@ -15,12 +15,12 @@ export function writeOverSelection(editor: Quill): void {
     const { isCollapsed, anchorNode } = document.getSelection()!
     beforeWord = isCollapsed && anchorNode instanceof Text ? null : editor.getSelection()
   })
-  root.addEventListener('beforeinput', ({ inputType }) => {
-    if (inputType === 'insertText' && !document.getSelection()!.isCollapsed) {
-      const range = editor.getSelection()
-      // Only the marks beside a piece are selected. The browser would pull the line into it.
-      if (range?.length === 0) editor.setSelection(range, 'silent')
-    }
+  const begin = ({ inputType }: InputEvent) => {
+    const range = inputType === 'insertText' && !document.getSelection()!.isCollapsed && editor.getSelection()
+    // Only the marks beside a piece are selected. The browser would pull the line into it.
+    if (range && !range.length) editor.setSelection(range, 'silent')
+    // The editor itself would let the first letter lead to the old address.
+    else if (range && editor.getFormat(range.index, 1).link) replace(editor, range)
     // Only now, as some keyboards begin a word that never comes.
     if (inputType === 'insertCompositionText' && beforeWord) {
       // The editor takes nothing in while a word is being composed.
@@ -29,12 +29,14 @@ export function writeOverSelection(editor: Quill): void {
       scroll.batchStart()
       beforeWord = null
     }
-  })
+  }
+  // Ahead of the editor.
+  root.addEventListener('beforeinput', begin, { capture: true })
 }
 
-/** Puts the caret in the place of the range. What is written there looks like what was. */
+/** Puts the caret in the place of the range. What is written there looks like what was, and leads nowhere by itself. */
 function replace(editor: Quill, range: Range) {
-  const formats = range.length ? editor.getFormat(range.index, 1) : {}
+  const { link, ...formats } = range.length ? editor.getFormat(range.index, 1) : {}
   deleteRange({ quill: editor, range })
   for (const [name, value] of Object.entries(formats)) editor.selection.format(name, value)
 }
