@@ -26,3 +26,15 @@ test.each([
   while (link.textContent !== text) document.execCommand('undo')
   expect(link.getAttribute('href')).toBe(address.replace(/\/$/, ''))
 })
+
+test('a link that Enter parts and Backspace joins again leads where it did', async () => {
+  document.body.innerHTML = '<div contenteditable="true">See <a href="http://www.a.test">www.a.test</a></div>'
+  const root = document.body.firstElementChild as HTMLElement
+  root.focus()
+  getSelection()!.setPosition(root.querySelector('a')!.firstChild, 5)
+  for (const key of ['{Enter}', '{Backspace}']) await userEvent.keyboard(key)
+  expect(Array.from(root.querySelectorAll('a'), link => link.getAttribute('href'))).toEqual([
+    'http://www.a.test',
+    'http://www.a.test',
+  ])
+})

@@ -15,6 +15,7 @@ export function followCorrectedAddresses() {
       const [address] = ADDRESS.exec(next instanceof Text ? text + next.data : text) ?? ['']
       const target = link.getAttribute('href')!
       if (withoutScheme(target) === withoutScheme(address)) following.add(link)
+      else if (following.has(link) && isParted(target)) following.delete(link)
       else if (following.has(link) && /[./]/.test(address))
         link.setAttribute('href', SCHEME.exec(address)![0] ? address : SCHEME.exec(target)![0] + address)
     }
@@ -22,6 +23,14 @@ export function followCorrectedAddresses() {
   document.addEventListener('input', follow)
   // Quill deletes some letters itself, which is no input.
   document.addEventListener('selectionchange', follow)
+}
+
+/** Whether several links hold the address together. Enter parts a link, and in Quill each bold part is a link of its own. */
+function isParted(target: string): boolean {
+  const address = withoutScheme(target)
+  const links = [...document.links].filter(link => link.getAttribute('href') === target)
+  const parts = links.map(link => link.textContent).filter(text => !text.includes(address))
+  return parts.join('').includes(address)
 }
 
 /** Browsers add the slash at the end. */

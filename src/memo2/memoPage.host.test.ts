@@ -580,6 +580,23 @@ test.each([
 })
 
 test.each([
+  ['a part of it was made bold', 'Shift+ArrowRight'],
+  ['Bold was chosen within it and nothing written', 'ArrowRight'],
+])('a link leads where it did after %s', async (_name, key) => {
+  const { keyboard } = phone.page
+  await phone.write('')
+  await keyboard.type('www.a.test now')
+  for (const each of [LINE_START, ...Array(5).fill('ArrowRight'), key, key]) await keyboard.press(each)
+  await phone.page.evaluate(() => new Promise(requestAnimationFrame))
+  await phone.command(3030)
+  await keyboard.press(LINE_END)
+  await phone.page.evaluate(() => new Promise(requestAnimationFrame))
+  const { ops } = await phone.memo()
+  const linked = ops.filter(op => op.attributes?.link === 'http://www.a.test')
+  expect(linked.map(op => op.insert).join('')).toBe('www.a.test')
+})
+
+test.each([
   [
     'an address',
     'www.new.org ',
