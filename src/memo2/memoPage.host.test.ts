@@ -596,6 +596,32 @@ test.each([
   expect(linked.map(op => op.insert).join('')).toBe('www.a.test')
 })
 
+test.each(['typed', 'composed'])(
+  'a link follows when parts of its address are selected and %s anew',
+  async how => {
+    const { keyboard } = phone.page
+    const inputMethod = await phone.page.context().newCDPSession(phone.page)
+    await phone.write('mie@exmple.con now')
+    for (const [start, length, word] of [
+      [0, 3, 'mei'],
+      [4, 6, 'example'],
+      [12, 3, 'com'],
+    ] as const) {
+      await keyboard.press(LINE_START)
+      for (let letter = 0; letter < start; letter++) await keyboard.press('ArrowRight')
+      for (let letter = 0; letter < length; letter++) await keyboard.press('Shift+ArrowRight')
+      if (how === 'typed') await keyboard.type(word)
+      else {
+        await inputMethod.send('Input.imeSetComposition', { text: word, selectionStart: 1, selectionEnd: 1 })
+        await inputMethod.send('Input.insertText', { text: word })
+      }
+    }
+    expect(await phone.memo()).toEqual(
+      new Delta().insert('mei@example.com', { link: 'mailto:mei@example.com' }).insert(' now\n'),
+    )
+  },
+)
+
 test.each([
   [
     'an address',

@@ -12,26 +12,40 @@ export function writeOverSelection(editor: Quill): void {
   let beforeWord: Range | null = null
 
   root.addEventListener('compositionstart', () => {
-    const { isCollapsed, anchorNode } = document.getSelection()!
-    beforeWord = isCollapsed && anchorNode instanceof Text ? null : editor.getSelection()
+    beforeWord = isWithinText() ? null : editor.getSelection()
   })
-  const begin = ({ inputType }: InputEvent) => {
-    const range = inputType === 'insertText' && !document.getSelection()!.isCollapsed && editor.getSelection()
-    // Only the marks beside a piece are selected. The browser would pull the line into it.
-    if (range && !range.length) editor.setSelection(range, 'silent')
-    // The editor itself would let the first letter lead to the old address.
-    else if (range && editor.getFormat(range.index, 1).link) replace(editor, range)
+  root.addEventListener('beforeinput', ({ inputType }) => {
     // Only now, as some keyboards begin a word that never comes.
-    if (inputType === 'insertCompositionText' && beforeWord) {
-      // The editor takes nothing in while a word is being composed.
-      scroll.batchEnd()
-      replace(editor, beforeWord)
-      scroll.batchStart()
-      beforeWord = null
-    }
+    if (inputType !== 'insertCompositionText' || !beforeWord) return
+    // The editor takes nothing in while a word is being composed.
+    scroll.batchEnd()
+    replace(editor, beforeWord)
+    scroll.batchStart()
+    beforeWord = null
+  })
+  const typeOver = (event: InputEvent) => {
+    const { inputType, data } = event
+    const range = inputType === 'insertText' && !document.getSelection()!.isCollapsed && editor.getSelection()
+    if (!range || !data) return
+    // Only the marks beside a piece are selected. The browser would pull the line into it.
+    if (!range.length) return editor.setSelection(range, 'silent')
+    const formats = editor.getFormat(range.index, 1)
+    if (!formats.link || isWithinText()) return
+    // The editor itself would let the first letter lead to the old address.
+    event.preventDefault()
+    deleteRange({ quill: editor, range })
+    editor.insertText(range.index, data, { ...formats, link: false }, 'user')
+    editor.setSelection(range.index + data.length, 'silent')
   }
   // Ahead of the editor.
-  root.addEventListener('beforeinput', begin, { capture: true })
+  root.addEventListener('beforeinput', typeOver, { capture: true })
+}
+
+/** Whether the selection leaves something of the text node that it is in. */
+function isWithinText(): boolean {
+  const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = document.getSelection()!
+  if (!(anchorNode instanceof Text) || anchorNode !== focusNode) return false
+  return isCollapsed || Math.abs(anchorOffset - focusOffset) < anchorNode.length
 }
 
 /** Puts the caret in the place of the range. What is written there looks like what was, and leads nowhere by itself. */
