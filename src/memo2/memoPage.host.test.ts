@@ -160,6 +160,25 @@ test('Delete at the end of a line keeps its list, also above a centred line', as
   expect(await phone.memo()).toEqual(new Delta().insert('onextwo').insert('\n', { list: 'bullet' }))
 })
 
+test.each([
+  ['start', 0, ['', 'unchecked', 'done', 'checked']],
+  ['middle', 2, ['do', 'checked', 'ne', 'unchecked']],
+  ['end', 4, ['done', 'checked', '', 'unchecked']],
+])('Enter at the %s of a ticked task makes an unticked one', async (_where, letters, lines) => {
+  await phone.write('done')
+  await phone.command(3052)
+  await editor.locator('li .ql-ui').click()
+  await phone.command(3003)
+  await phone.page.keyboard.press(LINE_START)
+  for (let letter = 0; letter < letters; letter++) await phone.page.keyboard.press('ArrowRight')
+  await phone.page.keyboard.press('Enter')
+  const [above, aboveTick, below, belowTick] = lines
+  const tasks = new Delta().insert(above).insert('\n', { list: aboveTick })
+  expect(await phone.memo()).toEqual(tasks.insert(below).insert('\n', { list: belowTick }))
+  await phone.command(3045)
+  expect(await phone.memo()).toEqual(new Delta().insert('done').insert('\n', { list: 'checked' }))
+})
+
 test('letters stand in their order where a format was just chosen', async () => {
   const { keyboard } = phone.page
   await phone.write('ok')

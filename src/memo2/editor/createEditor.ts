@@ -36,6 +36,7 @@ import { joinNextLine } from './joinNextLine.ts'
 import { MemoEditor } from './memoEditor.ts'
 import { MemoLink } from './memoLink.ts'
 import { hearScreenKeyboard } from './screenKeyboard.ts'
+import { splitTickedTask } from './splitTickedTask.ts'
 import { TodoListItem } from './todoListItem.ts'
 import { writeOverSelection } from './writeOverSelection.ts'
 
@@ -71,6 +72,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
           'embed left shift': { handler: crossEmbed },
           'embed right': { handler: crossEmbed },
           'embed right shift': { handler: crossEmbed },
+          'checklist enter': { handler: splitTickedTask },
           'join next line': { key: 'Delete', collapsed: true, handler: joinNextLine },
         },
       },
