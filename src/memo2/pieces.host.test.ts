@@ -277,7 +277,10 @@ test('whatever is written, pasted or inserted in a cell stays in that cell', asy
 test('writing begins in the first cell when the memo begins with a table', async () => {
   await phone.write('')
   await phone.command(3053)
-  for (const key of [TEXT_START, 'Delete', 'a']) await phone.page.keyboard.press(key)
+  for (const key of [TEXT_START, 'Delete']) await phone.page.keyboard.press(key)
+  // Nobody is as quick as to outrun the browser's `selectionchange`.
+  await phone.page.evaluate(() => new Promise(requestAnimationFrame))
+  await phone.page.keyboard.type('a')
   expect(await editor.locator('> :first-child td:not(.ql-ui)').first().textContent()).toBe('a')
 })
 
