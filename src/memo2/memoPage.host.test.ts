@@ -482,6 +482,15 @@ test.each([
   expect(await phone.memo()).toEqual(new Delta().insert(text))
 })
 
+test('ArrowLeft leaves a line at whose start a format was just chosen', async () => {
+  await phone.write('one', 'two')
+  await phone.page.keyboard.press(LINE_START)
+  await phone.command(3030)
+  await phone.page.keyboard.press('ArrowLeft')
+  await phone.page.keyboard.type('!')
+  expect(await phone.memo()).toEqual(new Delta().insert('one!\ntwo\n'))
+})
+
 test.each([
   [
     'ArrowRight leaves a selection at its end',

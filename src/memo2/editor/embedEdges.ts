@@ -29,11 +29,15 @@ export function deleteAtEmbedEdges(editor: Quill): void {
  * Handles an arrow beside a picture or card, which the caret or the selection takes in one step. Quill's own handlers do so
  * with the break of an empty line, too: they would turn a selection round there, or move a caret on from the end of one.
  */
-export function crossEmbed(this: { quill: Quill }, { index, length }: Range, { event }: Context): boolean {
+export function crossEmbed(this: { quill: Quill }, { index, length }: Range, context: Context): boolean {
   const { quill } = this
+  const { event, offset } = context
   const isBack = event.key === 'ArrowLeft'
   const next = isBack ? index - 1 : index + length + 1
-  if (!(quill.getLeaf(isBack ? index : next)[0] instanceof Embed)) return true
+  const isOnMark = document.getSelection()!.focusNode === quill.selection.cursor.textNode
+  // From the mark of a format at the start of a line. `keepCaretBehindEmbeds` would put the caret back behind it.
+  const leavesLine = isBack && !event.shiftKey && isOnMark && offset === 0 && index > 0
+  if (!leavesLine && !(quill.getLeaf(isBack ? index : next)[0] instanceof Embed)) return true
   if (event.shiftKey) quill.setSelection(isBack ? next : index, length + 1, 'user')
   else quill.setSelection(next, 'user')
   return false
