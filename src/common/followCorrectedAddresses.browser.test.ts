@@ -38,3 +38,20 @@ test('a link that Enter parts and Backspace joins again leads where it did', asy
     'http://www.a.test',
   ])
 })
+
+test('a link leads where it did once its end is back that was deleted together with the next line', async () => {
+  document.body.innerHTML =
+    '<div contenteditable="true"><div><a href="http://www.a.test/b">www.a.test/b</a></div><div>next</div></div>'
+  const link = document.querySelector('a')!
+  document.querySelector('div')!.focus()
+  getSelection()!.setBaseAndExtent(
+    link.firstChild!,
+    5,
+    document.querySelector('div div + div')!.firstChild!,
+    2,
+  )
+  await userEvent.keyboard('{Backspace}')
+  await expect.poll(() => link.getAttribute('href')).not.toBe('http://www.a.test/b')
+  document.execCommand('undo')
+  await expect.poll(() => document.querySelector('a')!.getAttribute('href')).toBe('http://www.a.test/b')
+})

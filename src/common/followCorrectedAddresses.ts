@@ -6,8 +6,10 @@ const SCHEME = /^(https?:\/\/|mailto:)?/i
 export function followCorrectedAddresses() {
   const following = new WeakSet<Element>()
   const follow = () => {
-    const caret = getSelection()?.focusNode
-    const around = (caret instanceof Element ? caret : caret?.parentElement)?.closest(':not(a, a *)')
+    const selection = getSelection()
+    if (!selection?.rangeCount) return
+    const { commonAncestorContainer: place } = selection.getRangeAt(0)
+    const around = (place instanceof Element ? place : place.parentElement)?.closest(':not(a, a *)')
     if (!(around instanceof HTMLElement && around.isContentEditable)) return
     for (const link of around.querySelectorAll('a[href]')) {
       const { nextSibling: next, textContent: text } = link
