@@ -55,3 +55,17 @@ test('a link leads where it did once its end is back that was deleted together w
   document.execCommand('undo')
   await expect.poll(() => document.querySelector('a')!.getAttribute('href')).toBe('http://www.a.test/b')
 })
+
+test.each([
+  ['a link', [0, 10], 'hello', 'See hello, Mei'],
+  ['a part of a link', [4, 5], 'b', 'See <a href="http://www.b.test">www.b.test</a>, Mei'],
+])('what is typed over %s leads not to the old address', async (_what, [start, end], keys, expected) => {
+  document.body.innerHTML =
+    '<p contenteditable="true">See <a href="http://www.a.test">www.a.test</a>, Mei</p>'
+  const root = document.body.firstElementChild as HTMLElement
+  const text = root.querySelector('a')!.firstChild!
+  root.focus()
+  getSelection()!.setBaseAndExtent(text, start, text, end)
+  await userEvent.keyboard(keys)
+  expect(root.innerHTML).toBe(expected)
+})

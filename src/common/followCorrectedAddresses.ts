@@ -6,12 +6,7 @@ const SCHEME = /^(https?:\/\/|mailto:)?/i
 export function followCorrectedAddresses() {
   const following = new WeakSet<Element>()
   const follow = () => {
-    const selection = getSelection()
-    if (!selection?.rangeCount) return
-    const { commonAncestorContainer: place } = selection.getRangeAt(0)
-    const around = (place instanceof Element ? place : place.parentElement)?.closest(':not(a, a *)')
-    if (!(around instanceof HTMLElement && around.isContentEditable)) return
-    for (const link of around.querySelectorAll('a[href]')) {
+    for (const link of linksBesideSelection()) {
       const { nextSibling: next, textContent: text } = link
       // Browsers write what is typed at a link's end behind it.
       const [address] = ADDRESS.exec(next instanceof Text ? text + next.data : text) ?? ['']
@@ -22,9 +17,26 @@ export function followCorrectedAddresses() {
         link.setAttribute('href', SCHEME.exec(address)![0] ? address : SCHEME.exec(target)![0] + address)
     }
   }
+  document.addEventListener('beforeinput', ({ inputType }) => {
+    const selected = String(getSelection())
+    const isReplaced = (link: Element) => link.textContent && selected.includes(link.textContent)
+    // Browsers would let the first letter that replaces a link lead to its address.
+    if (inputType === 'insertText' && selected && linksBesideSelection().some(isReplaced))
+      document.execCommand('unlink')
+  })
   document.addEventListener('input', follow)
   // Quill deletes some letters itself, which is no input.
   document.addEventListener('selectionchange', follow)
+}
+
+function linksBesideSelection(): Element[] {
+  const selection = getSelection()
+  if (!selection?.rangeCount) return []
+  const { commonAncestorContainer: place } = selection.getRangeAt(0)
+  const around = (place instanceof Element ? place : place.parentElement)?.closest(':not(a, a *)')
+  return around instanceof HTMLElement && around.isContentEditable
+    ? [...around.querySelectorAll('a[href]')]
+    : []
 }
 
 /** Whether several links hold the address together. Enter parts a link, and in Quill each bold part is a link of its own. */
