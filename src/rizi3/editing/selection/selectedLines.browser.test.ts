@@ -47,6 +47,19 @@ test('a list that is cut and pasted at once is as before, also while a colleague
 })
 
 test.each([
+  ['a list and the lines below it', `${list('|one', 'two')}<h1>head</h1><p>low|</p><p>b</p>`],
+  ['a quote and a line', '<blockquote><p>|one</p></blockquote><p>low|</p>'],
+  ['a heading and a list', `<h1>|head</h1>${list('one', 'two|')}<p>b</p>`],
+])('%s are as before when they are cut and pasted at once', async (_what, content) => {
+  const memo = takeCaret(openMemo(content))
+  const before = withCaret(memo).replaceAll('|', '')
+  await userEvent.keyboard(CUT)
+  expect(withCaret(memo)).toContain('<p>|</p>')
+  await userEvent.keyboard('{ControlOrMeta>}v{/ControlOrMeta}')
+  expect(withCaret(memo).replace('|', '')).toBe(before)
+})
+
+test.each([
   ['a line that is selected in part', '<h1>|one</h1><p>tw|o</p>', '<p>|o</p>'],
   ['the line before which the selection ends', `${list('|one', 'two')}<h1>|b</h1>`, '<h1>|b</h1>'],
 ])('%s stays what it is', async (_what, content, after) => {

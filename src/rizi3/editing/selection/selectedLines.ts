@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { deleteSelection } from '@tiptap/pm/commands'
 import { Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { isListItem } from '../commands/listItemAround.ts'
 
 /** Text that is selected over several lines. */
 class LinesSelection extends TextSelection {
@@ -9,8 +10,19 @@ class LinesSelection extends TextSelection {
     // What is left of the last line keeps its type.
     const isWhole = this.$to.nodeBefore && !this.$to.nodeAfter
     if (content.size || !isWhole) return super.replace(tr, content)
-    const marks = this.$from.marksAcross(this.$to)
-    tr.delete(this.from, this.to)
+    const { $from, $to } = this
+    const depth = $from.sharedDepth($to.pos) + 1
+    const [first, last] = [$from.node(depth), $to.node(depth)]
+    const areBlocks =
+      $from.pos - $from.start(depth) === $from.depth - depth && $to.end(depth) - $to.pos === $to.depth - depth
+    // What is written or pasted in the place of a list and the lines below it is no item.
+    if (areBlocks && first.type !== last.type && !isListItem(first.type.name)) {
+      const start = $from.before(depth)
+      tr.replaceWith(start, $to.after(depth), tr.doc.type.schema.nodes.paragraph.create())
+      return void tr.setSelection(TextSelection.create(tr.doc, start + 1))
+    }
+    const marks = $from.marksAcross($to)
+    tr.delete($from.pos, $to.pos)
     if (marks) tr.ensureMarks(marks)
   }
 }
