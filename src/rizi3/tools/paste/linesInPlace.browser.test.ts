@@ -176,6 +176,13 @@ test.each([
   expect(withCaret(memo)).toBe(before)
 })
 
+test('a list that is dragged elsewhere leaves nothing behind', () => {
+  const memo = takeCaret(openMemo(`<p>a</p>${list('|one', 'two|')}<p>b</p>`))
+  dragTo(memo, 'b', 1)
+  expect(memo.getHTML().match(/<li/g)).toHaveLength(1)
+  expect(memo.state.doc.textContent).toBe('abonetwo')
+})
+
 test.each<[string, (memo: Editor) => unknown]>([
   ['everything', memo => memo.commands.selectAll()],
   ['two lines', memo => memo.commands.setTextSelection({ from: 1, to: 9 })],

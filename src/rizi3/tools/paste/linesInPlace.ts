@@ -38,7 +38,8 @@ function dropLines(view: EditorView, event: DragEvent, slice: Slice, moves: bool
   if (!place || draggedRange(view)) return false
   const { selection, tr } = view.state
   if (moves && selection.from <= place.pos && place.pos <= selection.to) return true
-  if (moves) tr.deleteSelection()
+  // Nobody writes on there: a list goes with its last item.
+  if (moves) for (const { $from, $to } of selection.ranges.toReversed()) tr.deleteRange($from.pos, $to.pos)
   const start = tr.mapping.map(place.pos)
   if (!tr.doc.resolve(start).parent.isTextblock) return false
   if (!insertLines(tr.setSelection(TextSelection.create(tr.doc, start)), slice)) return false
