@@ -27,6 +27,15 @@ test.each([
   expect(link.getAttribute('href')).toBe(address.replace(/\/$/, ''))
 })
 
+test('a link leads to its address also after that was corrected from the bold word before it', async () => {
+  document.body.innerHTML =
+    '<p contenteditable="true"><b>See</b><a href="http://www.a.test">www.a.test</a></p>'
+  document.querySelector('p')!.focus()
+  getSelection()!.setPosition(document.querySelector('b')!.firstChild, 3)
+  await userEvent.keyboard('{Delete}'.repeat(4))
+  expect(document.querySelector('a')!.getAttribute('href')).toBe('http://a.test')
+})
+
 test('a link that Enter parts and Backspace joins again leads where it did', async () => {
   document.body.innerHTML = '<div contenteditable="true">See <a href="http://www.a.test">www.a.test</a></div>'
   const root = document.body.firstElementChild as HTMLElement

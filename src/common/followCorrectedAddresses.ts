@@ -29,11 +29,14 @@ export function followCorrectedAddresses() {
   document.addEventListener('selectionchange', follow)
 }
 
+/** What stands within a line of a note, mail or memo. */
+const WITHIN_LINE = 'a, a *, b, em, font, i, s, span, strong, u'
+
 function linksBesideSelection(): Element[] {
   const selection = getSelection()
   if (!selection?.rangeCount) return []
   const { commonAncestorContainer: place } = selection.getRangeAt(0)
-  const around = (place instanceof Element ? place : place.parentElement)?.closest(':not(a, a *)')
+  const around = (place instanceof Element ? place : place.parentElement)?.closest(`:not(${WITHIN_LINE})`)
   return around instanceof HTMLElement && around.isContentEditable
     ? [...around.querySelectorAll('a[href]')]
     : []
