@@ -14,7 +14,7 @@ export type ShownStore = ReturnType<typeof createShownStore>
 
 /**
  * A view's store as the page shows it: narrowed by what somebody searches for, and with the rows that somebody has just
- * added or is still filling in, also where the view's filter hides them. Everything on the page reads this one.
+ * added or is still filling in, also where the view hides them or sorts them elsewhere. Everything on the page reads this one.
  */
 export function createShownStore(store: ViewStore) {
   const changes = createEmitter()
