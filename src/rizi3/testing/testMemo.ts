@@ -5,6 +5,7 @@ import * as Y from 'yjs'
 import { createPageEditor } from '../app/editor/createPageEditor.ts'
 import { receiveUpdate } from '../collab/binding/receiveUpdate.ts'
 import { sharedDocumentBinding } from '../collab/binding/sharedDocumentBinding.ts'
+import { undoManagerOf } from '../collab/binding/undoManager.ts'
 import documentStyles from '../editing/document.css?inline'
 import { relativePositionAt } from '../editing/yjs/relativePositions.ts'
 import { awarenessOf } from '../editing/yjs/sharedDocument.ts'
@@ -19,7 +20,10 @@ export function openMemo(content = '', options?: DocumentKitOptions): Editor {
   return createPageEditor({ element: place(), extensions: EditorExtensionKit(options), content })
 }
 
-/** For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. */
+/**
+ * For tests: several people's editors over their own copies of one memo. Changes wait until `synchronise`. What somebody does in a
+ * row is one undo step, however slow the machine is, except where the editor or `stopCapturing` ends it.
+ */
 export function openSharedMemo(people: number, content?: string) {
   const copies = Array.from({ length: people }, () => new Y.Doc())
   const server = new Y.Doc({ gc: false })
@@ -36,6 +40,7 @@ export function openSharedMemo(people: number, content?: string) {
     for (const { clientID } of copies) present.set(clientID, {})
   }
   const editors = copies.map(yDoc => {
+    undoManagerOf(yDoc).captureTimeout = Infinity
     const extensions = [...EditorExtensionKit({ undoRedo: false }), sharedDocumentBinding(yDoc)]
     return createPageEditor({ element: place(), extensions })
   })

@@ -38,7 +38,6 @@ function putCaretBefore(memo: Editor, word: string) {
 /** Two people who hear of each other after every act. Each act is an undo step, or goes on with the last one. */
 function openForTurns(content: string) {
   const { editors, copies, synchronise, exchange, showCarets } = openSharedMemo(2, content)
-  for (const copy of copies) undoManagerOf(copy).captureTimeout = Infinity
   function act(person: number, change: (memo: Editor) => unknown, isNewStep = true) {
     if (isNewStep) undoManagerOf(copies[person]).stopCapturing()
     change(editors[person])

@@ -1,7 +1,10 @@
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { takeOwnClipboard } from '../../../common/testing/ownClipboard.ts'
 import { takeCaret, withCaret } from '../../testing/testCaret.ts'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
+
+takeOwnClipboard()
 
 afterEach(() => document.body.replaceChildren())
 

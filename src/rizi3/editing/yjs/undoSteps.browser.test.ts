@@ -15,6 +15,8 @@ afterEach(() => document.body.replaceChildren())
 test('one undo takes back a word of an input method, however long it took', async () => {
   const { editors, copies } = openSharedMemo(1, '<p>one</p>')
   const [memo] = editors
+  const history = undoManagerOf(copies[0])
+  history.captureTimeout = 500
   memo.commands.setTextSelection(4)
   memo.view.focus()
   for (const text of ['に', 'にほ', 'にほん']) {
@@ -25,7 +27,7 @@ test('one undo takes back a word of an input method, however long it took', asyn
     })
     await expect.poll(() => memo.getText()).toBe(`one${text}`)
     // The history has a clock that no test can set: this is how it looks three seconds later.
-    undoManagerOf(copies[0]).lastChange -= 3000
+    history.lastChange -= 3000
   }
   await cdp().send('Input.insertText', { text: '日本' })
   await expect.poll(() => memo.getText()).toBe('one日本')
@@ -46,12 +48,9 @@ test('one undo takes back a paste, and not the words typed just before or after'
   expect(memo.getText()).toBe('one ')
 })
 
-/** A memo whose changes are all one step, however slow the machine is, until `stopCapturing`. */
-function openWithoutClock(content: string) {
+function openWithHistory(content: string) {
   const { editors, copies } = openSharedMemo(1, content)
-  const history = undoManagerOf(copies[0])
-  history.captureTimeout = Infinity
-  return { memo: editors[0], history }
+  return { memo: editors[0], history: undoManagerOf(copies[0]) }
 }
 
 test.each([
@@ -63,7 +62,7 @@ test.each([
     '{Backspace}{Backspace}',
   ],
 ])('one undo takes back %s, and the caret with it', async (_what, content, keys) => {
-  const { memo, history } = openWithoutClock(content)
+  const { memo, history } = openWithHistory(content)
   const before = withCaret(takeCaret(memo))
   history.stopCapturing()
   await userEvent.keyboard(keys)
@@ -76,7 +75,7 @@ test.each([
   ['joined lines', '<p>one|</p><p>two</p>', '{Delete}'],
   ['a mention that was replaced', '<p>ask |<span data-type="mention" data-id="a"></span>| now</p>', 'Anna'],
 ])('undo brings back %s, also when one has written on behind the place', async (_what, content, keys) => {
-  const { memo, history } = openWithoutClock(content)
+  const { memo, history } = openWithHistory(content)
   const before = withCaret(takeCaret(memo))
   for (const written of [keys, `${typed(LINE_END)}x`]) {
     history.stopCapturing()
@@ -91,7 +90,7 @@ test.each<[what: string, edits: ([from: number, to: number, text?: string] | 'un
   ['in a word in which one has written since', [[3, 4], [0, 14], 'undo', [2, 2, 'x'], 'undo', 'undo']],
   ['in words that came back twice', [[3, 4], [0, 14], 'undo', [1, 13], 'undo', 'undo']],
 ])('undo puts a blank back where it stood: %s', (_what, edits) => {
-  const { memo, history } = openWithoutClock('<p>We meet early</p><p>now</p>')
+  const { memo, history } = openWithHistory('<p>We meet early</p><p>now</p>')
   for (const edit of edits) {
     history.stopCapturing()
     if (edit === 'undo') memo.commands.undo()
@@ -103,7 +102,7 @@ test.each<[what: string, edits: ([from: number, to: number, text?: string] | 'un
 const ACTIONS: ActionName[] = ['text', 'taskList', 'blockquote', 'codeBlock', 'divider']
 
 test('undo and redo bring the caret to what they change', () => {
-  const { memo, history } = openWithoutClock('<p>one</p><p>two</p><p>three</p>')
+  const { memo, history } = openWithHistory('<p>one</p><p>two</p><p>three</p>')
   const steps = [0, 2, 1].map(line => {
     history.stopCapturing()
     goToLine(memo, line)
@@ -148,7 +147,7 @@ function goToLine({ state, view }: Editor, line: number) {
 test('undo and redo lead through the same states, whatever belongs to a step', () => {
   const ways = fc.property(fc.array(deed, { maxLength: 8 }), deeds => {
     const content = '<p>one</p><ul><li><p>two</p><ul><li><p>three</p></li></ul></li><li><p>four</p></li></ul>'
-    const { memo, history } = openWithoutClock(content)
+    const { memo, history } = openWithHistory(content)
     const start = memo.getHTML()
     for (const { what, line, isNewStep } of deeds) {
       if (isNewStep) history.stopCapturing()

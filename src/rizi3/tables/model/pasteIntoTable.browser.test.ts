@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { takeOwnClipboard } from '../../../common/testing/ownClipboard.ts'
 import { canRunAction, runAction } from '../../editing/actions.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { dragBlock } from '../../editing/drag/blockDrag.ts'
@@ -10,6 +11,8 @@ import { toggleTableHeader } from '../commands/toggleHeader.ts'
 import { moveLineTo } from '../operations/moveLines.ts'
 import { resolveTable } from '../operations/resolveTable.ts'
 import { cellSelectionFromCoords } from '../operations/selectCells.ts'
+
+takeOwnClipboard()
 
 afterEach(() => document.body.replaceChildren())
 

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { takeOwnClipboard } from '../../../common/testing/ownClipboard.ts'
 import { ensureBlockIds } from '../../editing/blockIds.ts'
 import { asOneUndoStep } from '../../editing/yjs/asOneUndoStep.ts'
 import { updateHostProps } from '../../shell/config/hostConfiguration.ts'
@@ -9,6 +10,8 @@ import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { insertRowAt } from '../operations/insertLine.ts'
 import { selectedLines, selectLines } from './lineSelection.ts'
 import { tableNodeHighlightKey } from './tableNodeHighlight.ts'
+
+takeOwnClipboard()
 
 afterEach(() => document.body.replaceChildren())
 
