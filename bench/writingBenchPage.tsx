@@ -123,7 +123,7 @@ export async function timeOf(action: () => void): Promise<number> {
   return performance.now() - start
 }
 
-export function nextTask(): Promise<void> {
+function nextTask(): Promise<void> {
   return new Promise(over => {
     const { port1, port2 } = new MessageChannel()
     port1.onmessage = () => {

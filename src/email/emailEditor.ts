@@ -1,8 +1,8 @@
 import { cleanHtml } from '../common/cleanHtml.ts'
 import { composeOverLines } from '../common/composeOverLines.ts'
 import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
-import { insertLines } from '../common/insertLines.ts'
 import { offerLastLine, withdrawLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
+import { pasteFromKeyboard } from '../common/pasteFromKeyboard.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
@@ -53,7 +53,7 @@ export class EmailEditor {
       if (['', 'insertFromDrop'].includes((event as InputEvent).inputType)) widenMovedLines(this.root)
     })
     this.element.addEventListener('beforeinput', composeOverLines)
-    this.element.addEventListener('beforeinput', insertLines)
+    this.element.addEventListener('beforeinput', pasteFromKeyboard)
     this.element.addEventListener('paste', event => {
       event.preventDefault()
       if (event.clipboardData) this.insertForeign(event.clipboardData)

@@ -1,7 +1,7 @@
 import './page.css'
 import { composeOverLines } from '../common/composeOverLines.ts'
 import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
-import { insertLines } from '../common/insertLines.ts'
+import { pasteFromKeyboard } from '../common/pasteFromKeyboard.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
@@ -68,7 +68,7 @@ answerTaps()
 showPlaceholderWhenEmptied()
 spareHalfSelected()
 listenInNote('beforeinput', composeOverLines)
-listenInNote('beforeinput', insertLines)
+listenInNote('beforeinput', pasteFromKeyboard)
 deletePieceByPiece()
 takeDrops(noteRoot, data => paste(data, editor))
 listenInNote('click', event => {

@@ -1,4 +1,5 @@
 import { cleanBody } from '../common/cleanHtml.ts'
+import { escapeHtml } from '../common/escapeHtml.ts'
 import { offerLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
 import { renewRoot } from '../common/renewRoot.ts'
 import { type EditingState, reportEditingState } from './editingState.ts'
@@ -115,7 +116,9 @@ export class RichEditor {
       'data-type': msgType,
       style: 'height: 180.5px;',
     }
-    const written = Object.entries(attributes).map(([name, value]) => `${name}="${escapeAttribute(value)}"`)
+    const written = Object.entries(attributes).map(
+      ([name, value]) => `${name}="${escapeHtml(String(value ?? ''))}"`,
+    )
     this.insertHTML(`&nbsp;<div class="is-picture"><img ${written.join(' ')}></div>&nbsp;`)
   }
 
@@ -224,13 +227,4 @@ function decoded(text: string): string {
     // A percent sign that stands for itself.
     return text
   }
-}
-
-function escapeAttribute(value: unknown): string {
-  const text = String(value ?? '')
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('"', '&quot;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
 }

@@ -1,6 +1,7 @@
 import MindElixir, { type MindElixirInstance } from 'mind-elixir'
 import { en, ja, zh_CN } from 'mind-elixir/i18n'
 import widgetStyles from 'mind-elixir/style.css?inline'
+import { escapeHtml } from '../../../common/escapeHtml.ts'
 import { openLink } from '../../editing/links/openLink.ts'
 import { getContainer } from '../../shell/container.ts'
 import { i18n } from '../../shell/i18n.ts'
@@ -47,7 +48,7 @@ export function openWidget(place: HTMLElement, data: unknown, isReadOnly: boolea
       locale: LANGUAGES[i18n.language.slice(0, 2)] ?? en,
     },
     // What it would write as HTML is text.
-    markdown: text => escapeHtml(text),
+    markdown: text => escapeHtml(String(text ?? '')),
   })
   const map = withTheme(cleanMap(data))
   widget.init(map as Parameters<MindMapWidget['init']>[0])
@@ -143,10 +144,4 @@ export async function drawPreview(widget: MindMapWidget): Promise<string> {
   } finally {
     for (const element of written) Reflect.deleteProperty(element, 'childNodes')
   }
-}
-
-function escapeHtml(text: unknown): string {
-  return String(text ?? '')
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
 }

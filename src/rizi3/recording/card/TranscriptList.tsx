@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { type CSSProperties, memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { isSameList } from '../../../common/isSameList.ts'
 import { useTranslate } from '../../shell/i18n.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { addStyles } from '../../ui/styleRoot.ts'
@@ -140,10 +141,6 @@ const SentenceGroup = memo(
     before.picked === now.picked &&
     isSameList(before.sentences, now.sentences),
 )
-
-function isSameList(one: readonly unknown[], other: readonly unknown[]): boolean {
-  return one === other || (one.length === other.length && one.every((each, index) => each === other[index]))
-}
 
 function Sentence({
   sentence,

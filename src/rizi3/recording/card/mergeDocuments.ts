@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { isSameList } from '../../../common/isSameList.ts'
 import { type Run, unmatchedRuns } from '../../../common/unmatchedRuns.ts'
 
 /**
@@ -44,9 +45,9 @@ function merge(
     const old = before.slice(first.fromA, end)
     const [mine, theirs] = versions.map((version, at) => version.slice(starts[at], end + shifts[at]))
     const part =
-      isSame(old, mine) || isSame(mine, theirs)
+      isSameList(old, mine) || isSameList(mine, theirs)
         ? theirs
-        : isSame(old, theirs)
+        : isSameList(old, theirs)
           ? mine
           : mergeBoth(old, mine, theirs)
     if (!part) return null
@@ -55,9 +56,6 @@ function merge(
 }
 
 const TEXTS = { isSame: (one: string, other: string) => one === other, keyOf: (text: string) => text }
-
-const isSame = (one: readonly string[], other: readonly string[]) =>
-  one.length === other.length && one.every((text, at) => text === other[at])
 
 function mergeLines(...versions: Versions): readonly string[] {
   const [before, mine, theirs] = versions

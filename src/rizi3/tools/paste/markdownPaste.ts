@@ -21,7 +21,7 @@ export const MarkdownPaste = Extension.create({
       props: {
         handleDOMEvents: {
           focus: () => void loadConverters(),
-          beforeinput: pasteLines,
+          beforeinput: pasteFromKeyboard,
           paste: (_view, { clipboardData }) => converters?.logClipboardDiagnostics(clipboardData),
         },
         handlePaste: pasteMarkdown,
@@ -72,7 +72,7 @@ async function pasteLater(view: EditorView, given: DataTransfer) {
 }
 
 /** Pastes the lines that a phone's keyboard writes from its own clipboard. Chromium would leave the caret before their end. */
-function pasteLines(view: EditorView, event: InputEvent): boolean {
+function pasteFromKeyboard(view: EditorView, event: InputEvent): boolean {
   if (event.inputType !== 'insertText' || !event.data?.includes('\n')) return false
   event.preventDefault()
   return view.pasteText(event.data)

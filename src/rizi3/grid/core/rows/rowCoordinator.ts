@@ -333,7 +333,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
       capture?: Capture,
     ): Promise<TableUpdate> =>
       run(
-        ({ rows, ops, commands, meta }) => {
+        ({ rows, ops, meta }) => {
           const covered = ops.filter(entry => opIds.includes(entry.opId))
           // An event settled it before, and much may have changed since.
           if (!covered.length) return {}
@@ -376,7 +376,7 @@ export function createRowCoordinator(options: RowCoordinatorOptions) {
      * everything that waits.
      */
     promote: (serverTable: string, made?: MadeTable): Promise<TableUpdate> =>
-      run(({ ops, commands }) => {
+      run(({ ops }) => {
         const settled = { ops, commands: new Map(), hasSettled: false }
         if (made) renameMade(settled, 'field', made.localPrimary, made.primary, naming())
         return {

@@ -1,4 +1,5 @@
 import { isEqualJson } from '../../../../common/isEqualJson.ts'
+import { isSameList } from '../../../../common/isSameList.ts'
 import { lastPlace, QUEUE_COUNTER, readCounter } from '../journal/queueCounter.ts'
 import { renameInView } from '../journal/remapRequest.ts'
 import { restoresField } from '../journal/removals.ts'
@@ -321,8 +322,4 @@ function hasDependencies(work: ViewWork, { dependencies }: ViewOperation): boole
   return dependencies.every(id =>
     work.operations.some(each => each.operationId === id && each.state === 'confirmed'),
   )
-}
-
-function isSameList(a: readonly JournalEntry[], b: readonly JournalEntry[]): boolean {
-  return a.length === b.length && a.every((entry, place) => entry === b[place])
 }

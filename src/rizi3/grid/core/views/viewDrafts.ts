@@ -1,4 +1,5 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
+import { isSameList } from '../../../../common/isSameList.ts'
 import type { JournalEntry } from '../model/journalEntry.ts'
 import type { ViewIntent, ViewTarget, ViewWorkState } from '../model/viewIntent.ts'
 import { createSerialQueue } from '../serialQueue.ts'
@@ -123,9 +124,7 @@ export function createViewDrafts(options: ViewDraftsOptions) {
     follow(ops: readonly JournalEntry[]): void {
       const before = queued
       queued = ops.filter(entry => entry.view)
-      const isSame =
-        queued.length === before.length && queued.every((entry, place) => entry === before[place])
-      if (available && !isDisposed && !isSame) inBackground(changed)
+      if (available && !isDisposed && !isSameList(queued, before)) inBackground(changed)
     },
 
     get: (target: ViewTarget, preferRemote = false): Promise<ViewEntry> =>

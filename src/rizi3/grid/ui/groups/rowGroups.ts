@@ -1,3 +1,4 @@
+import { isSameList } from '../../../../common/isSameList.ts'
 import type { GridRecord, GridSnapshot } from '../../core/index.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { groupRows, type RowGroup } from './groupRows.ts'
@@ -74,6 +75,3 @@ export function createRowGroups(view: TableView) {
     },
   }
 }
-
-const isSameList = (a: readonly GridRecord[], b: readonly GridRecord[]) =>
-  a.length === b.length && a.every((record, place) => record === b[place])
