@@ -101,8 +101,8 @@ function addLetters(tr: Transaction, start: number, line: Node, { letters, selec
 const FEW = 6
 
 /**
- * Where the text of a line is now that was joined to the one above, behind what that had `before`. Whoever did that may have lacked
- * its latest letters. A line that wasn't there was pasted: its writer has left them out.
+ * Where the text of a line is now that was joined to the one above, unless that had the same words there `before`. Whoever did that
+ * may have lacked its latest letters. A line that wasn't there was pasted: its writer has left them out.
  */
 function joinedTo(doc: Node, place: number, { id, letters }: DeletedBlock, before: Node) {
   let end = place - 1
@@ -110,13 +110,16 @@ function joinedTo(doc: Node, place: number, { id, letters }: DeletedBlock, befor
   for (; line && !line.isTextblock; end--) line = line.lastChild
   const old = line && findBlock(before, line.attrs.id)
   if (!line || !old) return null
+  const textIn = (node: Node) => node.textBetween(0, node.content.size, '', LEAF)
+  const text = textIn(line)
   // What this user has joined was there already.
-  const start = findBlock(before, id) ? old.node.content.size : 0
-  const text = line.textBetween(0, line.content.size, '', LEAF)
+  const textBefore = findBlock(before, id) ? textIn(old.node) : ''
   const known = letters.filter(({ isDeleted }) => !isDeleted)
   while (known.length) {
-    const at = text.lastIndexOf(known.map(({ sign }) => sign).join(''))
-    if (at >= start) return { position: end - text.length + at, node: line.cut(at) }
+    const words = known.map(({ sign }) => sign).join('')
+    const at = text.lastIndexOf(words)
+    if (at >= 0 && !textBefore.startsWith(words, at))
+      return { position: end - text.length + at, node: line.cut(at) }
     const late = known.filter(({ isLate }) => isLate)
     if (!late.length || (late.length === known.length && known.length <= FEW)) return null
     const latest = late.reduce((one, other) => (other.clock > one.clock ? other : one))

@@ -48,6 +48,14 @@ const select =
     commands.setTextSelection({ from: start.position + 1, to: end.position + end.node.nodeSize - 1 })
   }
 
+/** Deletes the break before a line together with the letter before that. */
+const joinWithoutLastLetter =
+  (id: string): Act =>
+  editor => {
+    const { position } = findBlock(editor.state.doc, id)!
+    editor.view.dispatch(editor.state.tr.delete(position - 2, position + 1))
+  }
+
 /** Lines, with links in brackets and line breaks as slashes. */
 function draw({ state }: Editor): string {
   const lines: string[] = []
@@ -71,6 +79,7 @@ test.each<[string, string, Act, Act, string]>([
     'onetwo[x]/y!|[three]',
   ],
   ['letters in a list', LIST, press('Delete', 'a', 3), type(3, 'xy'), 'onetwoxy!|three'],
+  ['letters behind a shorter line', LINES, joinWithoutLastLetter('b'), type(3, 'xy'), 'ontwoxy!|[three]'],
   ['letters in a deleted line', LINES, remove('b'), type(3, 'xy'), 'one|xy!|[three]'],
   ['letters in the deleted first line', LINES, remove('a'), type(3, 'xy', 'a'), 'xy!|two|[three]'],
   ['nothing', LINES, remove('b'), () => {}, '!one|[three]'],
