@@ -154,3 +154,66 @@ test('Enter parts a line where undo has put the caret', async () => {
   await userEvent.keyboard('{Enter}')
   expect(draw(memo)).toBe('call| Mei')
 })
+
+const drag =
+  (word: string, target: string): Act =>
+  ({ state: { doc, tr }, view }) => {
+    const [from, place] = [word, target].map(text => doc.textContent.indexOf(text) + 1)
+    tr.delete(from, from + word.length)
+    view.dispatch(tr.insertText(word, tr.mapping.map(place)))
+  }
+const indentCode: Act = ({ state, commands }) => {
+  commands.setTextSelection({ from: 1, to: state.doc.firstChild!.nodeSize - 1 })
+  commands.keyboardShortcut('Tab')
+}
+
+test.each<[what: string, content: string, word: string, change: Act, expected: string]>([
+  [
+    'drags a word over it',
+    '<p data-id="a">one two three four five six</p>',
+    'three',
+    drag('five ', 'two'),
+    'one five two three, or, four six',
+  ],
+  [
+    'drags a Chinese word over it',
+    '<p data-id="a">我们明天在办公室开会然后吃饭</p>',
+    '办公室',
+    drag('明天', '吃饭'),
+    '我们在办公室, or,开会然后明天吃饭',
+  ],
+  [
+    'indents the code around it',
+    '<pre data-id="a"><code>const price = row.price\nconst total = 2\nsave(total)</code></pre>',
+    'total = 2',
+    indentCode,
+    '  const price = row.price\n  const total = 2, or,\n  save(total)',
+  ],
+])('what somebody types stays in one piece when a colleague %s', (_what, content, word, change, expected) => {
+  const { editors, synchronise, showCarets } = openSharedMemo(2, content)
+  synchronise()
+  const [anna, mei] = editors
+  const before = draw(mei)
+  clickBehind(mei, word)
+  showCarets()
+  type(', o')(mei)
+  change(anna)
+  for (let round = 0; round < 2; round++) synchronise()
+  type('r,')(mei)
+  synchronise()
+  expect(editors.map(draw)).toEqual([expected, expected])
+  anna.commands.undo()
+  synchronise()
+  const undone = before.replace(word, `${word}, or,`)
+  expect(editors.map(draw)).toEqual([undone, undone])
+})
+
+test('two people who write a sentence anew at the same moment both keep theirs whole', () => {
+  const { editors, synchronise } = openSharedMemo(2, '<p data-id="a">We meet on Monday at ten</p>')
+  synchronise()
+  const sentences = ['Is Monday free?', 'See you at nine.']
+  for (const [person, { state, view }] of editors.entries())
+    view.dispatch(state.tr.insertText(sentences[person], 1, state.doc.content.size - 1))
+  synchronise()
+  for (const editor of editors) for (const sentence of sentences) expect(draw(editor)).toContain(sentence)
+})

@@ -3,6 +3,7 @@ import type { EditorState } from '@tiptap/pm/state'
 import { type ProsemirrorBinding, yUndoPluginKey } from '@tiptap/y-tiptap'
 import { simpleDiffStringWithCursor } from 'lib0/diff'
 import * as Y from 'yjs'
+import { unmatchedRuns } from '../../../common/unmatchedRuns.ts'
 import { caretsOfOthers } from './caretsOfOthers.ts'
 import { writeBetween } from './childrenBetween.ts'
 import { LEAF } from './findLetters.ts'
@@ -31,11 +32,8 @@ export function writeAtCaret(binding: ProsemirrorBinding, line: Y.XmlFragment, n
     return keepTextBehind(binding, line, node, texts, change)
   for (const [at, text] of children.entries()) {
     const { length } = texts[at]
-    if (text instanceof Y.XmlText && index >= 0 && index + remove <= length) {
-      text.delete(index, remove)
-      if (insert) insertBehindOthers(text, index, insert)
-      return
-    }
+    if (text instanceof Y.XmlText && index >= 0 && index + remove <= length)
+      return replaceWords(text, index, before.slice(index, index + remove), insert)
     index -= length
   }
 }
@@ -72,6 +70,27 @@ function startOfChange(state: EditorState, line: Node): number {
   const { prevSel } = yUndoPluginKey.getState(state)!
   const places = [$from.pos, ...(prevSel ? [prevSel.absAnchor, prevSel.absHead] : [])]
   return Math.min(...places.filter(place => place >= $from.start())) - $from.start()
+}
+
+/**
+ * Replaces a part of a line's text. Where most of its words stay, as when another one is dragged over them or lines of code are
+ * indented, only the others are written: a colleague may be typing among those that stay.
+ */
+function replaceWords(text: Y.XmlText, start: number, before: string, after: string) {
+  // Each Chinese character counts as a word.
+  const [older, newer] = [before, after].map(words => words.match(/\w+|./gsu) ?? [])
+  const runs = unmatchedRuns(older, newer, { isSame: (one, other) => one === other, keyOf: word => word })
+  const deleted = runs.reduce((sum, { fromA, toA }) => sum + toA - fromA, 0)
+  // Where two people write a sentence anew, each would delete the few words that the other keeps.
+  const whole = { fromA: 0, toA: older.length, fromB: 0, toB: newer.length }
+  let index = start
+  let wordsBefore = 0
+  for (const { fromA, toA, fromB, toB } of deleted < older.length / 2 ? runs : [whole]) {
+    index += newer.slice(wordsBefore, fromB).join('').length
+    wordsBefore = fromB
+    text.delete(index, older.slice(fromA, toA).join('').length)
+    if (fromB < toB) insertBehindOthers(text, index, newer.slice(fromB, toB).join(''))
+  }
 }
 
 /**
