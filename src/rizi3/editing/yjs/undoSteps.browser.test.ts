@@ -53,6 +53,14 @@ function openWithHistory(content: string) {
   return { memo: editors[0], history: undoManagerOf(copies[0]) }
 }
 
+test('one undo takes back about a sentence of what is typed without a pause', () => {
+  const { memo } = openWithHistory('<p></p>')
+  for (const letter of 'We meet at nine. '.repeat(20))
+    memo.view.dispatch(memo.state.tr.insertText(letter).scrollIntoView())
+  memo.commands.undo()
+  expect(memo.getText()).toMatch(/^We meet.{200,320}\W$/)
+})
+
 test.each([
   ['new lines', '<p>a|</p><p>b</p>', '{Enter}{Enter}'],
   ['a line above', '<p>one</p><p>|two</p>', '{Enter}'],

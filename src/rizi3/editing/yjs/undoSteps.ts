@@ -6,7 +6,8 @@ import { comesFromSharedDocument } from './repairDocument.ts'
 
 /**
  * Corrects the undo steps that Y.UndoManager forms by time: an IME composition is one step however long it takes, a paste,
- * cut or drop never merges with the typing around it, and emptying a line never with what follows.
+ * cut or drop never merges with the typing around it, emptying a line never with what follows, and of what is typed without a
+ * pause, one undo takes back about a sentence.
  */
 export const UndoSteps = Extension.create({
   name: 'undoSteps',
@@ -25,10 +26,10 @@ export const UndoSteps = Extension.create({
             const history = yUndoPluginKey.getState(state)?.undoManager
             const isPaste = Boolean(transaction.getMeta('uiEvent'))
             // Repairs of what was pasted belong to it. They don't scroll, as typing does.
-            const isTypedBehind = hasStepEnded && transaction.scrolledIntoView
-            if (isPaste || isTypedBehind) startUndoStep(state)
-            else if (history?.lastChange && composition && composition === lastComposition)
-              history.lastChange = Date.now()
+            const isTypedBehind = transaction.scrolledIntoView && (hasStepEnded || isLong(before))
+            if (composition && composition === lastComposition) {
+              if (history?.lastChange) history.lastChange = Date.now()
+            } else if (isPaste || isTypedBehind) startUndoStep(state)
             const isEmptied = !composition && isLineEmptied(before, state)
             hasStepEnded = isPaste || isEmptied || (hasStepEnded && !isTypedBehind)
             lastComposition = composition
@@ -39,6 +40,14 @@ export const UndoSteps = Extension.create({
     ]
   },
 })
+
+/** Whether the last undo step has inserted enough, and the next letter begins a word. */
+function isLong(state: EditorState): boolean {
+  if (/[\p{L}\p{N}]$/u.test(state.selection.$from.nodeBefore?.text ?? '')) return false
+  const step = yUndoPluginKey.getState(state)?.undoManager.undoStack.at(-1)
+  const inserted = [...(step?.insertions.clients.values() ?? [])].flat()
+  return inserted.reduce((length, { len }) => length + len, 0) > 100
+}
 
 /**
  * The next key may take the line out of its list or quote. If a colleague has written in it, undoing both at once would bring it
