@@ -86,14 +86,16 @@ export function columnDrops(editor: Editor): Plugin {
   })
 }
 
-/** What makes no column goes before the divider. ProseMirror would part the columns there, or hide the words in the divider. */
+/** What makes no column goes to the nearer one. ProseMirror would part the columns there, or hide the words in the divider. */
 function dragBesideDivider(view: EditorView, event: DragEvent): boolean {
   const divider = event.target instanceof Element && event.target.closest('.column-tool')
   if (!divider) return false
   event.preventDefault()
   // prosemirror-dropcursor would show the place under the pointer.
   event.stopImmediatePropagation()
-  dragElsewhere(view, event, divider.getBoundingClientRect().left - 2, event.clientY)
+  const { left, right } = divider.getBoundingClientRect()
+  const isBefore = !divider.nextElementSibling || event.clientX < (left + right) / 2
+  dragElsewhere(view, event, isBefore ? left - 2 : right + 2, event.clientY)
   return true
 }
 

@@ -108,18 +108,23 @@ test('dragged text stands in the line under the pointer, and on a divider in the
   await drag(page, top, { x: cell!.x + 1, y: cell!.y + cell!.height / 2 })
   await expect.poll(() => drawn(memo)).toBe('|wordcell')
 
-  await memo.evaluate(() => {
-    const column = (text: string) => `<div data-type="column"><p>${text}</p></div>`
-    window.editor!.commands.setContent(
-      `<p>word</p><div data-type="columns">${column('a')}${column('b')}</div>`,
-    )
-  })
-  const line = (await memo.getByText('word').boundingBox())!
-  const divider = (await memo.locator('.column-tool').first().boundingBox())!
-  const start = { x: line.x + 10, y: line.y + line.height / 2 }
-  await page.mouse.dblclick(start.x, start.y)
-  await drag(page, start, { x: divider.x + divider.width / 2, y: divider.y + divider.height / 2 })
-  await expect.poll(() => drawn(memo)).toBe('|{aword/b}')
+  for (const [place, after] of [
+    [0.2, '|{aword/b}'],
+    [0.8, '|{a/wordb}'],
+  ] as const) {
+    await memo.evaluate(() => {
+      const column = (text: string) => `<div data-type="column"><p>${text}</p></div>`
+      window.editor!.commands.setContent(
+        `<p>word</p><div data-type="columns">${column('a')}${column('b')}</div>`,
+      )
+    })
+    const line = (await memo.getByText('word').boundingBox())!
+    const divider = (await memo.locator('.column-tool').first().boundingBox())!
+    const start = { x: line.x + 10, y: line.y + line.height / 2 }
+    await page.mouse.dblclick(start.x, start.y)
+    await drag(page, start, { x: divider.x + divider.width * place, y: divider.y + divider.height / 2 })
+    await expect.poll(() => drawn(memo)).toBe(after)
+  }
   await page.close()
 })
 
