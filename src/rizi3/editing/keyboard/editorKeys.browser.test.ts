@@ -107,6 +107,8 @@ test.each<[keys: string, what: string, before: string, after: string]>([
     '<p>|</p>',
   ],
   ['Enter', 'replaces a line that is selected with its end', '<p>|a</p><p>|b</p>', '<p></p><p>|b</p>'],
+  ['Enter', 'leaves the line below it what it is', '<h1>|a</h1><p>|b</p>', '<p></p><p>|b</p>'],
+  ['x', 'leaves the line below it what it is', '<h1>|a</h1><p>|b</p>', '<p>x|b</p>'],
   [
     'Enter',
     'parts the selected items',

@@ -103,12 +103,12 @@ function replaceAll({ state, commands }: Editor): boolean {
  */
 function splitSelectedLines(editor: Editor): boolean {
   const { selection } = editor.state
-  const { $from, $to, from, to, ranges } = selection
+  const { $from, $to, ranges } = selection
   const isInOnePart = selection instanceof TextSelection && ranges.length === 1
   if (!isInOnePart || $from.sameParent($to)) return false
   return editor
     .chain()
-    .command(({ tr }) => tr.delete(from, to).docChanged)
+    .deleteSelection()
     .command(({ tr, commands }) => {
       const $caret = tr.selection.$from
       const item = listItemAround($caret)

@@ -99,6 +99,8 @@ function write(state: EditorState, text: string): Transaction {
  */
 export function startTyping({ selection, tr }: EditorState): Transaction {
   if (selection instanceof CellSelection) tr.setSelection(new CellSelection(selection.$anchorCell))
+  // What is left of several lines is what it is after Backspace.
+  else if (!selection.$from.sameParent(selection.$to)) tr.deleteSelection()
   return selection instanceof NodeSelection ? writeOnBehind(tr, selection.to) : tr
 }
 
