@@ -146,31 +146,32 @@ test('a task that is pasted before another one leaves that its tick', () => {
   ])
 })
 
-/** Drags the selected text to a place in the line with the given text. */
-function dragTo({ view }: Editor, text: string, offset: number) {
+/** Drags the selected text to a place in the line with the given text, or some pixels beside it. */
+function dragTo({ view }: Editor, text: string, offset: number, beside = 0) {
   let place = 0
   view.state.doc.descendants((node, position) => {
     if (node.text?.startsWith(text)) place = position + offset
   })
-  const fire = (type: string, position: number) => {
+  const fire = (type: string, position: number, beside = 0) => {
     const { left, top, bottom } = view.coordsAtPos(position)
-    const at = { clientX: left, clientY: (top + bottom) / 2, bubbles: true, cancelable: true }
+    const at = { clientX: left + beside, clientY: (top + bottom) / 2, bubbles: true, cancelable: true }
     view.dom.dispatchEvent(new DragEvent(type, { dataTransfer: new DataTransfer(), ...at }))
   }
   fire('dragstart', view.state.selection.from + 1)
-  fire('drop', place)
+  fire('drop', place, beside)
 }
 
-test.each([
+test.each<[where: string, place: string, offset: number, after: string, beside?: number]>([
   ['behind an item', list('a'), 1, list('a|one', 'two|')],
   ['before an item', list('a'), 0, list('|one', 'two|a')],
+  ['on the number of an item', numbered('a'), 0, numbered('|one', 'two|a'), -10],
   ['before a heading', '<h1>a</h1>', 0, '<p>|one</p><h1>two|a</h1>'],
   ['into code', `${code('a\nb')}<p></p>`, 1, `${code('a|one\ntwo|\nb')}<p></p>`],
   ['before code', `${code('a\nb')}<p></p>`, 0, `${code('|one\ntwo|a\nb')}<p></p>`],
-])('lines that are dragged %s stand there as if they were pasted', (_where, place, offset, after) => {
+])('lines that are dragged %s stand there as if they were pasted', (_where, place, offset, after, beside) => {
   const memo = takeCaret(openMemo(`<p>|one</p><p>two|</p>${place}`))
   const before = withCaret(memo)
-  dragTo(memo, 'a', offset)
+  dragTo(memo, 'a', offset, beside)
   expect(withCaret(memo)).toBe(`<p></p>${after}`)
   memo.commands.undo()
   expect(withCaret(memo)).toBe(before)

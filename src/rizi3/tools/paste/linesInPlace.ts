@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { endOfInsertion } from '../../editing/commands/writeOnBehind.ts'
 import { draggedRange } from '../../editing/drag/heldBlocks.ts'
 import { insertLines } from './insertLines.ts'
@@ -34,13 +35,15 @@ function pasteLines(view: EditorView, { type }: ClipboardEvent, slice: Slice): b
 
 /** Selected text lands as if it were cut and pasted, but stays selected. Dropped on itself, it stays where it is. */
 function dropLines(view: EditorView, event: DragEvent, slice: Slice, moves: boolean): boolean {
-  const place = view.posAtCoords({ left: event.clientX, top: event.clientY })
-  if (!place || draggedRange(view)) return false
+  const found = view.posAtCoords({ left: event.clientX, top: event.clientY })
+  if (!found || draggedRange(view)) return false
   const { selection, tr } = view.state
-  if (moves && selection.from <= place.pos && place.pos <= selection.to) return true
+  // On the number of an item, ProseMirror finds the place before its line.
+  const place = found.pos + Number(isListItem(tr.doc.resolve(found.pos).parent.type.name))
+  if (moves && selection.from <= place && place <= selection.to) return true
   // Nobody writes on there: a list goes with its last item.
   if (moves) for (const { $from, $to } of selection.ranges.toReversed()) tr.deleteRange($from.pos, $to.pos)
-  const start = tr.mapping.map(place.pos)
+  const start = tr.mapping.map(place)
   if (!tr.doc.resolve(start).parent.isTextblock) return false
   if (!insertLines(tr.setSelection(TextSelection.create(tr.doc, start)), slice)) return false
   tr.setSelection(TextSelection.between(tr.doc.resolve(start), tr.doc.resolve(endOfInsertion(tr))))
