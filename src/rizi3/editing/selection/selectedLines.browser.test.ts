@@ -23,7 +23,10 @@ test.each<[where: string, place: (items: string) => string, makeList?: typeof li
   ['at the end', items => `<p>a</p>${items}`],
   ['below an item', items => `<ul><li><p>a</p>${items}</li><li><p>b</p></li></ul>`],
   ['in a quote', items => `<blockquote>${items}</blockquote><p>b</p>`],
-  ['in a cell', items => `<table><tr><td>${items}</td><td><p>b</p></td></tr></table>`],
+  [
+    'in a cell',
+    items => `<table><tr><td colwidth="99">${items}</td><td colwidth="99"><p>b</p></td></tr></table>`,
+  ],
   ['in a column', items => `<div data-type="columns">${column(items)}${column('<p>b</p>')}</div>`],
 ])('of a deleted list %s, an empty item stays for the next words', async (_where, place, makeList = list) => {
   for (const keys of ['{Backspace}', '{Delete}', CUT]) {
