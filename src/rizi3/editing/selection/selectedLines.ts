@@ -7,22 +7,21 @@ import { isListItem } from '../commands/listItemAround.ts'
 /** Text that is selected over several lines. */
 class LinesSelection extends TextSelection {
   override replace(tr: Transaction, content = Slice.empty) {
-    // What is left of the last line keeps its type.
-    const isWhole = this.$to.nodeBefore && !this.$to.nodeAfter
-    if (content.size || !isWhole) return super.replace(tr, content)
     const { $from, $to } = this
     const depth = $from.sharedDepth($to.pos) + 1
     const [first, last] = [$from.node(depth), $to.node(depth)]
-    const areBlocks =
+    const areWhole =
       $from.pos - $from.start(depth) === $from.depth - depth && $to.end(depth) - $to.pos === $to.depth - depth
-    // What is written or pasted in the place of a list and the lines below it is no item.
-    if (areBlocks && first.type !== last.type && !isListItem(first.type.name)) {
+    if (content.size || !areWhole) return super.replace(tr, content)
+    const marks = $from.marksAcross($to)
+    if (first.type === last.type && (first.isTextblock || isListItem(first.type.name))) {
+      tr.delete($from.pos, $to.pos)
+    } else {
+      // What is written or pasted in the place of a list and the lines below it is no item.
       const start = $from.before(depth)
       tr.replaceWith(start, $to.after(depth), tr.doc.type.schema.nodes.paragraph.create())
-      return void tr.setSelection(TextSelection.create(tr.doc, start + 1))
+      tr.setSelection(TextSelection.create(tr.doc, start + 1))
     }
-    const marks = $from.marksAcross($to)
-    tr.delete($from.pos, $to.pos)
     if (marks) tr.ensureMarks(marks)
   }
 }

@@ -56,6 +56,17 @@ test.each<[what: string, clipboard: () => Record<string, string>, place: string,
   expect(withCaret(memo)).toBe(after)
 })
 
+test.each([
+  ['a list and the lines below it', `${list('|a', 'b')}<h1>c</h1><p>d|</p>`],
+  ['a list and an empty line', `${list('|a', 'b')}<p>|</p>`],
+  ['two lists', `${list('|a')}<p>b</p>${list('c', 'd|')}`],
+  ['a quote and the line below it', `${quote('|a')}<p>b|</p>`],
+])('what is pasted in the place of %s stays what it is', (_what, content) => {
+  const memo = takeCaret(openMemo(content))
+  pasteInto(memo, copied(`<h1>|new</h1>${numbered('one')}<p>two|</p>`))
+  expect(withCaret(memo)).toBe(`<h1>new</h1>${numbered('one')}<p>two|</p>`)
+})
+
 test('lines of a quote go on with another one', () => {
   const memo = takeCaret(openMemo(quote('a', '|')))
   pasteInto(memo, copied(quote('|one', 'two|')))
