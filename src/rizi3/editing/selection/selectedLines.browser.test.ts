@@ -73,3 +73,19 @@ test.each([
   await userEvent.keyboard('{Backspace}')
   expect(withCaret(memo)).toBe(after)
 })
+
+test('what is written in the place of tasks that were done is still to do', async () => {
+  const done = (text: string) => `<li data-type="taskItem" data-checked="true"><p>${text}</p></li>`
+  const memo = takeCaret(
+    openMemo(`<ul data-type="taskList">${done('|one')}${done('two|')}${done('three')}</ul>`),
+  )
+  const ticks = () => memo.state.doc.firstChild!.children.map(({ attrs }) => attrs.checked)
+  for (const keys of ['{Backspace}', '{Enter}', 'x']) {
+    await userEvent.keyboard(keys)
+    expect(ticks()).toEqual([false, true])
+    memo.commands.undo()
+  }
+  await userEvent.keyboard(CUT)
+  await userEvent.keyboard('{ControlOrMeta>}v{/ControlOrMeta}')
+  expect(ticks()).toEqual([true, true, true])
+})

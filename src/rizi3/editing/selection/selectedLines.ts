@@ -16,6 +16,8 @@ class LinesSelection extends TextSelection {
     const marks = $from.marksAcross($to)
     if (first.type === last.type && (first.isTextblock || isListItem(first.type.name))) {
       tr.delete($from.pos, $to.pos)
+      // The next words are a new task.
+      if (first.attrs.checked) tr.setNodeAttribute($from.before(depth), 'checked', false)
     } else {
       // What is written or pasted in the place of a list and the lines below it is no item.
       const start = $from.before(depth)
