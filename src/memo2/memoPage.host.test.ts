@@ -598,6 +598,7 @@ test('an address that is written in two goes leads to its end', async () => {
 
 test.each([
   ['in its middle', 9, 'http://www.example.com', ['a']],
+  ['by Backspace alone', 5, 'http://www.exmpl.com', ['Backspace']],
   ['at its end', 1, 'http://www.exmple.org', ['Backspace', 'Backspace', 'Backspace', 'o', 'r', 'g']],
 ])('a link leads to its address also after that was corrected %s', async (_where, left, link, keys) => {
   await phone.write('')
@@ -605,6 +606,37 @@ test.each([
   for (let moves = 0; moves < left; moves++) await phone.page.keyboard.press('ArrowLeft')
   for (const key of keys) await phone.page.keyboard.press(key)
   expect(await phone.memo()).toEqual(new Delta().insert(link.slice(7), { link }).insert(' \n'))
+})
+
+test('a link ends where its address is deleted but for the first letters', async () => {
+  await phone.write('')
+  await phone.page.keyboard.type('me@a.test ')
+  for (const key of ['ArrowLeft', ...Array(7).fill('Backspace')]) await phone.page.keyboard.press(key)
+  expect(await phone.memo()).toEqual(new Delta().insert('me \n'))
+})
+
+test('undo and redo take the link of a corrected address along', async () => {
+  await phone.write('www.a.test')
+  await phone.page.keyboard.press('Backspace')
+  for (const [command, address] of [
+    [3045, 'www.a.test'],
+    [3046, 'www.a.tes'],
+  ] as const) {
+    await phone.command(command)
+    expect(await phone.memo()).toEqual(
+      new Delta().insert(address, { link: `http://${address}` }).insert('\n'),
+    )
+  }
+})
+
+test('a Chinese sentence right behind an address stays outside its link', async () => {
+  await phone.write('')
+  await phone.page.keyboard.type('www.a.test ')
+  await phone.page.keyboard.press('Backspace')
+  await phone.page.keyboard.insertText('这里很好')
+  await phone.page.keyboard.type('3 ')
+  const link = 'http://www.a.test'
+  expect(await phone.memo()).toEqual(new Delta().insert('www.a.test', { link }).insert('这里很好3 \n'))
 })
 
 test.each([

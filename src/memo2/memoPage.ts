@@ -112,7 +112,7 @@ export class MemoPage {
     const isKept = sync.record(this.changesetOf(delta, oldContents))
     updatePlaceholder(editor)
     if (delta.ops.some(op => op.insert === '\n')) startPlainLine(editor)
-    linkNewAddresses(editor, delta)
+    linkNewAddresses(editor, delta, oldContents)
     if (!isKept) return
     if (!isTodoToggle(delta)) sendMemoLayout(editor)
     const { undo, redo } = editor.history.stack

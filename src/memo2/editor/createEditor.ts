@@ -7,7 +7,6 @@ import Indent from 'quill/formats/indent.js'
 import Italic from 'quill/formats/italic.js'
 import Strike from 'quill/formats/strike.js'
 import Underline from 'quill/formats/underline.js'
-import { followCorrectedAddresses } from '../../common/followCorrectedAddresses.ts'
 import { EmbeddedNoteBlot } from '../blots/embeddedNote.ts'
 import { DividerBlot, OldMemoBlot, UnsupportedBlot, VersionDeletedBlot } from '../blots/htmlBlots.ts'
 import { MemoAudio, MemoFile, MemoPicture, MemoVideo } from '../blots/mediaBlots.ts'
@@ -90,6 +89,5 @@ export function createEditor(container: HTMLElement): MemoEditor {
   selectTablesFromOutside(editor)
   walkCellsByTab(editor)
   linkAddressesOnBlur(editor)
-  followCorrectedAddresses()
   return editor
 }

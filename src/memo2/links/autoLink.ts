@@ -1,11 +1,12 @@
 import type Quill from 'quill/core.js'
 import type { Range } from 'quill/core.js'
+import Link from 'quill/formats/link.js'
 import Delta from 'quill-delta'
 import { findMemoLinkMatches } from './findLinks.ts'
 import { linkifyMemoDelta, normalizeURL } from './linkifyDelta.ts'
 
-/** After an edit of the user: links the address that it finished, or those that it brought in. */
-export function linkNewAddresses(editor: Quill, edit: Delta): void {
+/** After an edit of the user: links the address that it finished or corrected, or those that it brought in. */
+export function linkNewAddresses(editor: Quill, edit: Delta, oldContents: Delta): void {
   let index = 0
   for (const { insert, retain, delete: deleted } of edit.ops) {
     if (typeof insert === 'string') {
@@ -22,8 +23,24 @@ export function linkNewAddresses(editor: Quill, edit: Delta): void {
       // An address is finished with the blank behind it. What is written at the end of its link belongs to it at once.
       if (word !== insert || hasLink) linkAddressBefore(editor, index + word.length)
     }
+    const place = index
+    // Enter parts a link: both parts lead on where the whole did. Quill replaces text in two changes, a deletion and an
+    // insertion: the microtask runs after both.
+    if (!retain && insert !== '\n') queueMicrotask(() => followCorrectedAddress(editor, place, oldContents))
     if (deleted) continue
     index += typeof insert === 'string' ? insert.length : typeof retain === 'number' ? retain : 1
+  }
+}
+
+/** Lets a link beside the index that led to the address in its text lead to the one that is there now, if any. */
+function followCorrectedAddress(editor: Quill, index: number, oldContents: Delta) {
+  for (const link of editor.scroll.descendants(Link, Math.max(index - 1, 0), 2)) {
+    const start = editor.getIndex(link)
+    const text = link.domNode.textContent
+    const oldText = String(oldContents.slice(start).ops[0]?.insert)
+    if (text === oldText || normalizeURL(oldText) !== link.domNode.getAttribute('href')) continue
+    const [address] = /^\S+[./]\S*/.exec(text) ?? []
+    editor.formatText(start, text.length, 'link', address ? normalizeURL(address) : false, 'user')
   }
 }
 
@@ -43,7 +60,9 @@ function linkAddressBefore(editor: Quill, end: number) {
   // Embeds count as characters but are no text.
   const start = end - word.length
   const { link } = editor.getFormat(start, 1)
-  const isOutgrown = typeof link === 'string' && normalizeURL(word).startsWith(link)
+  // Chinese and Japanese go on behind an address without a blank.
+  const isOutgrown =
+    typeof link === 'string' && normalizeURL(word).startsWith(link) && !/[\u2000-\uffff]/.test(word)
   linkAddresses(editor, start, word.length, isOutgrown ? findMemoLinkMatches(word)[0]?.url : undefined)
 }
 

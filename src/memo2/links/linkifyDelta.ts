@@ -1,5 +1,4 @@
 import Delta, { type Op } from 'quill-delta'
-import { memoLinkPatterns } from '../../common/linkPatterns.ts'
 import { findMemoLinkMatches, type MemoLinkMatch } from './findLinks.ts'
 
 const ALL_KINDS: readonly MemoLinkMatch['type'][] = ['url', 'www', 'email', 'domain']
@@ -14,10 +13,8 @@ export function normalizeURL(text: string): string {
   // Phones begin a line with a capital letter.
   const scheme = /^(https?:\/\/|tel:)/i.exec(text)?.[0]
   if (scheme) return scheme.toLowerCase() + text.slice(scheme.length)
-  return WHOLE_MAIL_ADDRESS.test(text) ? `mailto:${text}` : `http://${text}`
+  return /^[\w.%+-]+@/.test(text) ? `mailto:${text}` : `http://${text}`
 }
-
-const WHOLE_MAIL_ADDRESS = new RegExp(`^${memoLinkPatterns.match.email.source}$`, 'i')
 
 function linkifyOp(op: Op, kinds: typeof ALL_KINDS): Op | Op[] {
   const { insert: text, attributes } = op
