@@ -12,6 +12,8 @@ test.each([
   ['exmple.com|', 'https://exmple.com/', `${deleting(3)}org`, 'https://exmple.org'],
   ['http://|a.test', 'http://a.test', deleting(7), 'http://a.test'],
   ['mei@ex|mple.com', 'mailto:mei@exmple.com', 'a', 'mailto:mei@example.com'],
+  ['a.test/M|ller_(b)', 'http://a.test/Mller_(b)', 'ü', 'http://a.test/Müller_(b)'],
+  ['a.test/b|this', 'http://a.test/bthis', ' ', 'http://a.test/b'],
   ['a.|test', 'http://a.test', `${deleting(1)} `, 'http://a.test'],
   ['a.test|', 'http://b.test', 'x', 'http://b.test'],
 ])('the link %s to %s, once "%s" is typed there, leads to %s', async (marked, address, keys, corrected) => {
@@ -48,6 +50,36 @@ test('a link that Enter parts and Backspace joins again leads where it did', asy
   ])
 })
 
+test('a link leads to the address that the page pastes over its own', () => {
+  document.body.innerHTML = '<p contenteditable="true">See <a href="http://www.a.test">www.a.test</a></p>'
+  const root = document.querySelector('p')!
+  const link = document.querySelector('a')!
+  root.addEventListener('paste', () => document.execCommand('insertText', false, 'www.b.test/c'))
+  getSelection()!.setBaseAndExtent(link.firstChild!, 0, link.firstChild!, 10)
+  root.dispatchEvent(new ClipboardEvent('paste', { bubbles: true }))
+  expect(link.outerHTML).toBe('<a href="http://www.b.test/c">www.b.test/c</a>')
+})
+
+test('HTML that Safari pastes over a link is left to it', () => {
+  document.body.innerHTML = '<p contenteditable="true">See <a href="http://www.a.test">www.a.test</a></p>'
+  const text = document.querySelector('a')!.firstChild!
+  getSelection()!.selectAllChildren(text.parentElement!)
+  const place = { startContainer: text, startOffset: 0, endContainer: text, endOffset: 10 }
+  const pasted = { inputType: 'insertText', data: null, targetRanges: [new StaticRange(place)] }
+  const event = new InputEvent('beforeinput', { ...pasted, bubbles: true, cancelable: true })
+  expect(text.parentElement!.dispatchEvent(event)).toBe(true)
+})
+
+test('a corrected link leads to its address again once the next line is joined to it and parted from it', async () => {
+  document.body.innerHTML =
+    '<div contenteditable="true"><div><a href="http://www.a.test">www.a.test</a></div><div>next</div></div>'
+  const link = document.querySelector('a')!
+  document.querySelector('div')!.focus()
+  getSelection()!.setPosition(link.firstChild, 5)
+  await userEvent.keyboard('b{ArrowDown}{Home}{Backspace}{Enter}')
+  expect(link.getAttribute('href')).toBe('http://www.ab.test')
+})
+
 test('a link leads where it did once its end is back that was deleted together with the next line', async () => {
   document.body.innerHTML =
     '<div contenteditable="true"><div><a href="http://www.a.test/b">www.a.test/b</a></div><div>next</div></div>'
@@ -75,6 +107,19 @@ test.each([
   const text = root.querySelector('a')!.firstChild!
   root.focus()
   getSelection()!.setBaseAndExtent(text, start, text, end)
+  const before = root.innerHTML
   await userEvent.keyboard(keys)
   expect(root.innerHTML).toBe(expected)
+  document.execCommand('undo')
+  expect(root.innerHTML).toBe(before)
+})
+
+test('what is typed over a link that is alone in its list item stays there', async () => {
+  document.body.innerHTML =
+    '<div contenteditable="true"><ul><li><a href="http://www.a.test">www.a.test</a></li><li>next</li></ul></div>'
+  const text = document.querySelector('a')!.firstChild!
+  document.querySelector('div')!.focus()
+  getSelection()!.setBaseAndExtent(text, 0, text, 10)
+  await userEvent.keyboard('new')
+  expect(document.querySelector('ul')!.innerHTML).toBe('<li>new</li><li>next</li>')
 })

@@ -1,53 +1,53 @@
-/** What an address may hold. The full stop behind it is the sentence's. */
-const ADDRESS = /^[-\w+&@#/%?=~|:.]*[-\w+&@#/%=~|]/
+/** What the target of a link begins with. The address in its text may lack it. */
 const SCHEME = /^(https?:\/\/|mailto:)?/i
+/** The rest of an address. Marks at its end are the sentence's. Chinese and Japanese go on behind it without a blank. */
+const REST = /^([.:?]*[^\s.:?,;!'"()<>\u2000-\uffff])*/
 
 /** Lets a link that leads to the address in its text lead to the one that the user corrects there. */
 export function followCorrectedAddresses() {
-  const following = new WeakSet<Element>()
-  const follow = () => {
-    for (const link of linksBesideSelection()) {
-      const { nextSibling: next, textContent: text } = link
-      // Browsers write what is typed at a link's end behind it.
-      const [address] = ADDRESS.exec(next instanceof Text ? text + next.data : text) ?? ['']
-      const target = link.getAttribute('href')!
-      if (withoutScheme(target) === withoutScheme(address)) following.add(link)
-      else if (following.has(link) && isParted(target)) following.delete(link)
-      else if (following.has(link) && /[./]/.test(address))
-        link.setAttribute('href', SCHEME.exec(address)![0] ? address : SCHEME.exec(target)![0] + address)
-    }
+  const corrected = new WeakSet<Element>()
+  const noteLinkAround = (place?: Node | null) => {
+    const link = linkAround(place)
+    if (link && withoutScheme(link.getAttribute('href')!) === withoutScheme(link.textContent))
+      corrected.add(link)
   }
-  document.addEventListener('beforeinput', ({ inputType }) => {
-    const selected = String(getSelection())
-    const isReplaced = (link: Element) => link.textContent && selected.includes(link.textContent)
-    // Browsers would let the first letter that replaces a link lead to its address.
-    if (inputType === 'insertText' && selected && linksBesideSelection().some(isReplaced))
-      document.execCommand('unlink')
+  document.addEventListener('beforeinput', event => {
+    const place = event.getTargetRanges()[0]?.startContainer
+    // Enter parts a link. Both parts lead on where the whole did.
+    if (event.inputType !== 'insertParagraph') noteLinkAround(place)
+    if (place instanceof Text) typeOverLink(event, place)
   })
-  document.addEventListener('input', follow)
-  // Quill deletes some letters itself, which is no input.
-  document.addEventListener('selectionchange', follow)
+  // What the page itself inserts has no `beforeinput` in Chromium.
+  document.addEventListener('paste', () => noteLinkAround(getSelection()!.anchorNode), { capture: true })
+  document.addEventListener('input', () => {
+    // Undo also changes links far from the caret.
+    for (const link of document.links) if (corrected.has(link)) follow(link)
+  })
 }
 
-/** What stands within a line of a note, mail or memo. */
-const WITHIN_LINE = 'a, a *, b, em, font, i, s, span, strong, u'
+const linkAround = (place?: Node | null) => place?.parentElement?.closest('a[href]')
 
-function linksBesideSelection(): Element[] {
-  const selection = getSelection()
-  if (!selection?.rangeCount) return []
-  const { commonAncestorContainer: place } = selection.getRangeAt(0)
-  const around = (place instanceof Element ? place : place.parentElement)?.closest(`:not(${WITHIN_LINE})`)
-  return around instanceof HTMLElement && around.isContentEditable
-    ? [...around.querySelectorAll('a[href]')]
-    : []
+/** Browsers would let the first letter that replaces the text of a link lead to its address, unless that text is in two nodes. */
+function typeOverLink(event: InputEvent, text: Text) {
+  const { inputType, data } = event
+  const selection = getSelection()!
+  // Safari also calls pasted HTML `insertText`, without data.
+  if (inputType !== 'insertText' || !data || selection.isCollapsed) return
+  if (text.data !== String(selection) || text.data !== linkAround(text)?.textContent) return
+  event.preventDefault()
+  const rest = text.splitText(1)
+  selection.setBaseAndExtent(text, 0, rest, rest.length)
+  document.execCommand('insertText', false, data)
 }
 
-/** Whether several links hold the address together. Enter parts a link, and in Quill each bold part is a link of its own. */
-function isParted(target: string): boolean {
-  const address = withoutScheme(target)
-  const links = [...document.links].filter(link => link.getAttribute('href') === target)
-  const parts = links.map(link => link.textContent).filter(text => !text.includes(address))
-  return parts.join('').includes(address)
+function follow(link: Element) {
+  const { nextSibling: next, textContent: text } = link
+  // Browsers write what is typed at a link's end behind it.
+  const written = next instanceof Text ? text + REST.exec(next.data)![0] : text
+  const [address] = /^\S+[./]\S*/.exec(written) ?? []
+  if (!address) return
+  const scheme = SCHEME.exec(address)![0] ? '' : SCHEME.exec(link.getAttribute('href')!)![0]
+  link.setAttribute('href', scheme + address)
 }
 
 /** Browsers add the slash at the end. */
