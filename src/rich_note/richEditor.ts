@@ -29,7 +29,11 @@ export class RichEditor {
     listenInNote('beforeinput', ({ inputType }) => {
       this.editor.classList.toggle('undoing', inputType === 'historyUndo')
     })
-    listenInNote('input', () => this.editor.classList.remove('undoing'))
+    listenInNote('input', ({ inputType }) => {
+      this.editor.classList.remove('undoing')
+      // Browsers put the caret into the piece that redo brings back.
+      if (inputType === 'historyRedo') this.leaveFixedPiece()
+    })
     // Where a note begins with a fixed piece, "Select all" selects nothing in Chromium, which then loses what is written.
     document.addEventListener('selectionchange', () => {
       const selection = getSelection()!

@@ -254,6 +254,16 @@ test('redo brings an inserted piece back, and the words behind it', () => {
   expect(editor.getHtml()).toBe(`<p>1</p>${PIECE}${PIECE}x`)
 })
 
+test('a letter after the redo of a file stands behind the file', async () => {
+  editor.setHtml('<p>one</p><p>two</p>')
+  editor.focus()
+  getSelection()!.setPosition(inNote('p')[0].firstChild, 3)
+  editor.insertHTML(PIECE)
+  for (const command of ['undo', 'redo']) document.execCommand(command)
+  await userEvent.keyboard('x')
+  expect(editor.getHtml()).toBe(`<p>one</p>${PIECE}<p>xtwo</p>`)
+})
+
 test('undo brings nothing of the note before into the next one, which keeps the caret', () => {
   editor.setHtml('<p>one</p><p>two</p><p>three</p>')
   editor.focus()
