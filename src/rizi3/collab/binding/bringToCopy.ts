@@ -114,18 +114,24 @@ function joinedTo(doc: Node, place: number, { id, letters }: DeletedBlock, befor
   const text = textIn(line)
   // What this user has joined was there already.
   const textBefore = findBlock(before, id) ? textIn(old.node) : ''
+  const find = (words: string) => {
+    const at = text.lastIndexOf(words)
+    if (at < 0 || textBefore.startsWith(words, at)) return null
+    return { position: end - text.length + at, node: line.cut(at) }
+  }
   const known = letters.filter(({ isDeleted }) => !isDeleted)
   while (known.length) {
-    const words = known.map(({ sign }) => sign).join('')
-    const at = text.lastIndexOf(words)
-    if (at >= 0 && !textBefore.startsWith(words, at))
-      return { position: end - text.length + at, node: line.cut(at) }
+    const found = find(known.map(({ sign }) => sign).join(''))
+    if (found) return found
     const late = known.filter(({ isLate }) => isLate)
-    if (!late.length || (late.length === known.length && known.length <= FEW)) return null
+    if (!late.length || (late.length === known.length && known.length <= FEW)) break
     const latest = late.reduce((one, other) => (other.clock > one.clock ? other : one))
     known.splice(known.indexOf(latest), 1)
   }
-  return null
+  // Of a word that was being composed, they have seen letters that are gone.
+  const lasting = letters.map(({ sign, isDeleted, isLate }) => (isDeleted || isLate ? '\n' : sign)).join('')
+  const words = lasting.split('\n').find(({ length }) => length > FEW)
+  return words ? find(words) : null
 }
 
 function placeIn(doc: Node, { places }: DeletedBlock): number | null {

@@ -130,6 +130,34 @@ test.each([
   },
 )
 
+test.each([
+  ['behind', 20, 'call:Ask Mei for the keys你好!'],
+  ['within', 7, 'call:Ask Mei你好! for the keys'],
+  ['before', 0, 'call:n你好!Ask Mei for the keys'],
+])(
+  'a word that is composed %s a line stays there when a colleague joins that',
+  (_where, offset, expected) => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const lines = '<p data-id="a">call:</p><p data-id="b">Ask Mei for the keys</p>'
+    const { editors, copies, cross, hear, synchronise } = openSharedMemo(2, lines)
+    synchronise()
+    const [writer, other] = editors
+    type(offset, 'n')(writer)
+    synchronise()
+    press('Backspace', 'b')(other)
+    const { head } = writer.state.selection
+    writer.view.dispatch(writer.state.tr.insertText('你好', head - 1, head))
+    cross(copies[0], copies[1])
+    // What others do waits until the word is there.
+    vi.setSystemTime(Date.now() + 1000)
+    hear(copies[0])
+    synchronise()
+    writer.view.dispatch(writer.state.tr.insertText('!'))
+    synchronise()
+    expect(editors.map(draw)).toEqual([expected, expected])
+  },
+)
+
 test.each<[string, Act, string]>([
   ['deletes it', ({ commands }) => commands.deleteNode('listItem'), 'one|two|three'],
   ['deletes the list', ({ commands }) => commands.deleteNode('bulletList'), 'three'],
