@@ -363,11 +363,12 @@ export function createCellController(options: CellControllerOptions) {
     const toIndex = below === undefined ? -1 : findRow(store.snapshot().records, below) + 1
     const adding = actions.batch('addRow', async together => {
       const added = together.addRow({ ...view.newRow(), ...cells }, rowId)
+      // `moveRow` moves only rows that the view shows.
+      store.keepShown([rowId])
       if (toIndex > 0) await together.moveRow({ rowId, toIndex })
       await added
     })
     adding.catch(ignore)
-    store.keepShown([rowId])
     const isMade = store.getRecord(rowId) !== undefined
     if (isMade && grid.isEmptyRow(rowId)) grid.addEmptyRow()
     return isMade
@@ -422,7 +423,10 @@ export function createCellController(options: CellControllerOptions) {
 
   function leaveByClick(event: Event) {
     const [target] = event.composedPath() as Element[]
-    if (container.parentElement!.contains(target) || target.closest('.grid-popover')) return
+    // Each group of a database is a table of its own. `onPress` tells which row was clicked there.
+    const table = target.closest('.grid-table')
+    const isHere = table?.closest('.grid-surface') === container.closest('.grid-surface')
+    if (isHere || target.closest('.grid-popover')) return
     lastPressed = null
     store.leaveKept()
   }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { Cells, GridField } from '../../core/index.ts'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { SIZE } from '../tokens.ts'
 import { GroupedTable } from './GroupedTable.tsx'
@@ -58,3 +59,51 @@ test.each<[string, () => unknown]>([
     expect(values('notes')).toEqual(['seen', null])
   },
 )
+
+const inGroups = async (rows: Cells[], groupedBy: GridField, others: GridField[] = []) => {
+  await page.viewport(900, 600)
+  // `showTable` waits for a row.
+  const table = await showTable([column('name'), groupedBy, ...others], [...rows, {}])
+  const { session, view, rendered } = table
+  await session.actions.deleteRow(`r${rows.length + 1}`)
+  await view.change({ query: { groups: [{ fieldId: groupedBy.fieldId, direction: 'asc' }] } })
+  await rendered.rerender(<GroupedTable session={session} view={view} readonly={false} field={groupedBy} />)
+  const canvases = () => rendered.container.querySelectorAll('.grid-canvas canvas')
+  await expect.poll(() => canvases().length).toBeGreaterThan(0)
+  const click = (group: number, col: number, row: number) =>
+    page.elementLocator(canvases()[group]).click({ position: table.position(col, row) })
+  return { ...table, click }
+}
+
+test('a click leads on in a row whose value has just taken it to another group', async () => {
+  const state = column('state', 'SINGLE_SELECT', ['done', 'open'])
+  const { click, values } = await inGroups([{ state: 'done' }, { state: 'open' }], state, [column('notes')])
+  await click(0, 1, 1)
+  await userEvent.keyboard('open{Tab}')
+  await click(0, 2, 1)
+  await userEvent.keyboard('seen{Enter}')
+  expect([values('state'), values('notes')]).toEqual([
+    ['open', 'open'],
+    ['seen', null],
+  ])
+})
+
+test.each<[string, GridField, Cells[], string]>([
+  ['by what the server writes', column('by', 'CREATED_BY'), [{ by: 'anna' }], 'new{Tab}{Tab}seen{Enter}'],
+  [
+    'by what is typed first',
+    column('by'),
+    [{ by: 'a' }],
+    '{ArrowRight}b{Tab}seen{Shift>}{Tab}{Tab}{/Shift}new{Enter}',
+  ],
+  ['without any rows', column('by'), [], 'new{Tab}{Tab}seen{Enter}'],
+  ['by a tick, without any rows', column('by', 'CHECKBOX'), [], 'new{Tab}{Tab}seen{Enter}'],
+])('a row is typed to its end in a table that is grouped %s', async (_how, by, rows, keys) => {
+  const { values } = await inGroups(rows, by, [column('notes')])
+  await page.getByRole('button', { name: 'New row' }).click()
+  await userEvent.keyboard(keys)
+  expect([values('name').slice(rows.length), values('notes').slice(rows.length)]).toEqual([['new'], ['seen']])
+  // Also below the last row.
+  await userEvent.keyboard(keys)
+  expect(values('notes').slice(rows.length)).toEqual(['seen', 'seen'])
+})

@@ -27,20 +27,21 @@ export function GroupedTable({ field, view, controller, ...props }: GroupedTable
   const closed = new Set(collapsedValues)
   const firstOpen = shown.find(group => !closed.has(group.key))
 
-  if (!shown.length) return <GridTableCanvas {...props} view={view} controller={controller} />
   return shown.map(group => {
     const isOpen = !closed.has(group.key)
     const others = collapsedValues.filter(key => key !== group.key)
     return (
       <section key={group.key} ref={passFocusOn} className="grid-group">
-        <GroupHeader
-          field={field}
-          group={group}
-          isOpen={isOpen}
-          onToggle={() =>
-            view.preferences.patch({ collapsedValues: isOpen ? [...others, group.key] : others })
-          }
-        />
+        {(group.records.length > 0 || !isOpen) && (
+          <GroupHeader
+            field={field}
+            group={group}
+            isOpen={isOpen}
+            onToggle={() =>
+              view.preferences.patch({ collapsedValues: isOpen ? [...others, group.key] : others })
+            }
+          />
+        )}
         {isOpen && (
           <Nearby height={heightOfTable(group.records.length, props.readonly, props.maxRows)}>
             <GridTableCanvas

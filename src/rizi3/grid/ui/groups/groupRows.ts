@@ -6,7 +6,6 @@ import {
   type GridRecord,
   isDateType,
   isMomentType,
-  isReadonlyField,
   listForm,
   sortRows,
   sortTextOf,
@@ -20,7 +19,7 @@ import {
 export interface RowGroup {
   /** What its rows have in common, as a text; empty for rows without a value. */
   key: string
-  /** What a new row of the group holds; undefined where nothing can be written. */
+  /** The same as a cell holds it. */
   value: CellValue
   records: readonly GridRecord[]
 }
@@ -38,6 +37,8 @@ export function groupRows(
   const { fieldId, uidt } = field
   const keysOf = keyReader(field)
   const byKey = new Map<string, GridRecord[]>()
+  // A view without rows has one group all the same: its table stays when the first row is typed there.
+  if (!records.length) byKey.set(keysOf(null)[0], [])
   for (const record of records) {
     for (const key of keysOf(asKept(record)[fieldId])) {
       const rows = byKey.get(key)
@@ -47,7 +48,7 @@ export function groupRows(
   }
   const groups = [...byKey].map(([key, rows]) => ({
     key,
-    cell: cellOf(field, key, asKept(rows[0])[fieldId]),
+    cell: cellOf(field, key, rows.length ? asKept(rows[0])[fieldId] : null),
     records: rows,
   }))
   const ordered = sortRows(groups, [{ fieldId, direction }], group => group.cell, {
@@ -61,9 +62,8 @@ export function groupRows(
     }
     ordered.sort((a, b) => Number(!a.key) - Number(!b.key) || placeOf(a) - placeOf(b))
   }
-  const isWritable = !isReadonlyField(field)
   return ordered.map(({ key, cell, records: rows }) => {
-    return { key, value: isWritable ? toStoredValue(field, cell) : undefined, records: rows }
+    return { key, value: toStoredValue(field, cell), records: rows }
   })
 }
 

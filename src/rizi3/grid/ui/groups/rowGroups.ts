@@ -1,5 +1,5 @@
 import { isSameList } from '../../../../common/isSameList.ts'
-import type { GridRecord, GridSnapshot } from '../../core/index.ts'
+import { type Cells, findRow, type GridRecord, type GridSnapshot, isReadonlyField } from '../../core/index.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { groupRows, type RowGroup } from './groupRows.ts'
 
@@ -45,6 +45,8 @@ export function createRowGroups(view: TableView) {
   }
 
   function makeView({ key, value }: RowGroup): TableView {
+    const field = groupingField(view)
+    const groupValue: Cells = field ? { [field.fieldId]: value } : {}
     let wrapped: GridSnapshot | null = null
     let current: GridSnapshot | null = null
     const rows = {
@@ -60,10 +62,15 @@ export function createRowGroups(view: TableView) {
         })
         return current
       },
+      /** A row that is added in this group stays there, too, also when it gets another value, from the server or by typing. */
+      keepShown(rowIds: readonly string[]) {
+        const { records } = rows.snapshot()
+        const isAdded = rowIds.some(rowId => findRow(records, rowId) < 0)
+        store.keepShown(rowIds, isAdded ? groupValue : {})
+      },
     }
-    const fieldId = groupingField(view)?.fieldId
-    const isGiven = fieldId !== undefined && value !== undefined && value !== null
-    return view.withRows(rows, isGiven ? { [fieldId]: value } : {})
+    const isGiven = field && !isReadonlyField(field) && value !== null
+    return view.withRows(rows, isGiven ? groupValue : {})
   }
 
   return {

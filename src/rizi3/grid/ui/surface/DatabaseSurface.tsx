@@ -185,7 +185,7 @@ function OpenSurface({ session, view, retry, readonly, surface, ...props }: Open
         {!isRead ? (
           <GridSkeleton rows={DEFAULT_ROW_COUNT} />
         ) : groupedBy ? (
-          <GroupedTable {...table} field={groupedBy} />
+          <GroupedTable key={groupedBy.fieldId} {...table} field={groupedBy} />
         ) : (
           <GridTableCanvas {...table} />
         )}

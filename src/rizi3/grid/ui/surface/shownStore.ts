@@ -1,6 +1,7 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
 import { isEqualJson } from '../../../../common/isEqualJson.ts'
 import {
+  type Cells,
   findRow,
   type GridField,
   type GridRecord,
@@ -90,15 +91,18 @@ export function createShownStore(store: ViewStore) {
     },
     /** The kept rows, as they were before. */
     kept: () => kept,
-    /** Leaves rows where they are until somebody goes elsewhere: what is typed there may fit the view in the end. */
-    keepShown(rowIds: readonly string[]) {
+    /**
+     * Leaves rows where they are until somebody goes elsewhere: what is typed there may fit the view in the end. `groupValue` is
+     * the cell of the group that new rows were added in.
+     */
+    keepShown(rowIds: readonly string[], groupValue: Cells = {}) {
       const { allRecords } = store.snapshot()
       const known = keptIds()
       const added = rowIds
         .filter(rowId => !known.has(store.currentId(rowId)))
         .flatMap(rowId => allRecords[findRow(allRecords, rowId)] ?? [])
       if (!added.length) return
-      kept = [...kept, ...added]
+      kept = [...kept, ...added.map(record => ({ ...record, ...groupValue }))]
       changed()
     },
     /** Somebody went to a row, or out of the table. Whoever stays in the row that they changed last may go on there. */
