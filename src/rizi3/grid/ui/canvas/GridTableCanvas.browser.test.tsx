@@ -20,6 +20,12 @@ const people = (props: Parameters<typeof showTable>[2] = {}) =>
     props,
   )
 
+function paste(text: string) {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+}
+
 type Table = Awaited<ReturnType<typeof people>>
 
 test.each<[string, (table: Table) => unknown]>([
@@ -80,6 +86,20 @@ test.each<[string, (table: Table) => unknown]>([
   const rows = values('name').map((name, row) => `${name} ${sizes[row] ?? ''}`.trim())
   const own = rows.filter(row => row !== 'theirs')
   expect(own).toEqual(['a 1', 'b 2', 'c', '1st 7', '2nd 8', '3rd 9', '4th 10', '5th', '6th'])
+})
+
+test('each row of a list that is typed with Tab begins in the same column, also in rows that are there', async () => {
+  const { click, values } = await people()
+  await click(0, 1)
+  await userEvent.keyboard('d{Tab}4{Enter}e{Tab}5{Enter}f{Tab}6{Enter}g{Tab}7{Enter}')
+  expect([values('name'), values('size')]).toEqual([
+    ['d', 'e', 'f', 'g'],
+    [4, 5, 6, 7],
+  ])
+  // Whoever leaves that way goes on below where they write.
+  await click(0, 1)
+  await userEvent.keyboard('{Tab}{ArrowLeft}{ArrowRight}8{Enter}9{Enter}')
+  expect(values('size')).toEqual([8, 9, 6, 7])
 })
 
 test('a list goes on below a row that "New row" has made, wherever that is sorted', async () => {
@@ -254,11 +274,6 @@ test('new and pasted rows get what the filter asks for, or stay in sight until s
   const state = column('state', 'SINGLE_SELECT', ['open', 'done'])
   const { click, view, values } = await showTable([column('name'), state], [{ name: 'bug 1', state: 'open' }])
   const shown = () => view.store.snapshot().records.map(record => record.name ?? null)
-  const paste = (text: string) => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', text)
-    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
-  }
   await view.change({ query: { filter: { fieldId: 'state', operator: 'eq', value: 'open' } } })
   await page.getByRole('button', { name: 'New row' }).click()
   await userEvent.keyboard('bug 2{Enter}')
@@ -276,6 +291,37 @@ test('new and pasted rows get what the filter asks for, or stay in sight until s
   expect(shown()).toHaveLength(5)
   await click(0, 1)
   await expect.poll(shown).toEqual(['bug 1', 'bug 2', 'bug 3'])
+})
+
+test('a cell that is pasted below the last row begins one, and rows that are pasted there follow each other', async () => {
+  const { click, values } = await people()
+  await click(0, 3)
+  await userEvent.keyboard('{ArrowDown}')
+  paste('d')
+  await expect.poll(() => values('name')).toHaveLength(4)
+  await userEvent.keyboard('{Tab}4{Enter}')
+  await page.getByRole('button', { name: 'New row' }).click()
+  paste('e\nf')
+  await expect.poll(() => values('name')).toHaveLength(6)
+  await userEvent.keyboard('{Tab}5{Enter}6{Enter}')
+  expect([values('name'), values('size')]).toEqual([
+    ['a', 'b', 'c', 'd', 'e', 'f'],
+    [1, 2, null, 4, 5, 6],
+  ])
+})
+
+test('a list below the last row is typed and pasted by turns', async () => {
+  const { click, values } = await people()
+  await click(0, 3)
+  await userEvent.keyboard('{ArrowDown}d{Enter}')
+  paste('e')
+  await expect.poll(() => values('name')).toHaveLength(5)
+  await userEvent.keyboard('{Enter}f{Enter}')
+  paste('g')
+  await expect.poll(() => values('name')).toHaveLength(7)
+  paste('h')
+  await expect.poll(() => values('name')).toHaveLength(8)
+  expect(values('name')).toEqual(['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'])
 })
 
 test('the native app shows a filter in its own panel, also from its chip', async () => {
@@ -701,7 +747,7 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   await userEvent.keyboard('later{Enter}done{Enter}Not done{Enter}don{Enter}')
   await click(2, 1)
   await userEvent.keyboard('bl{Enter}red{Enter}{Tab}anna l{Enter}')
-  await userEvent.keyboard('ben{Shift>}{Tab}{/Shift}blue{Tab}')
+  await userEvent.keyboard('{Tab}ben{Shift>}{Tab}{/Shift}blue{Tab}')
   const names = fieldOptions(session.store.getField('state')!).map(option => option.name)
   expect(names).toEqual(['do later', 'Not done', 'Done', 'later'])
   const { optionId } = fieldOptions(session.store.getField('state')!)[3]

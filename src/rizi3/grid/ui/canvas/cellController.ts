@@ -489,8 +489,8 @@ export function createCellController(options: CellControllerOptions) {
       if (key === 'Escape') lastPressed = null
       if (!key || key === 'Escape') return
       if (key === 'Enter' && isTyped) grid.stepDown()
-      else if (key === 'Tab') grid.stepInOrder(1)
-      else if (key === 'Shift+Tab') grid.stepInOrder(-1)
+      else if (key === 'Tab') grid.stepInOrder(1, isTyped)
+      else if (key === 'Shift+Tab') grid.stepInOrder(-1, isTyped)
       input.reveal()
     },
     /** Edits a cell once somebody has pressed its text for the second time. */
@@ -538,7 +538,7 @@ export function createCellController(options: CellControllerOptions) {
         if (place && data.files.length && !holdsWords(event) && uploadInto(place, [...data.files])) return
         if (!isEditable) return
         keepRows(range)
-        void pasteCells(view, range, data).catch(ignore)
+        void pasteCells(view, grid, data).catch(ignore)
       } else if (copyCells(view, range, data)) {
         event.preventDefault()
         if (event.type === 'cut') clearSelected()

@@ -103,8 +103,10 @@ export function createGridCanvas(
   let isRestoring = false
   /** The id of the row below the others, which it keeps once something is stored there. */
   let emptyRow = generateObjectId()
-  /** The cell with which somebody has begun a row there, until they select another row. */
-  let begun: CellPlace | null = null
+  /** The row that somebody has begun there, until they select another one. */
+  let begunRow: string | undefined
+  /** The column to which Enter goes back: where somebody began to fill in the selected row with Tab, or has begun it. */
+  let firstColumn: string | undefined
   /** What is dragged, as it was numbered at the start of the drag. */
   let dragged: { kind: 'column' | 'row'; id: string } | null = null
 
@@ -131,7 +133,7 @@ export function createGridCanvas(
     return findRow(content.records, currentId(rowId)) + 1
   }
   const rowIdAt = (row: number) => recordAt(row)?.rowId ?? emptyRow
-  const isBegun = (rowId: string) => begun !== null && currentId(begun.rowId) === currentId(rowId)
+  const isBegun = (rowId: string) => begunRow !== undefined && currentId(begunRow) === currentId(rowId)
   /** Behind a row that somebody has just begun comes the empty one, wherever the view has sorted it. */
   const rowBeforeNext = (rowId: string) => (isBegun(rowId) ? content.records.length : rowOf(rowId))
   const addressOf = ({ rowId, fieldId }: CellPlace): CellAddress => ({
@@ -180,7 +182,7 @@ export function createGridCanvas(
     selected = from && to ? { from, to, ids: idsBetween(first.start, first.end) } : null
     if (selected) {
       start = {}
-      if (!isBegun(selected.from.rowId)) begun = null
+      if (!isBegun(selected.from.rowId)) begunRow = firstColumn = undefined
     }
     events.onSelect(selected?.from ?? null)
   }
@@ -267,7 +269,7 @@ export function createGridCanvas(
     widget.clearSelected()
     widget._makeVisibleCell(col, content.records.length)
     selected = { from: place, to: place, ids: [place.fieldId] }
-    begun = null
+    begunRow = firstColumn = undefined
     events.onSelect(place)
   }
 
@@ -438,11 +440,18 @@ export function createGridCanvas(
       const place = selected && isEmptyRow(selected.from.rowId) ? selected.from : null
       emptyRow = generateObjectId()
       if (!place) return
-      begun = place
+      begunRow = place.rowId
+      firstColumn = place.fieldId
       // React would paint the new row only after this key, which may lead on from there.
       selected = null
       paint()
       select(rowOf(place.rowId) ? place : { ...place, rowId: emptyRow })
+    },
+    /** Rows have been pasted below the others. The empty row stays selected for the next one, and Tab leads on in a single one. */
+    notePasted(rowIds: readonly string[]) {
+      const isBelow = selected !== null && isEmptyRow(selected.from.rowId)
+      begunRow = isBelow && rowIds.length === 1 ? rowIds[0] : undefined
+      firstColumn = begunRow && selected?.from.fieldId
     },
     select,
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
@@ -461,24 +470,30 @@ export function createGridCanvas(
       widget.selectCells([{ start: addressOf(selected.from), end: to }])
       noteSelection()
     },
-    /** Goes down after an entry. The row behind a new one begins in the same column as that, as in a spreadsheet. */
+    /** Goes down after an entry. The next row begins in the same column as this one, as in a spreadsheet. */
     stepDown() {
       if (!selected) return selectStart()
       const { rowId, fieldId } = selected.from
-      const column = begun && isBegun(rowId) ? begun.fieldId : fieldId
-      select({ rowId: rowIdAt(rowBeforeNext(rowId) + 1), fieldId: column })
+      select({ rowId: rowIdAt(rowBeforeNext(rowId) + 1), fieldId: firstColumn ?? fieldId })
     },
-    /** Selects the next cell, or the one before it, also in another row. False beyond the last and the first one. */
-    stepInOrder(by: 1 | -1): boolean {
+    /**
+     * Selects the next cell, or the one before it, also in another row. False beyond the last and the first one. Enter leads back
+     * to a cell only after an entry there: whoever passes the names with Tab fills in the column beside them.
+     */
+    stepInOrder(by: 1 | -1, isEntry = false): boolean {
       if (!selected) return false
       const { fields, records, isEditable } = content
-      const { col, row } = addressOf(selected.from)
+      const { fieldId } = selected.from
+      const from = (isEmptyRow(selected.from.rowId) && begunRow) || selected.from.rowId
+      const { col, row } = addressOf({ rowId: from, fieldId })
       const rowCount = records.length + (isEditable ? 1 : 0)
       const isNextRow = col + by === fields.length
-      const at = ((isNextRow ? rowBeforeNext(selected.from.rowId) : row) - 1) * fields.length + col + by
+      const at = ((isNextRow ? rowBeforeNext(from) : row) - 1) * fields.length + col + by
       if (at < 0 || at >= rowCount * fields.length) return false
+      const first = firstColumn ?? (isEntry ? fieldId : undefined)
       const rowId = rowIdAt(Math.floor(at / fields.length) + 1)
       select({ rowId, fieldId: fields[at % fields.length].fieldId })
+      if (fields[col + by]) firstColumn = first
       return true
     },
     /** Selects the cell at which the keys begin, unless one is selected. */
@@ -500,7 +515,7 @@ export function createGridCanvas(
     unselect() {
       if (selected) start = selected.from
       selected = null
-      begun = null
+      begunRow = firstColumn = undefined
       isRestoring = true
       widget.clearSelected()
       isRestoring = false

@@ -33,7 +33,7 @@ export function pressGridKey(
       if (input.finish()) grid.stepDown()
     } else if (down && !shiftKey && !altKey && !isCommand && input.isTypedLine()) {
       if (input.finish()) grid.step(0, down)
-    } else if (key === 'Tab') return !input.finish() || grid.stepInOrder(shiftKey ? -1 : 1)
+    } else if (key === 'Tab') return !input.finish() || grid.stepInOrder(shiftKey ? -1 : 1, true)
     else return false
     return true
   }

@@ -1,4 +1,5 @@
 import { gridTrace, reportError, t } from '../../core/index.ts'
+import type { GridCanvas } from '../canvas/gridCanvas.ts'
 import { writeOptions } from '../canvas/writeOptions.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { PASTE_MAX_CELLS, type PastePlan, type PasteRefusal } from './planPaste.ts'
@@ -6,6 +7,7 @@ import { PASTE_MAX_CELLS, type PastePlan, type PasteRefusal } from './planPaste.
 /** Writes a planned paste as one step of the history. Options that it needs come first, and stay after an undo. */
 export async function applyPastePlan(
   view: TableView,
+  grid: GridCanvas,
   { updates, appends, newFields, newOptions, unparsedCells }: PastePlan,
 ): Promise<void> {
   const { actions, store } = view
@@ -41,7 +43,9 @@ export async function applyPastePlan(
       if (isRefused) break
       added.push(rowId)
     }
-    if (added.length) store.keepShown(added)
+    if (!added.length) return
+    store.keepShown(added)
+    grid.notePasted(added)
   })
   const report = (kind: 'unsupportedClipboard' | 'limitExceeded', key: string, count: number) =>
     reportError({ kind, step: 'paste', message: t(key, { count }) })

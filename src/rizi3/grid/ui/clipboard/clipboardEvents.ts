@@ -1,4 +1,4 @@
-import type { DataRange } from '../canvas/gridCanvas.ts'
+import type { DataRange, GridCanvas } from '../canvas/gridCanvas.ts'
 import type { TableView } from '../surface/tableView.ts'
 import { applyPastePlan, reportRefusedPaste } from './applyPaste.ts'
 import { buildClipboardPayload, GRID_CLIPBOARD_MIME, parseHtmlTable, readPayload } from './payload.ts'
@@ -19,10 +19,12 @@ export function copyCells(view: TableView, range: DataRange, data: DataTransfer)
 }
 
 /** Writes what the clipboard holds into the table, from the first selected cell on. */
-export async function pasteCells(view: TableView, range: DataRange, data: DataTransfer): Promise<void> {
+export async function pasteCells(view: TableView, grid: GridCanvas, data: DataTransfer): Promise<void> {
+  const range = grid.range()
+  if (!range) return
   const result = planFrom(view, range, data)
   if ('refuse' in result) reportRefusedPaste(result.refuse)
-  else await applyPastePlan(view, result)
+  else await applyPastePlan(view, grid, result)
 }
 
 function planFrom(view: TableView, range: DataRange, data: DataTransfer): PasteResult {
