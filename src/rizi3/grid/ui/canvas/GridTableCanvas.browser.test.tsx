@@ -324,6 +324,26 @@ test('a list below the last row is typed and pasted by turns', async () => {
   expect(values('name')).toEqual(['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'])
 })
 
+test('rows that no longer fit the filter keep their order while a colleague takes away one above', async () => {
+  const { click, session, view, values } = await people()
+  await view.change({ query: { filter: { fieldId: 'size', operator: 'neq', value: 9 } } })
+  await click(1, 2)
+  await userEvent.keyboard('9{Enter}9')
+  await session.actions.deleteRow('r1')
+  await userEvent.keyboard('{Enter}7{Enter}')
+  expect(values('size')).toEqual([9, 9, 7])
+})
+
+test('a row that no longer fits the filter can be clicked and corrected', async () => {
+  const { click, view, values } = await people()
+  await view.change({ query: { filter: { fieldId: 'size', operator: 'neq', value: 9 } } })
+  await click(1, 1)
+  await userEvent.keyboard('9{Enter}9{Enter}')
+  await click(1, 1)
+  await userEvent.keyboard('8{Enter}')
+  expect(values('size')).toEqual([8, 9, null])
+})
+
 test('the native app shows a filter in its own panel, also from its chip', async () => {
   const filter = vi.fn(() => () => {})
   configureGrid({ panels: { valueInputKinds: [], filter } })
@@ -407,13 +427,11 @@ test('rows stay where they are while somebody fills them in with the keys, and a
     ['a', 'b', 'c', null],
     [9, 8, 7, 6],
   ])
-  const shown = () => view.store.snapshot().records.map(record => record.size)
   await click(1, 2)
-  await expect.poll(shown).toEqual([6, 7, 8, 9])
   await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}{Delete}5{Enter}')
-  expect(values('size')).toEqual([null, 5, 7, 6])
+  expect(values('size')).toEqual([9, 5, null, 6])
   document.body.click()
-  await expect.poll(shown).toEqual([5, 6, 7, null])
+  await expect.poll(() => view.store.snapshot().records.map(record => record.size)).toEqual([5, 6, 9, null])
 })
 
 test('cells can be selected by mouse right after a row that is sorted elsewhere was filled in', async () => {

@@ -46,16 +46,16 @@ export function createShownStore(store: ViewStore) {
 
   const keptIds = () => new Set(kept.map(({ rowId }) => store.currentId(rowId)))
 
-  /** With the kept rows that aren't found, where they were. In a sorted view all rows stay there, with new ones at the end. */
+  /** With the kept rows that aren't found. In a sorted view all rows stay where they were, with new ones at the end. */
   function withKept(found: readonly GridRecord[], all: readonly GridRecord[]): readonly GridRecord[] {
     const hidden = new Set([...keptIds()].filter(rowId => findRow(found, rowId) < 0))
     const isSorted = Boolean(store.getViewConfig()?.sorts?.length)
     if (!hidden.size && !isSorted) return found
+    const records = all.filter(({ rowId }) => hidden.has(rowId) || findRow(found, rowId) >= 0)
+    if (!isSorted) return records
     const places = new Map(shown.map(({ rowId }, place) => [store.currentId(rowId), place]))
     const placeOf = ({ rowId }: GridRecord) => places.get(rowId) ?? Number.MAX_SAFE_INTEGER
-    const records = [...found]
-    for (const record of all) if (hidden.has(record.rowId)) records.splice(placeOf(record), 0, record)
-    return isSorted ? records.sort((a, b) => placeOf(a) - placeOf(b)) : records
+    return records.sort((a, b) => placeOf(a) - placeOf(b))
   }
 
   return {
@@ -105,10 +105,9 @@ export function createShownStore(store: ViewStore) {
       kept = [...kept, ...added.map(record => ({ ...record, ...groupValue }))]
       changed()
     },
-    /** Somebody went to a row, or out of the table. Whoever stays in the row that they changed last may go on there. */
+    /** Somebody went to a row, or out of the table. Whoever goes back to a kept row may still correct it. */
     leaveKept(rowId?: string) {
-      const last = kept.at(-1)
-      if (!last || (rowId && store.currentId(last.rowId) === store.currentId(rowId))) return
+      if (!kept.length || (rowId && keptIds().has(store.currentId(rowId)))) return
       kept = []
       changed()
     },
