@@ -1,3 +1,4 @@
+import { vglobal } from '@visactor/vtable/es/vrender'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -12,6 +13,7 @@ import { GridToolbar } from '../surface/GridToolbar.tsx'
 import { historyKeys } from '../surface/historyKeys.ts'
 import { column, showTable } from '../testing/tableForTests.tsx'
 import { SIZE } from '../tokens.ts'
+import type { CellController } from './cellController.ts'
 
 const people = (props: Parameters<typeof showTable>[2] = {}) =>
   showTable(
@@ -1073,6 +1075,36 @@ test('a finger on the table leaves what is selected on the page', async () => {
   expect(press('mouse')).toBe('')
 })
 
+test('a table stays where it is once the page scrolls under the finger', async () => {
+  vglobal.supportsTouchEvents = true
+  onTestFinished(() => {
+    vglobal.supportsTouchEvents = false
+  })
+  const controller: { current: CellController | null } = { current: null }
+  await people({ maxRows: 1, controller })
+  const canvas = document.querySelector('.grid-canvas canvas')!
+  const { left, bottom } = canvas.getBoundingClientRect()
+  const move = (type: string, pageY: number, cancelable = true) => {
+    const finger = new Touch({
+      identifier: 1,
+      target: canvas,
+      clientX: left + 20,
+      clientY: bottom - 9,
+      pageY,
+    })
+    const fingers = { touches: [finger], changedTouches: [finger] }
+    canvas.dispatchEvent(new TouchEvent(type, { bubbles: true, cancelable, ...fingers }))
+  }
+  move('touchstart', 300)
+  move('touchmove', 280)
+  const { widget } = controller.current!.grid
+  expect(widget.scrollTop).toBe(20)
+  // The browser lets nobody cancel what scrolls the page.
+  move('touchmove', 295, false)
+  move('touchend', 290, false)
+  expect(widget.scrollTop).toBe(20)
+})
+
 test('whoever selects a cell in another table takes their mark along, also by way of a text', async () => {
   const [first, second] = [await people({ presence: 'on-selection' }), await people()]
   const sendCursor = vi.spyOn(first.session, 'sendCursor')
@@ -1145,14 +1177,23 @@ test.each([0, 1])('a row can be opened while the text of its column %i is shown 
   await userEvent.keyboard('{Escape}')
 })
 
-test('Enter begins a new line in a text that is longer than its cell, and leaves a short one', async () => {
+test('Enter begins a new line in a text that is longer than its cell, and leaves short ones and names', async () => {
   const long = 'far too long '.repeat(20)
-  const { canvas, position, values } = await showTable([column('name')], [{ name: long }, { name: 'short' }])
-  for (const row of [1, 2]) {
-    await canvas.dblClick({ position: position(0, row) })
+  const columns = [column('name'), column('notes')]
+  const { canvas, position, values } = await showTable(columns, [
+    { name: long, notes: long },
+    { notes: 'short' },
+  ])
+  for (const [col, row] of [
+    [1, 1],
+    [1, 2],
+    [0, 1],
+  ]) {
+    await canvas.dblClick({ position: position(col, row) })
     await userEvent.keyboard('{Enter}more{Control>}{Enter}{/Control}')
   }
-  await expect.poll(() => values('name')).toEqual([`${long}\nmore`, 'short', 'more'])
+  await expect.poll(() => values('name')).toEqual([long, 'more', null])
+  expect(values('notes')).toEqual([`${long}\nmore`, 'short', 'more'])
 })
 
 test('Escape takes back what is typed over a cut text that is shown whole', async () => {

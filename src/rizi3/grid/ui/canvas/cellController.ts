@@ -296,10 +296,11 @@ export function createCellController(options: CellControllerOptions) {
       )
     }
     if (!isEditable || isReadonlyField(cell.field)) return
-    const isLong = isSame(state.unfolded, place)
+    // On a phone, most names are longer than their cell.
+    const takesLines = isSame(state.unfolded, place) && !cell.field.isPrimary
     update({ unfolded: null })
     if (showsLinks(cell)) update({ linked: place })
-    else if (isTyped(cell.field)) input.begin(place, isLong)
+    else if (isTyped(cell.field)) input.begin(place, takesLines)
     else if (specOf(cell.field.uidt).input === 'checkbox') toggle(place)
     else update({ chosen: { ...place, typed } })
   }

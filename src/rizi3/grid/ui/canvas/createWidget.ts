@@ -82,6 +82,7 @@ export function createWidget(container: HTMLElement, options: WidgetOptions): Wi
   keepRowHeights(widget, rowHeights)
   steadyDrags(widget, container)
   keepSelectionUnderTouch(widget)
+  leaveTouchToPage(widget, container)
   selectAfterWheel(widget)
   releaseScrollBars(widget)
   bringStylesAlong()
@@ -132,6 +133,17 @@ function keepSelectionUnderTouch(widget: Widget) {
     if (!selection || (event as PointerEvent | undefined)?.pointerType !== 'touch') return
     selection.removeAllRanges = () => void Reflect.deleteProperty(selection, 'removeAllRanges')
   })
+}
+
+/**
+ * At the end of a table, the browser scrolls the page on, and `touchmove` can't be cancelled any more. VTable would go on
+ * scrolling by `pageY`, which the page's own scrolling changes, and the last rows would go out of sight again.
+ */
+function leaveTouchToPage({ eventManager }: Widget, container: HTMLElement) {
+  const leave = ({ cancelable }: TouchEvent) => {
+    if (!cancelable) Object.assign(eventManager, { isTouchdown: false, touchMovePoints: [] })
+  }
+  container.addEventListener('touchmove', leave, { capture: true, passive: true })
 }
 
 /** For 100 ms after the wheel has turned, VTable ignores which cells it shall select. */
