@@ -221,6 +221,21 @@ test('the keyboard of a phone stays for whoever types a list', async () => {
   expect(values('name')).toEqual(['a', 'b', 'c!', 'd', 'e'])
 })
 
+test('undo in a cell ends where its edit began, and redo brings nothing that was typed elsewhere', async () => {
+  const { canvas, click, position, values } = await people()
+  await click(0, 1)
+  await userEvent.keyboard('Ada{Enter}Ben{Enter}')
+  await canvas.dblClick({ position: position(0, 1) })
+  await userEvent.keyboard('!{ControlOrMeta>}zzz{Shift>}zzz{/Shift}{/ControlOrMeta}{Enter}')
+  expect(values('name')).toEqual(['Ada!', 'Ben', 'c'])
+  // What was deleted in the same edit comes back.
+  await click(0, 3)
+  await userEvent.keyboard(
+    '{Delete}{Enter}Cleo{ControlOrMeta>}a{/ControlOrMeta}{Delete}{ControlOrMeta>}z{/ControlOrMeta}{Enter}',
+  )
+  expect(values('name')).toEqual(['Ada!', 'Ben', 'Cleo'])
+})
+
 test('undo in a field beside the table leaves the selected cell alone', async () => {
   const { click, values } = await people()
   const field = document.body.appendChild(document.createElement('input'))

@@ -24,7 +24,7 @@ interface CellInputOptions {
 }
 
 interface EditOptions {
-  /** Letters on a selected cell replace its text. */
+  /** The edit began without text: letters on a selected cell replace what it held. */
   isReplaced?: boolean
   /** Enter begins a new line in a long text, and leaves a short one. */
   takesLines?: boolean
@@ -95,7 +95,7 @@ export function createCellInput(options: CellInputOptions) {
     const text = textOf(place)
     if (text === null || !finish()) return
     input.value = text
-    open(place, text, { takesLines })
+    open(place, text, { takesLines, isReplaced: !text })
     focus()
     input.setSelectionRange(input.value.length, input.value.length)
   }
@@ -144,9 +144,13 @@ export function createCellInput(options: CellInputOptions) {
     if (selected) onLetters(selected, letters)
   }
 
-  // Where the field with the focus has nothing to undo, browsers undo here: that would empty the selected cell.
+  // Where the field with the focus has nothing to undo, browsers undo here: that would empty the selected cell. And the field
+  // still has the undo steps of cells that were edited before: redo would bring their words into this one.
   input.addEventListener('beforeinput', event => {
-    if (!edited && event.inputType.startsWith('history')) event.preventDefault()
+    const isBefore = edited
+      ? event.inputType === 'historyUndo' && !edited.isReplaced && !isChanged(edited)
+      : event.inputType.startsWith('history')
+    if (isBefore) event.preventDefault()
   })
   input.addEventListener('compositionend', takeLetters)
   input.addEventListener('input', event => {
