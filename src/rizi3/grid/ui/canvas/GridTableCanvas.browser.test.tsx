@@ -394,6 +394,15 @@ test('an open row leads to its neighbours, also when it has just left the view',
   await userEvent.keyboard('{Escape}')
 })
 
+test('"New row" makes none while a cell holds what does not fit it', async () => {
+  const { click, values } = await people()
+  await click(1, 1)
+  await userEvent.keyboard('many{Enter}')
+  await page.getByRole('button', { name: 'New row' }).click()
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}7{Enter}')
+  expect(values('size')).toEqual([7, 2, null])
+})
+
 test('Tab leads through the cells and out of the table, and so does Escape', async () => {
   const { values } = await people()
   await userEvent.keyboard('{Tab}1{Tab}11{Tab}2{Tab}22{Tab}3{Tab}')

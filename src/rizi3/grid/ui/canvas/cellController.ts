@@ -377,8 +377,8 @@ export function createCellController(options: CellControllerOptions) {
 
   /** Adds a row and selects it at once: what is typed next belongs to it. */
   function addRow(below?: string) {
-    // Undo takes back the row before what was typed elsewhere.
-    input.finish()
+    // Undo takes back the row before what was typed elsewhere. A text that its cell can't hold has to be corrected first.
+    if (!input.finish()) return input.focus()
     const rowId = below === undefined ? grid.emptyRow() : generateObjectId()
     const [first] = store.snapshot().fields
     const place = first && { rowId, fieldId: first.fieldId }
