@@ -807,6 +807,16 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   expect(values('who')[0]).toEqual(['Ruben'])
 })
 
+test('the name of an open row keeps its lines', async () => {
+  configureGrid({ panels: webPanels })
+  const { canvas, position, values } = await showTable([column('name')], [{ name: 'one\ntwo' }])
+  await canvas.hover({ position: position(0, 1) })
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await page.getByPlaceholder('Untitled').fill('one\ntwo!')
+  await userEvent.keyboard('{Enter}{Escape}')
+  expect(values('name')).toEqual(['one\ntwo!'])
+})
+
 test('Alt+Enter begins a new line in a text, and so does it in one with links', async () => {
   const { click, values } = await showTable([column('name'), column('notes')], [{ notes: 'https://a.test' }])
   await click(0, 1)

@@ -123,12 +123,15 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
         )}
       </div>
       {isTitleTyped ? (
-        <input
+        // A name may have several lines, which an <input> would join.
+        <textarea
           className="grid-detail-title"
+          rows={1}
           aria-label={title.name}
           placeholder={untitled}
           value={titleText}
           onChange={event => set(title.fieldId, event.target.value || null)}
+          onKeyDown={event => event.key === 'Enter' && event.preventDefault()}
         />
       ) : (
         <h2 className="grid-detail-title" data-empty={!titleText}>
