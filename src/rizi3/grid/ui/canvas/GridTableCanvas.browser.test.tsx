@@ -583,6 +583,18 @@ test.each<[string, (table: Table) => Promise<unknown>, string, unknown[]]>([
   expect(table.values(changed)).toEqual(expected)
 })
 
+test('a column that is added behind the others leaves the "+" in sight', async () => {
+  configureGrid({ panels: webPanels })
+  onTestFinished(() => configureGrid({ panels: undefined }))
+  await page.viewport(500, 600)
+  const controller: { current: CellController | null } = { current: null }
+  const { canvas, view } = await people({ controller })
+  await canvas.click({ position: { x: 2 * SIZE.colWidth + 16, y: SIZE.headerHeight / 2 } })
+  await page.getByRole('menuitem', { name: 'singlelinetext' }).click()
+  await expect.poll(() => view.store.snapshot().fields).toHaveLength(3)
+  await expect.poll(() => controller.current!.grid.headerAnchor().rect()!.width).toBeGreaterThan(0)
+})
+
 test.each([
   ['behind the others', 2, 16, []],
   ['beside another one', 1, SIZE.colWidth / 2, ['Insert right']],

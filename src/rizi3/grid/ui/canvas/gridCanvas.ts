@@ -533,11 +533,12 @@ export function createGridCanvas(
       dragged = { kind: 'row', id: rowId }
       dragRow(widget, container, row, event)
     },
-    /** Brings a column into sight. */
+    /** Scrolls to a new column. The last one comes with the "+" behind it. */
     showColumn(fieldId: string) {
       const col = colOf(fieldId)
+      const isLast = col === content.fields.length - 1
       // `scrollToCol` would put it at the left edge, and hide the names of the rows.
-      if (col >= 0) widget._makeVisibleCell(col, 0)
+      if (col >= 0) widget._makeVisibleCell(isLast ? col + 1 : col, 0)
     },
     /** The header of a column, or without one that of the column in which fields are added. */
     headerAnchor(fieldId?: string): PopoverAnchor {

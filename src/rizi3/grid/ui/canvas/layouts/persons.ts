@@ -25,8 +25,9 @@ export function createPersonLayout(isMultiple: boolean): CellLayout {
       }
       drawAvatar(row, person, gap)
       watchHover(row, person)
-      const most = shown.length > 1 ? 64 : row.room(SIZE.gapSmall)
-      row.text(person.name, { gap: SIZE.gapSmall, fill: textPrimary, maxWidth: most })
+      const room = row.room(SIZE.gapSmall)
+      const maxWidth = shown.length > 1 ? Math.min(room, 64) : room
+      row.text(person.name, { gap: SIZE.gapSmall, fill: textPrimary, maxWidth })
     }
     return { rootContainer: row.group, renderDefault: false }
   }
