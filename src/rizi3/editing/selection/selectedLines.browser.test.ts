@@ -67,6 +67,7 @@ test.each([
 
 test.each([
   ['a line that is selected in part', '<h1>|one</h1><p>tw|o</p>', '<p>|o</p>'],
+  ['a line above deleted items', `<p>|a</p>${list('one|', 'two')}`, `<p>|</p>${list('two')}`],
   ['the line before which the selection ends', `${list('|one', 'two')}<h1>|b</h1>`, '<h1>|b</h1>'],
 ])('%s stays what it is', async (_what, content, after) => {
   const memo = takeCaret(openMemo(content))

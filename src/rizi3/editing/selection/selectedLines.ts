@@ -8,21 +8,23 @@ import { isListItem } from '../commands/listItemAround.ts'
 class LinesSelection extends TextSelection {
   override replace(tr: Transaction, content = Slice.empty) {
     const { $from, $to } = this
+    // What is left of the last line keeps its type.
+    if (content.size || $to.nodeAfter) return super.replace(tr, content)
     const depth = $from.sharedDepth($to.pos) + 1
     const [first, last] = [$from.node(depth), $to.node(depth)]
     const areWhole =
       $from.pos - $from.start(depth) === $from.depth - depth && $to.end(depth) - $to.pos === $to.depth - depth
-    if (content.size || !areWhole) return super.replace(tr, content)
+    const areLines = first.type === last.type && (first.isTextblock || isListItem(first.type.name))
     const marks = $from.marksAcross($to)
-    if (first.type === last.type && (first.isTextblock || isListItem(first.type.name))) {
-      tr.delete($from.pos, $to.pos)
-      // The next words are a new task.
-      if (first.attrs.checked) tr.setNodeAttribute($from.before(depth), 'checked', false)
-    } else {
+    if (areWhole && !areLines) {
       // What is written or pasted in the place of a list and the lines below it is no item.
       const start = $from.before(depth)
       tr.replaceWith(start, $to.after(depth), tr.doc.type.schema.nodes.paragraph.create())
       tr.setSelection(TextSelection.create(tr.doc, start + 1))
+    } else {
+      tr.delete($from.pos, $to.pos)
+      // The next words are a new task.
+      if (areWhole && first.attrs.checked) tr.setNodeAttribute($from.before(depth), 'checked', false)
     }
     if (marks) tr.ensureMarks(marks)
   }

@@ -14,8 +14,8 @@ import { unwrapNested } from '../../editing/content/unwrapNested.ts'
 export function insertLines(tr: Transaction, slice: Slice): boolean {
   if (!tr.doc.copy(slice.content).resolve(slice.openStart).parent.isTextblock) return false
   const { $from, $to } = tr.selection
-  // Several lines are replaced as if they were cut before: in the place of a list and the lines below it, nothing becomes an item.
-  if (!$from.sameParent($to)) tr.deleteSelection()
+  // Lines that begin in a list are replaced as if they were cut before: in the place of a whole list, nothing becomes an item.
+  if ($from.depth > $from.sharedDepth($to.pos) + 1) tr.deleteSelection()
   const lines = fitPlace(slice, tr.selection.$from)
   if (!insertBeforeLine(tr, lines)) tr.replaceSelection(lines)
   return true

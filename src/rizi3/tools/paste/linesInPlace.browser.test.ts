@@ -67,6 +67,12 @@ test.each([
   expect(withCaret(memo)).toBe(`<h1>new</h1>${numbered('one')}<p>two|</p>`)
 })
 
+test('a new version of a line and of the first items below it leaves the other items in their list', () => {
+  const memo = takeCaret(openMemo(`<p>|a</p>${numbered('b|', 'c')}`))
+  pasteInto(memo, copied(`<h1>|new</h1>${numbered('one', 'two|')}`))
+  expect(withCaret(memo)).toBe(`<h1>new</h1>${numbered('one', 'two|', 'c')}`)
+})
+
 test('lines of a quote go on with another one', () => {
   const memo = takeCaret(openMemo(quote('a', '|')))
   pasteInto(memo, copied(quote('|one', 'two|')))
