@@ -149,7 +149,8 @@ test.each<[keys: string, what: string, before: string, after: string]>([
 
 test('Shift+Tab stays in the memo when all of it is selected', async () => {
   const memo = openMemo('<p>a</p><p>b</p>')
-  memo.chain().focus().selectAll().run()
+  memo.view.focus()
+  memo.commands.selectAll()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}x')
   expect(memo.getText()).toBe('x')
 })
@@ -163,7 +164,8 @@ test('Tab goes on to the next cell of a table, and from the last one into a new 
 test('a letter typed over selected cells replaces only the one where the selection began', async () => {
   const memo = openMemo('<table><tr><td>a</td><td>b</td><td>c</td></tr></table>')
   const [anchorCell, headCell] = [7, 12]
-  memo.chain().focus().setCellSelection({ anchorCell, headCell }).run()
+  memo.view.focus()
+  memo.commands.setCellSelection({ anchorCell, headCell })
   await userEvent.keyboard('de')
   expect(drawTable(memo.state.doc)).toBe('adec')
   // On a busy machine, each letter is a step of its own.
@@ -182,8 +184,9 @@ test.each([
   const look = () =>
     memo.state.doc.textBetween(0, memo.state.doc.content.size, '|', ({ type }) => `[${type.name}]`)
   const before = look()
+  memo.view.focus()
   memo.state.doc.descendants(({ isAtom, isText }, position) => {
-    if (isAtom && !isText) memo.chain().focus().setNodeSelection(position).run()
+    if (isAtom && !isText) memo.commands.setNodeSelection(position)
   })
   const { selection } = memo.state
   await userEvent.keyboard('x')
@@ -212,7 +215,8 @@ test('Delete in the browser’s menu leaves a divider behind the selected lines'
 
 test('a word that the browser corrects stays in its line while a card is selected', async () => {
   const memo = openMemo('<hr><p>teh end</p>')
-  memo.chain().focus().setNodeSelection(0).run()
+  memo.view.focus()
+  memo.commands.setNodeSelection(0)
   memo.view.dom.querySelector('p')!.firstChild!.nodeValue = 'the end'
   await expect.poll(() => memo.getText({ blockSeparator: '|' })).toMatch(/^\W*the end$/)
 })
