@@ -327,6 +327,26 @@ test('a cell that is pasted below the last row begins one, and rows that are pas
   ])
 })
 
+test('a list is pasted name by name with numbers beside them, also into rows that are there', async () => {
+  const { click, session, values } = await people()
+  await click(0, 2)
+  for (const [name, size] of ['d4', 'e5', 'f6']) {
+    paste(name)
+    await expect.poll(() => values('name')).toContain(name)
+    await userEvent.keyboard(`{Tab}${size}{Enter}`)
+  }
+  // Whoever takes back what they pasted goes on in the empty row.
+  paste('g')
+  await expect.poll(() => values('name')).toHaveLength(5)
+  await session.history.undo()
+  await expect.poll(() => values('name')).toHaveLength(4)
+  await userEvent.keyboard('{Tab}7{Enter}')
+  expect([values('name'), values('size')]).toEqual([
+    ['a', 'd', 'e', 'f', null],
+    [1, 4, 5, 6, 7],
+  ])
+})
+
 test('a list below the last row is typed and pasted by turns', async () => {
   const { click, values } = await people()
   await click(0, 3)

@@ -447,11 +447,17 @@ export function createGridCanvas(
       paint()
       select(rowOf(place.rowId) ? place : { ...place, rowId: emptyRow })
     },
-    /** Rows have been pasted below the others. The empty row stays selected for the next one, and Tab leads on in a single one. */
+    /**
+     * Somebody has pasted into these rows. A single one goes on with Tab as if it had been typed. Below the last row, the empty one
+     * stays selected for the next paste.
+     */
     notePasted(rowIds: readonly string[]) {
-      const isBelow = selected !== null && isEmptyRow(selected.from.rowId)
-      begunRow = isBelow && rowIds.length === 1 ? rowIds[0] : undefined
-      firstColumn = begunRow && selected?.from.fieldId
+      if (!selected) return
+      if (rowIds.length > 1) begunRow = firstColumn = undefined
+      else {
+        if (isEmptyRow(selected.from.rowId)) begunRow = rowIds[0]
+        firstColumn ??= selected.from.fieldId
+      }
     },
     select,
     /** Moves the selection by so many columns and rows, or its far end; `isFar` goes to the edge of the table. */
@@ -484,7 +490,9 @@ export function createGridCanvas(
       if (!selected) return false
       const { fields, records, isEditable } = content
       const { fieldId } = selected.from
-      const from = (isEmptyRow(selected.from.rowId) && begunRow) || selected.from.rowId
+      // Whoever has taken back what they pasted goes on in the empty row.
+      const pasted = isEmptyRow(selected.from.rowId) && begunRow
+      const from = pasted && rowOf(pasted) ? pasted : selected.from.rowId
       const { col, row } = addressOf({ rowId: from, fieldId })
       const rowCount = records.length + (isEditable ? 1 : 0)
       const isNextRow = col + by === fields.length

@@ -43,9 +43,8 @@ export async function applyPastePlan(
       if (isRefused) break
       added.push(rowId)
     }
-    if (!added.length) return
-    store.keepShown(added)
-    grid.notePasted(added)
+    if (added.length) store.keepShown(added)
+    grid.notePasted([...updates.map(({ rowId }) => rowId), ...added])
   })
   const report = (kind: 'unsupportedClipboard' | 'limitExceeded', key: string, count: number) =>
     reportError({ kind, step: 'paste', message: t(key, { count }) })
