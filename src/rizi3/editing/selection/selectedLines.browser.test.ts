@@ -11,6 +11,7 @@ afterEach(() => document.body.replaceChildren())
 const list = (...items: string[]) => `<ul>${items.map(item => `<li><p>${item}</p></li>`).join('')}</ul>`
 const tasks = (...items: string[]) =>
   `<ul data-type="taskList">${items.map(item => `<li data-type="taskItem"><p>${item}</p></li>`).join('')}</ul>`
+const done = (text: string) => `<li data-type="taskItem" data-checked="true"><p>${text}</p></li>`
 const column = (content: string) =>
   `<div data-type="column">${content}</div><div data-type="columnTool"></div>`
 const CUT = '{ControlOrMeta>}x{/ControlOrMeta}'
@@ -69,6 +70,7 @@ test.each([
   ['a line that is selected in part', '<h1>|one</h1><p>tw|o</p>', '<p>|o</p>'],
   ['a line above deleted items', `<p>|a</p>${list('one|', 'two')}`, `<p>|</p>${list('two')}`],
   ['the line before which the selection ends', `${list('|one', 'two')}<h1>|b</h1>`, '<h1>|b</h1>'],
+  ['an empty line below the last item', `${list('one', '|two')}<p>|</p>`, `${list('one')}<p>|</p>`],
 ])('%s stays what it is', async (_what, content, after) => {
   const memo = takeCaret(openMemo(content))
   await userEvent.keyboard('{Backspace}')
@@ -76,7 +78,6 @@ test.each([
 })
 
 test('what is written in the place of tasks that were done is still to do', async () => {
-  const done = (text: string) => `<li data-type="taskItem" data-checked="true"><p>${text}</p></li>`
   const memo = takeCaret(
     openMemo(`<ul data-type="taskList">${done('|one')}${done('two|')}${done('three')}</ul>`),
   )
@@ -89,4 +90,14 @@ test('what is written in the place of tasks that were done is still to do', asyn
   await userEvent.keyboard(CUT)
   await userEvent.keyboard('{ControlOrMeta>}v{/ControlOrMeta}')
   expect(ticks()).toEqual([true, true, true])
+})
+
+test('so is what is written in the place of the last task and the line below it', async () => {
+  const memo = takeCaret(openMemo(`<ul data-type="taskList">${done('one')}${done('|two')}</ul><p>three|</p>`))
+  await userEvent.keyboard('{Backspace}new')
+  const { children } = memo.state.doc.firstChild!
+  expect(children.map(({ textContent, attrs }) => [textContent, attrs.checked])).toEqual([
+    ['one', true],
+    ['new', false],
+  ])
 })

@@ -9,7 +9,7 @@ class LinesSelection extends TextSelection {
   override replace(tr: Transaction, content = Slice.empty) {
     const { $from, $to } = this
     // What is left of the last line keeps its type.
-    if (content.size || $to.nodeAfter) return super.replace(tr, content)
+    if (content.size || !$to.nodeBefore || $to.nodeAfter) return super.replace(tr, content)
     const depth = $from.sharedDepth($to.pos) + 1
     const [first, last] = [$from.node(depth), $to.node(depth)]
     const areWhole =
@@ -24,7 +24,8 @@ class LinesSelection extends TextSelection {
     } else {
       tr.delete($from.pos, $to.pos)
       // The next words are a new task.
-      if (areWhole && first.attrs.checked) tr.setNodeAttribute($from.before(depth), 'checked', false)
+      const isItemGone = $from.pos === $from.start(-1) + 1 && $from.end(-1) < $to.pos
+      if (isItemGone && $from.node(-1).attrs.checked) tr.setNodeAttribute($from.before(-1), 'checked', false)
     }
     if (marks) tr.ensureMarks(marks)
   }

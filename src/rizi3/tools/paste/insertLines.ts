@@ -14,8 +14,10 @@ import { unwrapNested } from '../../editing/content/unwrapNested.ts'
 export function insertLines(tr: Transaction, slice: Slice): boolean {
   if (!tr.doc.copy(slice.content).resolve(slice.openStart).parent.isTextblock) return false
   const { $from, $to } = tr.selection
-  // Lines that begin in a list are replaced as if they were cut before: in the place of a whole list, nothing becomes an item.
-  if ($from.depth > $from.sharedDepth($to.pos) + 1) tr.deleteSelection()
+  const depth = $from.sharedDepth($to.pos) + 1
+  const levels = $from.depth - depth
+  // What replaces a list from its first item on, together with lines below it, is no part of that list.
+  if (levels && $from.pos - $from.start(depth) === levels) tr.deleteSelection()
   const lines = fitPlace(slice, tr.selection.$from)
   if (!insertBeforeLine(tr, lines)) tr.replaceSelection(lines)
   return true

@@ -67,11 +67,22 @@ test.each([
   expect(withCaret(memo)).toBe(`<h1>new</h1>${numbered('one')}<p>two|</p>`)
 })
 
-test('a new version of a line and of the first items below it leaves the other items in their list', () => {
-  const memo = takeCaret(openMemo(`<p>|a</p>${numbered('b|', 'c')}`))
-  pasteInto(memo, copied(`<h1>|new</h1>${numbered('one', 'two|')}`))
-  expect(withCaret(memo)).toBe(`<h1>new</h1>${numbered('one', 'two|', 'c')}`)
-})
+test.each([
+  [
+    'first',
+    `<p>|a</p>${numbered('b|', 'c')}`,
+    `<h1>|new</h1>${numbered('one|')}`,
+    `<h1>new</h1>${numbered('one|', 'c')}`,
+  ],
+  ['last', `${numbered('a', '|b')}<p>|</p>`, numbered('|one', 'two|'), numbered('a', 'one', 'two|')],
+])(
+  'a new version of the %s items and the line beside them goes on with the list',
+  (_which, content, pasted, after) => {
+    const memo = takeCaret(openMemo(content))
+    pasteInto(memo, copied(pasted))
+    expect(withCaret(memo)).toBe(after)
+  },
+)
 
 test('lines of a quote go on with another one', () => {
   const memo = takeCaret(openMemo(quote('a', '|')))
