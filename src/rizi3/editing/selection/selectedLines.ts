@@ -1,8 +1,13 @@
 import { Extension } from '@tiptap/core'
 import { deleteSelection } from '@tiptap/pm/commands'
-import { Slice } from '@tiptap/pm/model'
+import { type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { isListItem } from '../commands/listItemAround.ts'
+
+/** Whether nothing stands before the position in the block around it that has this depth. */
+export function isAtStartOf(depth: number, $position: ResolvedPos): boolean {
+  return $position.pos - $position.start(depth) === $position.depth - depth
+}
 
 /** Text that is selected over several lines. */
 class LinesSelection extends TextSelection {
@@ -12,8 +17,7 @@ class LinesSelection extends TextSelection {
     if (content.size || !$to.nodeBefore || $to.nodeAfter) return super.replace(tr, content)
     const depth = $from.sharedDepth($to.pos) + 1
     const [first, last] = [$from.node(depth), $to.node(depth)]
-    const areWhole =
-      $from.pos - $from.start(depth) === $from.depth - depth && $to.end(depth) - $to.pos === $to.depth - depth
+    const areWhole = isAtStartOf(depth, $from) && $to.end(depth) - $to.pos === $to.depth - depth
     const areLines = first.type === last.type && (first.isTextblock || isListItem(first.type.name))
     const marks = $from.marksAcross($to)
     if (areWhole && !areLines) {

@@ -6,6 +6,7 @@ import { isListItem } from '../../editing/commands/listItemAround.ts'
 import { holdsOnlyText } from '../../editing/commands/toggleCodeBlock.ts'
 import { copiedText } from '../../editing/content/leafText.ts'
 import { unwrapNested } from '../../editing/content/unwrapNested.ts'
+import { isAtStartOf } from '../../editing/selection/selectedLines.ts'
 
 /**
  * Replaces the selection with text of one or more lines. Among items the lines are items, in a quote they go on with it, and the line
@@ -15,9 +16,8 @@ export function insertLines(tr: Transaction, slice: Slice): boolean {
   if (!tr.doc.copy(slice.content).resolve(slice.openStart).parent.isTextblock) return false
   const { $from, $to } = tr.selection
   const depth = $from.sharedDepth($to.pos) + 1
-  const levels = $from.depth - depth
   // What replaces a list from its first item on, together with lines below it, is no part of that list.
-  if (levels && $from.pos - $from.start(depth) === levels) tr.deleteSelection()
+  if ($from.depth > depth && isAtStartOf(depth, $from)) tr.deleteSelection()
   const lines = fitPlace(slice, tr.selection.$from)
   if (!insertBeforeLine(tr, lines)) tr.replaceSelection(lines)
   return true

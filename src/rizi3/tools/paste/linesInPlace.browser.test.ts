@@ -158,6 +158,13 @@ test.each([
   expect(withCaret(memo)).toBe(after)
 })
 
+test('lines take the place of a selected card, and of nothing beside it', () => {
+  const memo = openMemo('<hr><hr><p>a</p>')
+  memo.commands.setNodeSelection(0)
+  pasteInto(memo, { 'text/plain': 'one\ntwo' })
+  expect(withCaret(memo)).toBe('<p>one</p><p>two|</p><hr><p>a</p>')
+})
+
 test('an address in lines that are pasted before another one becomes a link', () => {
   const memo = takeCaret(openMemo('<p>|b</p>'))
   pasteInto(memo, { 'text/plain': 'https://example.com/a\none\n' })
