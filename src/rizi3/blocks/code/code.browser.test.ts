@@ -23,12 +23,14 @@ test.each([
   expect(block?.attrs?.language).toBe(language)
 })
 
-test.each(['``` ', '~~~ '])('typing %j before a formula keeps its source in the code', async typed => {
-  const memo = openMemo('<h1>a <span data-type="katex" text="x^2"></span></h1>')
+test.each(['``` ', '~~~ '])('%j makes code of a formula, and Backspace takes it back', async typed => {
+  const memo = openMemo('<h1>a <span data-type="katex" text="x^2"></span></h1><p>next</p>')
   memo.commands.focus('start')
   await userEvent.keyboard(typed)
   const block = memo.state.doc.children.find(({ type }) => type.name === 'codeBlock')
   expect(block?.textContent).toBe('a x^2')
+  await userEvent.keyboard('{Backspace}x')
+  expect(memo.state.doc.children.map(({ textContent }) => textContent)).toEqual([`${typed}xa `, 'next'])
 })
 
 test('code is coloured by its language, also inside a list item, and an unknown language stays plain', async () => {

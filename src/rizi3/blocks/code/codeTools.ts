@@ -1,5 +1,5 @@
 import { type Editor, Extension, InputRule } from '@tiptap/core'
-import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { insertBehindSelection } from '../../editing/commands/insertBehindSelection.ts'
 import { copiedText } from '../../editing/content/leafText.ts'
@@ -79,10 +79,10 @@ const turnIntoCode: InputRule['handler'] = ({ state: { doc, schema, tr: transact
   const { codeBlock } = schema.nodes
   if (!$line.node(-1).canReplaceWith($line.index(-1), $line.indexAfter(-1), codeBlock)) return null
   const text = copiedText(parent.cut(parentOffset).content)
+  if (text) transaction.replaceWith(range.to, $line.end(), schema.text(text))
   const attributes = { id: parent.attrs.id, language: languageOf(match[1]) }
-  const code = codeBlock.create(attributes, text ? schema.text(text) : null)
-  transaction.replaceWith($line.before(), $line.after(), code)
-  transaction.setSelection(TextSelection.create(transaction.doc, $line.start()))
+  // Not as a new block: the caret would leave it when Backspace takes this back.
+  transaction.delete(range.from, range.to).setBlockType(range.from, range.from, codeBlock, attributes)
 }
 
 /** Changes the lines of a code block that are selected. Elsewhere the key is somebody else's. */
