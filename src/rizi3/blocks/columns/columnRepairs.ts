@@ -24,7 +24,7 @@ import { columnsIn, isEmptyColumn, removeColumnAt, replaceBlocks } from './colum
  */
 export function columnsAutoClean(): Plugin {
   return new Plugin({
-    appendTransaction(transactions, { doc: before }, state) {
+    appendTransaction(transactions, { doc: before, selection: old }, state) {
       const changes = transactions.filter(({ docChanged }) => docChanged)
       // WebKit empties a line before it inserts the word of an input method.
       const isOwn = changes.every(
@@ -36,6 +36,7 @@ export function columnsAutoClean(): Plugin {
       if (!changes.length || !isOwn) return null
       if (rangesOnce(before, changes).every(({ oldRange }) => oldRange.from === oldRange.to)) return null
       const { selection, tr: transaction } = state
+      const isDrop = changes.some(change => change.getMeta('uiEvent') === 'drop')
       for (const { node, position } of allColumns(before).reverse()) {
         if (node.children.every(isBlank)) continue
         let now = position
@@ -48,9 +49,10 @@ export function columnsAutoClean(): Plugin {
         const column = isDeleted ? null : state.doc.nodeAt(now)
         if (column?.type.name !== 'column' || !isEmptyColumn(column)) continue
         const removed = removeColumnAt(transaction, transaction.mapping.map(now))
-        // What was dragged out of the column has taken the caret along.
         const hasCaret = selection.from > now && selection.to < now + column.nodeSize
-        if (removed && hasCaret) writeInOwnLine(transaction, removed.caret)
+        // ProseMirror takes the caret from a deleted card to the next column. What is dropped takes it along.
+        const hadCaret = !isDrop && old.from > position && old.to < position + node.nodeSize
+        if (removed && (hasCaret || hadCaret)) writeInOwnLine(transaction, removed.caret)
       }
       return transaction.docChanged ? inHistoryWith(changes[0], transaction) : null
     },

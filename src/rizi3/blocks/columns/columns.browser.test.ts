@@ -67,6 +67,7 @@ test.each([
   ['the second of two columns', row(column('<p>a</p>'), column('<p>|b|</p>')), 'a|x'],
   ['the only column with text', `${row(column('<p>|a|</p>'), column('<p></p>'))}<p>b</p>`, 'x|b'],
   ['one of three columns', row(column('<p>a</p>'), column('<p>|b|</p>'), column('<p></p>')), '{a,x/}'],
+  ['each of two beside a third', row(column('<p>|a</p>'), column('<p>b|</p>'), column('<p>c</p>')), 'x|c'],
 ])('%s goes when it is emptied, and the next word begins a line', async (_which, before, after) => {
   const memo = takeCaret(openMemo(before))
   await userEvent.keyboard('{Delete}x')
@@ -89,6 +90,12 @@ test.each([
   const memo = takeCaret(openMemo(before))
   await userEvent.keyboard(`${keys}x`)
   expect(memo.state.doc.textBetween(0, memo.state.doc.content.size, ',', '*')).toBe(after)
+})
+
+test('where a picture was deleted with its column, the next word begins a line', async () => {
+  const memo = takeCaret(openMemo(row(column('<p>a|</p>'), column(PICTURE), column('<p>c</p>'))))
+  await userEvent.keyboard('{Tab}{Backspace}{Backspace}x')
+  expect(drawn(memo)).toBe('{a,x/c}')
 })
 
 test.each<[string, string, (memo: Editor) => unknown]>([
@@ -189,7 +196,8 @@ test('the caret stays with the line that is moved out of two columns', () => {
   const line = selection.$from.parent
   const place = selection.$from.before()
   transaction.delete(place, place + line.nodeSize).insert(0, line)
-  memo.view.dispatch(transaction.setSelection(TextSelection.create(transaction.doc, 1)))
+  transaction.setSelection(TextSelection.create(transaction.doc, 1))
+  memo.view.dispatch(transaction.setMeta('uiEvent', 'drop'))
   expect(drawn(memo)).toBe('b|x|a')
   expect(memo.state.selection.$from.parent.textContent).toBe('b')
 })
