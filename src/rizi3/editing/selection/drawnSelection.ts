@@ -35,9 +35,11 @@ export const DrawnSelection = Extension.create({
             blur: ({ state }) => void (hasText(state) && window.getSelection()?.removeAllRanges()),
             // A panel that closes gives the focus back, and the browser puts the caret at the start: WebKit does so after this
             // event, unless there is a selection. ProseMirror takes that caret for the user's when it hears of it late.
-            focus: view => {
+            focus(view, { relatedTarget }) {
               const isPressed = view.dom.matches(':active')
-              if (!isPressed && !hasFoundWords(view) && !Platform.isIOS()) view.focus()
+              // Arrow keys lead from the notes in a card to the line beside it.
+              const isFromCard = (relatedTarget as Element | null)?.matches('.ProseMirror .ProseMirror')
+              if (!isPressed && !isFromCard && !hasFoundWords(view) && !Platform.isIOS()) view.focus()
             },
           },
         },

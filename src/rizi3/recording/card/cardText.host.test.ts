@@ -2,7 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { Frame, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
-import { openMemoWindow, steerServer } from '../../../../devhost/testing/memoWindow.ts'
+import { openMemoWindow, steerServer, textIn } from '../../../../devhost/testing/memoWindow.ts'
 import { LINE_END } from '../../../common/testing/caretKeys.ts'
 import type { MeetingCardAttributes } from '../block/attributes.ts'
 
@@ -226,6 +226,18 @@ test('whoever writes notes writes on there after a click beside them', async () 
   await page.mouse.click(x + 60, y + height + 4)
   await page.keyboard.type(' and a ladder')
   expect(await linesOf(anna)).toEqual(['Lamps and a ladder'])
+  await page.close()
+})
+
+test('arrow keys lead from a text in the card to the lines beside it', async () => {
+  const { page, frames, memo } = await openMemoWindow(browser(), 'web', 'anna')
+  const attrs = { cardId: 'card', recordEndTime: 1, summaryContent: 'We move.' }
+  const above = { type: 'paragraph', content: [{ type: 'text', text: 'Agenda' }] }
+  const content = [above, { type: 'aiMeetingNote', attrs }, { type: 'paragraph' }]
+  await steerServer(page, memo, 'seed', { content })
+  await textOf(frames[0]).getByText('We move.').click()
+  await press(page, 'ArrowUp', 's')
+  await expect.poll(() => textIn(frames[0])).toBe('Agendas|')
   await page.close()
 })
 
