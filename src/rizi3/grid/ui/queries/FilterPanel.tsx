@@ -24,6 +24,7 @@ export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose()
   const filter = asGroup(value)
   const { conjunction, conditions } = filter
   const [isAdding, setIsAdding] = useState(false)
+  const [added, setAdded] = useState<number>()
   const isPicking = isAdding || !conditions.length
   const words = [
     { value: 'and', label: translate('memo.database.filtering.and') },
@@ -42,6 +43,7 @@ export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose()
           onPick={fieldId => {
             const field = fields.find(each => each.fieldId === fieldId)!
             setIsAdding(false)
+            setAdded(conditions.length)
             change({ ...filter, conditions: [...conditions, newFilterCondition(field)] })
           }}
         />
@@ -69,7 +71,12 @@ export function FilterPanel(props: ViewPanelRequest<Filter | null> & { onClose()
                   {translate('memo.database.filtering.advanced')} ({condition.conditions.length})
                 </span>
               ) : (
-                <FilterRule fields={fields} condition={condition} onChange={next => replace(place, next)} />
+                <FilterRule
+                  fields={fields}
+                  condition={condition}
+                  isNew={place === added}
+                  onChange={next => replace(place, next)}
+                />
               )}
               <IconButton
                 icon={X}

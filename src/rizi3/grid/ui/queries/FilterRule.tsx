@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslate } from '../../../shell/i18n.ts'
 import {
   type CellValue,
@@ -30,12 +30,19 @@ import {
 interface FilterRuleProps {
   fields: readonly GridField[]
   condition: FilterCondition
+  /** Whoever has just chosen its column chooses what to look for. */
+  isNew?: boolean
   onChange(condition: FilterCondition): void
 }
 
 /** One condition: its column, how it compares, and with what. */
-export function FilterRule({ fields, condition, onChange }: FilterRuleProps) {
+export function FilterRule({ fields, condition, isNew, onChange }: FilterRuleProps) {
   const translate = useTranslate()
+  const trigger = useRef<HTMLButtonElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only at the beginning
+  useEffect(() => {
+    if (isNew) trigger.current?.click()
+  }, [])
   const field = fields.find(each => each.fieldId === condition.fieldId)
   const names = fieldsWith(fields, 'filter').map(({ fieldId, name }) => ({ value: fieldId, label: name }))
   const operators = filterOperatorsFor(field?.uidt).map(operator => ({
@@ -62,6 +69,7 @@ export function FilterRule({ fields, condition, onChange }: FilterRuleProps) {
       {field && OPERATOR_NEEDS_VALUE(condition.operator) && (
         <FilterValue
           key={`${field.fieldId}:${field.uidt}`}
+          trigger={trigger}
           field={field}
           value={condition.value}
           onChange={value => onChange({ ...condition, value })}
@@ -72,24 +80,19 @@ export function FilterRule({ fields, condition, onChange }: FilterRuleProps) {
 }
 
 interface FilterValueProps {
+  trigger: RefObject<HTMLButtonElement | null>
   field: GridField
   value: unknown
   onChange(value: unknown): void
 }
 
-function FilterValue({ field, value, onChange }: FilterValueProps) {
+function FilterValue({ trigger, field, value, onChange }: FilterValueProps) {
   const translate = useTranslate()
-  const trigger = useRef<HTMLButtonElement>(null)
   const [anchor, setAnchor] = useState<PopoverAnchor | null>(null)
   const { input } = specOf(field.uidt)
   const isPerson = input === 'person'
   const options = fieldOptions(field)
   const isDate = isDateType(field.uidt)
-  // Whoever has chosen the column chooses what to look for.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only at the beginning
-  useEffect(() => {
-    if (!value && trigger.current) setAnchor(elementAnchor(trigger.current))
-  }, [])
   if (!isPerson && !options.length && !isDate) {
     return (
       <input

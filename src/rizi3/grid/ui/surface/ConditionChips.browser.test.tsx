@@ -28,6 +28,18 @@ test('whoever has chosen the column of a filter types its value at once, also be
       { fieldId: 'state', value: ['done'] },
     ],
   })
+
+  // Only a new condition opens its values by itself. Elsewhere the focus stays in the panel, and Escape closes that.
+  const panels = () => page.getByRole('dialog').elements().length
+  await page.getByRole('button', { name: 'Filter' }).first().click()
+  await page.getByRole('button', { name: 'Filter: name' }).click()
+  await page.getByRole('menuitemradio', { name: 'state' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(panels).toBe(0)
+  await page.getByRole('button', { name: 'Filter' }).first().click()
+  await page.getByRole('button', { name: 'Add condition' }).click()
+  await userEvent.keyboard('state{Enter}')
+  await expect.poll(panels).toBe(2)
 })
 
 test('a host that has no contacts is not asked for them with each change of the view', async () => {

@@ -29,7 +29,7 @@ interface ConditionChipsProps {
 export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps) {
   const translate = useTranslate()
   /** The condition that is edited: behind the last one, a new one. */
-  const [open, setOpen] = useState<{ place: number; anchor: PopoverAnchor } | null>(null)
+  const [open, setOpen] = useState<{ place: number; anchor: PopoverAnchor; isNew?: boolean } | null>(null)
   const { fields: shownFields, allFields: fields = shownFields } = view.store.snapshot()
   const { filter = null, sorts = [] } = view.store.getViewConfig() ?? {}
   const group = asGroup(filter)
@@ -128,6 +128,7 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
               <FilterRule
                 fields={fields}
                 condition={edited}
+                isNew={open.isNew}
                 onChange={next => change(conditions.with(open.place, next))}
               />
               <IconButton
@@ -147,7 +148,7 @@ export function ConditionChips({ view, tableId, readonly }: ConditionChipsProps)
                 const field = fields.find(each => each.fieldId === fieldId)!
                 change([...conditions, newFilterCondition(field)])
                 // Its chip moves the button: the editor's place is there from now on.
-                setOpen({ ...open, anchor: { ...open.anchor } })
+                setOpen({ ...open, anchor: { ...open.anchor }, isNew: true })
               }}
             />
           )}
