@@ -218,6 +218,10 @@ test('the keyboard of a phone stays for whoever types a list', async () => {
     expect(field.inputMode).toBe('text')
     await userEvent.keyboard(`${letters}{Enter}`)
   }
+  // Phones compose each word. The first letter may be a wrong one.
+  for (const text of ['x', ''])
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: 0 })
+  expect(field.inputMode).toBe('text')
   expect(values('name')).toEqual(['a', 'b', 'c!', 'd', 'e'])
 })
 

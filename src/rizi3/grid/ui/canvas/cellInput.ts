@@ -26,6 +26,8 @@ interface CellInputOptions {
 interface EditOptions {
   /** The edit began without text: letters on a selected cell replace what it held. */
   isReplaced?: boolean
+  /** It began with such letters. A cell that was opened stays open without them, and a phone's keyboard with it. */
+  isTyped?: boolean
   /** Enter begins a new line in a long text, and leaves a short one. */
   takesLines?: boolean
 }
@@ -137,7 +139,7 @@ export function createCellInput(options: CellInputOptions) {
   function takeLetters() {
     const letters = input.value
     // Whoever takes back a composed word wants the text that it replaced.
-    if (edited?.isReplaced && !letters) return close()
+    if (edited?.isTyped && !letters) return close()
     if (edited || !letters) return
     input.value = ''
     show()
@@ -161,7 +163,7 @@ export function createCellInput(options: CellInputOptions) {
     if (edited) return position()
     // The first letter: what the cell held is replaced.
     const text = selected && textOf(selected)
-    if (selected && text !== null) open(selected, text, { isReplaced: true })
+    if (selected && text !== null) open(selected, text, { isReplaced: true, isTyped: true })
     else if (isComposing) input.style.opacity = ''
     else takeLetters()
   })
