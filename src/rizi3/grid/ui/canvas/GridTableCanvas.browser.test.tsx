@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { leaveKeysToInputMethod } from '../../../ui/keysWhileComposing.ts'
-import { configureGrid, fieldOptions } from '../../core/index.ts'
+import { configureGrid, dispatchPresence, fieldOptions } from '../../core/index.ts'
 import { createAttachmentField } from '../attachments/attachmentField.ts'
 import { createPersonField } from '../cells/personField.ts'
 import { loadPersons, toTextList } from '../cells/persons.ts'
@@ -1173,6 +1173,20 @@ test('a table stays where it is once the page scrolls under the finger', async (
   move('touchmove', 295, false)
   move('touchend', 290, false)
   expect(widget.scrollTop).toBe(20)
+})
+
+test('colleagues are marked in the cells that are in sight, not on the page around them', async () => {
+  const rows = Array.from({ length: 9 }, (_, row) => ({ name: `row ${row + 1}` }))
+  const { click, session } = await showTable([column('name')], rows, { presence: 'on-selection', maxRows: 3 })
+  for (const [userId, rowId] of Object.entries({ Ada: 'r1', Ben: 'r9' })) {
+    const cursor = { userId, userName: userId, focusCell: { rowId, fieldId: 'name' } }
+    dispatchPresence(session.tableId, { kind: 'cursor', cursor })
+  }
+  await expect.element(page.getByText('Ada')).toBeInViewport()
+  await expect.element(page.getByText('Ben')).not.toBeInViewport()
+  await click(0, 1)
+  await userEvent.keyboard('{Control>}{ArrowDown}{/Control}')
+  await expect.element(page.getByText('Ben')).toBeInViewport()
 })
 
 test('whoever selects a cell in another table takes their mark along, also by way of a text', async () => {

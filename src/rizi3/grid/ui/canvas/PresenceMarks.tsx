@@ -41,9 +41,14 @@ export function PresenceMarks({ session, canvas, layout }: PresenceMarksProps) {
     // In another cell, the name is shown anew.
     return { key: `${userId}:${rowId}:${fieldId}`, name, color, rect }
   })
-  return marks.map(({ key, name, color, rect }) => (
-    <div key={key} className="grid-presence" style={{ ...rect, borderColor: color }}>
-      <span style={{ background: color, color: readableOn(color) }}>{name}</span>
+  if (!marks.length) return null
+  return (
+    <div className="grid-presences">
+      {marks.map(({ key, name, color, rect }) => (
+        <div key={key} className="grid-presence" style={{ ...rect, borderColor: color }}>
+          <span style={{ background: color, color: readableOn(color) }}>{name}</span>
+        </div>
+      ))}
     </div>
-  ))
+  )
 }
