@@ -11,7 +11,7 @@ test.each<[GridInEvent, sent: object, heard: object]>([
       name: null,
       changes: { filter: null, sorts: null, columns: [{ fieldId: 'a', show: true, width: null }] },
     },
-    { changes: { filter: null, columns: [{ fieldId: 'a', show: true }] } },
+    { changes: { filter: null, sorts: null, columns: [{ fieldId: 'a', show: true }] } },
   ],
   [IN.valueCommit, { value: null }, { value: null }],
   [IN.valueCommit, { value: [{ optionId: null, name: 'New' }] }, { value: [{ name: 'New' }] }],
@@ -25,7 +25,7 @@ test.each<[GridInEvent, sent: object, heard: object]>([
     { results: [{ opId: '1', code: null, data: { cells: { a: null } } }] },
     { results: [{ opId: '1', data: { cells: { a: null } } }] },
   ],
-])('%s: null means left out, but for cells and filters: %j', (name, sent, heard) => {
+])('%s: null means left out, but for cells and views: %j', (name, sent, heard) => {
   const listener = vi.fn()
   const end = onGridCommand(name, listener)
   dispatchInboundGridCommand(name, sent)

@@ -80,8 +80,11 @@ function readPayload(name: GridInEvent, content: unknown): GridPayload {
   return isRecord(value) ? (withoutLeftOut(value, AS_GIVEN[name]) as GridPayload) : {}
 }
 
-/** Where null is a value: an empty cell, a new row, no filter, no grouping, no history. */
-const NULLABLE = ['value', 'rowId', 'filter', 'grouping', 'history']
+/**
+ * Where null is a value: an empty cell, a new row, no filter, no grouping, no history. A view's lists can't be null. There it is
+ * kept so that such changes are refused: without them, the rest might only take away the filter.
+ */
+const NULLABLE = ['value', 'rowId', 'filter', 'grouping', 'history', 'sorts', 'columns', 'columnOrder']
 
 /** Cells by column, and what the server answered: null is a value there, too. */
 const AS_GIVEN: Partial<Record<GridInEvent, string>> = {
