@@ -169,6 +169,18 @@ test('pieces and mail cards of older memos open, too', async () => {
   expect(await last(3070)).toMatchObject({ index: 0, mediaList: [{ id: 'old' }] })
 })
 
+test('the words of an older memo can be selected', async () => {
+  await phone.command(3010, { data: { body: '<p>Minutes</p><p>March</p>', NoteCType: 'edit' } })
+  const { x, y } = (await editor.getByText('Minutes').boundingBox())!
+  const { mouse } = phone.page
+  await mouse.move(x, y + 5)
+  await mouse.down()
+  await expect.poll(() => phone.page.evaluate(() => getSelection()!.rangeCount)).toBe(1)
+  await mouse.move(x + 100, y + 5, { steps: 5 })
+  await mouse.up()
+  expect(await phone.page.evaluate(() => String(getSelection()).trim())).toBe('Minutes')
+})
+
 test('the app gets a changed to-do back', async () => {
   await phone.command(3075, { listItemIndex: 3 })
   expect(await last(3075)).toEqual({ listItemIndex: 3 })

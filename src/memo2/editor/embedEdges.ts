@@ -74,8 +74,8 @@ export function endSelectionBesideEmbeds(editor: Quill): void {
     const { anchorNode, anchorOffset, focusNode, isCollapsed } = selection
     const blot = focusNode && editor.isEnabled() && editor.scroll.find(focusNode, true)
     if (!(blot instanceof Embed) || !blot.contentNode.contains(focusNode)) return
-    if (isCollapsed) selection.setPosition(...blot.position(1))
     // The words of a card can be copied.
+    if (isCollapsed && !blot.contentNode.textContent) selection.setPosition(...blot.position(1))
     if (!editor.root.contains(anchorNode) || blot.contentNode.contains(anchorNode)) return
     const isFromAbove = blot.domNode.compareDocumentPosition(anchorNode!) & Node.DOCUMENT_POSITION_PRECEDING
     selection.setBaseAndExtent(anchorNode!, anchorOffset, ...blot.position(isFromAbove ? 0 : 1))
