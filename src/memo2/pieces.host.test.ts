@@ -4,7 +4,7 @@ import Delta from 'quill-delta'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { browserForTests } from '../../devhost/testing/browser.ts'
 import { type MemoPhone, openMemoPhone } from '../../devhost/testing/memoPhone.ts'
-import { LINE_END, LINE_START, TEXT_START, WORD_RIGHT } from '../common/testing/caretKeys.ts'
+import { LINE_END, LINE_START, TEXT_END, TEXT_START, WORD_RIGHT } from '../common/testing/caretKeys.ts'
 
 const browser = browserForTests()
 let phone: MemoPhone
@@ -306,6 +306,16 @@ test('whoever moves on from the start of the first cell goes on writing there', 
   }
   await phone.page.keyboard.type('xy')
   expect(await editor.locator('td:not(.ql-ui)').first().textContent()).toBe('xya')
+})
+
+test('arrows lead from the lines around a table into its cells', async () => {
+  await phone.write('above')
+  await phone.command(3053)
+  const { keyboard } = phone.page
+  for (const key of [TEXT_START, LINE_END, 'ArrowRight']) await keyboard.press(key)
+  await expect.poll(() => phone.page.evaluate(() => getSelection()!.anchorNode!.nodeName)).toBe('P')
+  for (const key of ['a', TEXT_END, 'ArrowLeft', 'b']) await keyboard.press(key)
+  expect(await editor.locator('td:not(.ql-ui)').allTextContents()).toEqual(['a', '', '', 'b'])
 })
 
 test('writing stays in the first cell after a selection towards the columns', async () => {

@@ -37,7 +37,10 @@ export function crossEmbed(this: { quill: Quill }, { index, length }: Range, con
   const isOnMark = document.getSelection()!.focusNode === quill.selection.cursor.textNode
   // From the mark of a format at the start of a line. `keepCaretBehindEmbeds` would put the caret back behind it.
   const leavesLine = isBack && !event.shiftKey && isOnMark && offset === 0 && index > 0
-  if (!leavesLine && !(quill.getLeaf(isBack ? index : next)[0] instanceof Embed)) return true
+  // Browsers stop in front of a table or behind it, where letters would begin a new line.
+  const tableAt = (place: number) => quill.getLeaf(place)[0]?.domNode.parentElement?.closest('table')
+  const crossesTable = !event.shiftKey && !length && tableAt(index) !== tableAt(next)
+  if (!leavesLine && !crossesTable && !(quill.getLeaf(isBack ? index : next)[0] instanceof Embed)) return true
   if (event.shiftKey) quill.setSelection(isBack ? next : index, length + 1, 'user')
   else quill.setSelection(next, 'user')
   return false
