@@ -177,7 +177,8 @@ export class RichEditor {
     const selection = getSelection()!
     selection.selectAllChildren(this.editor)
     // Into an empty line, not behind its break.
-    selection.modify('move', 'forward', 'documentboundary')
+    if (this.editor.isContentEditable) selection.modify('move', 'forward', 'documentboundary')
+    else selection.collapseToEnd()
   }
 
   /** Browsers insert nothing between two fixed pieces. */

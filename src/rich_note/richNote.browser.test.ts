@@ -443,6 +443,13 @@ test('a note that is only read takes no paste', () => {
   expect(editor.getHtml()).toBe('<p>one</p>')
 })
 
+test('what the app adds to a note that is only read comes below its last line', () => {
+  editor.setHtml('<p>one</p>')
+  editor.setInputEnabled(false)
+  editor.insertHTML('<p>two</p>')
+  expect(editor.getHtml()).toBe('<p>one</p><p>two</p>')
+})
+
 test('inserts a picture with escaped values and the type of its file', () => {
   editor.insertImage('/a.png?b="c"', '7', 'Photo.PNG', 2)
   const picture = editor.editor.querySelector<HTMLElement>('.is-picture > img.preview-goal')!
