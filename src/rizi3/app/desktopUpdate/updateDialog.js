@@ -2,7 +2,7 @@
 const CSS = [
   '.memo-update-layer{position:fixed;inset:0;z-index:2147483646;box-sizing:border-box;display:flex;width:100%;height:100%;max-width:none;max-height:none;margin:0;padding:16px;border:0;background:rgb(0 0 0 / 40%);font:14px/20px system-ui,sans-serif}',
   '.memo-update-layer::backdrop{background:none}',
-  '.memo-update-card{box-sizing:border-box;width:460px;max-width:calc(100vw - 32px);max-height:100%;margin:auto;padding:24px;overflow:auto;border-radius:14px;background:#fff;color:#1f2329;box-shadow:0 12px 40px rgb(0 0 0 / 24%)}',
+  '.memo-update-card{box-sizing:border-box;width:460px;max-width:calc(100vw - 32px);max-height:100%;margin:auto;padding:24px;overflow:auto;border-radius:14px;background:#fff;color:#1f2329;box-shadow:0 12px 40px rgb(0 0 0 / 24%);outline:0}',
   '.memo-update-header{text-align:center}',
   '.memo-update-logo{display:grid;height:100px;place-items:center}',
   '.memo-update-logo svg{width:56px;height:56px;color:#005eff}',
@@ -26,6 +26,7 @@ const ARROW = {
   'stroke-linejoin': 'round',
 }
 let shown = null
+let focused = null
 
 function make(tag, className, children) {
   const element = Object.assign(document.createElement(tag), { className })
@@ -39,6 +40,13 @@ function draw(tag, attributes) {
   return element
 }
 
+/** What has the focus, also in an editor's frame, into which browsers don't give it back. */
+function findFocused(root = document) {
+  const element = root.activeElement
+  const inner = element?.contentDocument ?? element?.shadowRoot
+  return inner ? findFocused(inner) : element
+}
+
 async function restart() {
   const { updater, squirrelUpdater } = window.orvikDesktop?.api ?? {}
   const able = [updater, squirrelUpdater].find(each => each?.quitAndInstall)
@@ -49,6 +57,9 @@ async function restart() {
 window.__memoCloseUpdateModal = () => {
   shown?.remove()
   shown = null
+  // Only to a text: the next letter would replace what a database's cell holds.
+  if (focused?.isContentEditable) focused.focus({ preventScroll: true })
+  focused = null
 }
 
 window.__memoOpenUpdateModal = ({ title, hint, primaryLabel, forceUpdate }) => {
@@ -62,6 +73,8 @@ window.__memoOpenUpdateModal = ({ title, hint, primaryLabel, forceUpdate }) => {
   const buttons = make('div', 'memo-update-buttons', forceUpdate ? [primary] : [primary, later])
   const card = make('div', 'memo-update-card', [make('div', 'memo-update-header', header), words, buttons])
   const dialog = make('dialog', 'memo-update-layer', [make('style', '', [CSS]), card])
+  // Somebody may be writing: the next space must press no button.
+  Object.assign(card, { tabIndex: -1, autofocus: true })
   dialog.setAttribute('aria-label', title)
   words.setAttribute('role', 'status')
 
@@ -76,16 +89,16 @@ window.__memoOpenUpdateModal = ({ title, hint, primaryLabel, forceUpdate }) => {
     }
   }
   later.onclick = window.__memoCloseUpdateModal
-  dialog.oncancel = event => forceUpdate && event.preventDefault()
+  if (forceUpdate) dialog.oncancel = event => event.preventDefault()
   dialog.onclose = () => {
     // Browsers close a dialog at the second Escape, whatever became of "cancel".
     if (forceUpdate) dialog.showModal()
     else window.__memoCloseUpdateModal()
   }
   shown = dialog
+  focused = findFocused()
   document.body.append(dialog)
   dialog.showModal()
-  primary.focus()
 }
 
 window.__memoFireUpdateNotification = ({ title, hint }) => {
