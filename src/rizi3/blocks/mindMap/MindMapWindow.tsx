@@ -38,6 +38,8 @@ export default function MindMapWindow({ map }: { map: OpenMindMap }) {
       before.current = withoutTheme(opened.widget)
       setWidget(opened.widget)
       opened.widget.container.focus()
+      // Browsers copy, cut and paste where the page's selection is, and that was on the whole map in the memo.
+      getSelection()?.collapse(opened.widget.container)
       // The keys act on what is selected.
       opened.widget.selectNode(opened.widget.findEle(opened.widget.nodeData.id))
     })
@@ -119,7 +121,8 @@ export default function MindMapWindow({ map }: { map: OpenMindMap }) {
       aria-modal
       aria-label={translate('memo.mindmap.label')}
     >
-      <header>
+      {/* The keys act on the map after a click on a button, too. */}
+      <header onClickCapture={() => widget?.container.focus()}>
         <Icon icon={Network} />
         <h2>{translate('memo.mindmap.label')}</h2>
         {widget && !isReadOnly && (

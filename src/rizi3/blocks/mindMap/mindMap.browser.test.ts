@@ -1,7 +1,11 @@
+import { createElement } from 'react'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { openMemo } from '../../testing/testMemo.ts'
 import { cleanMap } from './cleanMap.ts'
 import { cropMindMapPreview } from './cropMindMapPreview.ts'
+import { MindMapEditor } from './MindMapEditor.tsx'
 import { mapMarkdown } from './mapData.ts'
 import { useMindMapEditor } from './mindMapEditing.ts'
 import { saveMindMap } from './saveMindMap.ts'
@@ -115,6 +119,27 @@ test('a map that somebody removes while it is open comes back once with what was
   saveMindMap(map, { before: data, now: x })
   saveMindMap(map, { before: x, now: { nodeData: { topic: 'y' } } })
   expect(maps().map(({ attrs }) => attrs)).toMatchObject([{ id, data: { nodeData: { topic: 'y' } } }])
+})
+
+test('in the window of a map, keys act on its topics', async () => {
+  const { unmount } = await render(createElement(MindMapEditor))
+  const memo = openMemo()
+  const data = { nodeData: { id: 'root', topic: 'Asia', children: [{ id: 'a', topic: 'Korea' }] } }
+  memo.commands.setContent([{ type: 'mindMap', attrs: { id: 'map', data } }])
+  memo.chain().focus().setNodeSelection(0).run()
+  useMindMapEditor.setState({ map: { editor: memo, id: 'map', data, isReadOnly: false } })
+  const topic = page.getByText('Korea')
+  const cut = () => userEvent.keyboard('{ControlOrMeta>}x{/ControlOrMeta}')
+  for (const remove of [cut, () => page.getByRole('button', { name: 'Delete' }).click()]) {
+    // The topic around the text takes the click.
+    await topic.click({ force: true })
+    await remove()
+    expect(topic.query()).toBeNull()
+    expect(memo.state.doc.firstChild!.type.name).toBe('mindMap')
+    await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
+    expect(topic.query()).not.toBeNull()
+  }
+  await unmount()
 })
 
 test('the card says when the map was edited, also in a page that stays open', () => {
