@@ -51,7 +51,13 @@ const hostile = {
     image: { url: 'https://example.com/photo.png', width: 1, height: 1 },
     tags: ['<img src="x:" onerror="run()">'],
     icons: ['<img src="x:" onerror="run()">'],
-    children: [{ id: 'b', topic: 'b', image: { url: 'file:///etc/passwd', width: 1, height: 1 } }],
+    children: [
+      {
+        id: 'b',
+        topic: 'b\n<img src="x:" onerror="run()">',
+        image: { url: 'file:///etc/passwd', width: 1, height: 1 },
+      },
+    ],
   },
   arrows: [
     {
@@ -82,6 +88,23 @@ test('a map loads pictures of topics and nothing else, and runs nothing', async 
   end()
   expect(run).not.toHaveBeenCalled()
   expect(cleanMap(hostile).nodeData?.topic).toBe(hostile.nodeData.topic)
+})
+
+test('the picture shows all words of a map', async () => {
+  const place = document.body.appendChild(document.createElement('div'))
+  const topics = ['one\ntwo', 'a topic of many words '.repeat(9)]
+  const delta = { x: 9, y: 9 }
+  const map = {
+    nodeData: { id: 'root', topic: 'root', children: topics.map((topic, at) => ({ id: `${at}`, topic })) },
+    arrows: [{ id: 'a', label: 'needs', from: '0', to: '1', delta1: delta, delta2: delta }],
+    summaries: [{ id: 's', label: 'both', parent: 'root', start: 0, end: 1 }],
+  }
+  const { widget, end } = openWidget(place, map, false)
+  place.innerHTML = await drawPreview(widget)
+  end()
+  expect(place.textContent).toMatch(/needs.*both/)
+  for (const text of place.querySelectorAll('foreignObject > div'))
+    expect(text.scrollWidth, text.textContent!).toBe(text.clientWidth)
 })
 
 test('tags that look like styles stay, and styles of tags are cleaned', () => {

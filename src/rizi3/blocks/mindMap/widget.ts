@@ -129,11 +129,20 @@ function listenForTouches(widget: MindMapWidget): () => void {
 
 /** The map as a picture. */
 export async function drawPreview(widget: MindMapWidget): Promise<string> {
+  // The export leaves out the words beside arrows and brackets, unless they look like icons.
+  for (const label of widget.nodes.querySelectorAll('.svg-label')) {
+    label.classList.add('icons')
+    label.innerHTML = `<span>${label.innerHTML}</span>`
+  }
   // The export writes the text of these as HTML.
   const written = [...widget.nodes.querySelectorAll('me-tpc > .text, .tags > span, .icons > span')]
   for (const element of written) {
     const text = escapeHtml(element.textContent ?? '')
-    Object.defineProperty(element, 'childNodes', { configurable: true, value: [{ textContent: text }] })
+    // Cropping puts each topic into one line, unless its text says otherwise.
+    const isLong =
+      element.matches('.text') && element.clientHeight > 2 * parseFloat(getComputedStyle(element).fontSize)
+    const textContent = isLong ? `<div style="white-space: pre-line">${text}</div>` : text
+    Object.defineProperty(element, 'childNodes', { configurable: true, value: [{ textContent }] })
   }
   try {
     const svg = (await widget.exportSvg().text()).replaceAll('&nbsp;', '\u00a0')
