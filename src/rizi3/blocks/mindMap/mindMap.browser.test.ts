@@ -41,6 +41,17 @@ test('the picture is cropped to the drawing', () => {
   expect(cropMindMapPreview('<svg')).toBe('<svg')
 })
 
+test('the card of a large map is no higher than its picture', async () => {
+  const memo = openMemo()
+  const preview = '<svg xmlns="http://www.w3.org/2000/svg" width="800" height="2000"/>'
+  const nodeData = { children: Array.from({ length: 20 }, () => ({ topic: 'a' })) }
+  memo.commands.setContent([{ type: 'mindMap', attrs: { data: { nodeData }, preview } }])
+  const picture = memo.view.dom.querySelector<HTMLImageElement>('.mind-map-preview img')!
+  await picture.decode()
+  const { clientHeight } = picture.parentElement!
+  expect(clientHeight - picture.clientHeight).toBe(24)
+})
+
 const hostile = {
   nodeData: {
     id: 'root',
