@@ -142,6 +142,8 @@ function findSide(view: EditorView, clientX: number, clientY: number): Target | 
   const { left, right, top, bottom } = (
     element.querySelector('.tableWrapper') ?? element
   ).getBoundingClientRect()
+  // Below a folded section at the end of the memo, the nearest block is one that it hides.
+  if (right <= left) return null
   const edge = Math.min((right - left) / 8, WIDEST_EDGE)
   const place = clientX < left + edge ? 'left' : clientX > right - edge ? 'right' : null
   return (

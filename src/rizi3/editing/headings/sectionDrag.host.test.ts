@@ -44,3 +44,19 @@ test('a block that is dropped on the button of a section comes below its heading
   await expect.poll(text).toBe('Plan|two|one|three')
   await page.close()
 })
+
+test('a folded section that is dropped below the last one stands there', async () => {
+  const { page, editors } = await openMemoWindow(browser(), 'web', 'anna')
+  const [memo] = editors
+  await memo.pressSequentially('# A\na\n# B\nb')
+  const heading = (name: string) => memo.getByRole('heading', { name })
+  for (const name of 'AB') await heading(name).getByRole('button', { name: 'Fold section' }).click()
+  await heading('A').click({ modifiers: ['Control'], position: { x: 10, y: 10 } })
+  await page.mouse.down()
+  const { x, y, height } = (await heading('B').boundingBox())!
+  await page.mouse.move(x + 200, y + 3 * height, { steps: 8 })
+  await page.mouse.up()
+  const blocks = () => memo.evaluate(() => window.editor!.state.doc.children.map(each => each.textContent))
+  await expect.poll(blocks).toEqual(['B', 'b', 'A', 'a'])
+  await page.close()
+})
