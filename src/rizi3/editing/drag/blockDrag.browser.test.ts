@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { openMemo, openSharedMemo } from '../../testing/testMemo.ts'
 import { dragBlock } from './blockDrag.ts'
 import { draggedRange } from './heldBlocks.ts'
@@ -114,4 +115,18 @@ test('a drag that ends without a drop is forgotten', () => {
   dragBlock(anna.view, 5)
   document.dispatchEvent(new DragEvent('dragend'))
   expect([anna.view.dragging, draggedRange(anna.view)]).toEqual([null, null])
+})
+
+test('dragged words move, whatever the browser would select meanwhile', async () => {
+  const memo = openMemo('<p>one two</p><p>three</p>')
+  const { dom } = memo.view
+  memo.view.focus()
+  memo.commands.setTextSelection({ from: 1, to: 4 })
+  dom.addEventListener('dragover', () => document.execCommand('selectAll'), { once: true })
+  await userEvent.dragAndDrop(dom.firstElementChild!, dom.lastElementChild!, {
+    sourcePosition: { x: 5, y: 5 },
+  })
+  expect(lines(memo)).toBe(' two threeone')
+  // The line that shows the place would go later, and fail without the page.
+  memo.destroy()
 })

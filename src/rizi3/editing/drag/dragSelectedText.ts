@@ -25,6 +25,10 @@ export function dragSelectedText(): Plugin {
           move.stopPropagation()
           return false
         },
+        // WebKit may tell late of a move. The pressed mouse would select other text with it, and the drop would delete that.
+        selectstart({ dragging, dom }, event) {
+          if (dragging && dom.matches(':active')) event.preventDefault()
+        },
       },
     },
   })
