@@ -1,6 +1,6 @@
 import { Extension } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { AllSelection, Plugin } from '@tiptap/pm/state'
 
 /**
  * Words are copied and dragged as text. ProseMirror takes the list, quote, heading or code around them along, which only a whole
@@ -11,8 +11,12 @@ export const CopiedWords = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        transformCopied(slice, { state }) {
-          const { size } = state.selection.$from.parent.content
+        transformCopied(slice, { state: { selection } }) {
+          const line = slice.content.childCount === 1 ? slice.content.firstChild! : null
+          // "Select all" takes the line itself, which would part the one where it is pasted. Words alone wouldn't stay centred.
+          if (selection instanceof AllSelection && line?.isTextblock && !line.attrs.textAlign)
+            return Slice.maxOpen(slice.content)
+          const { size } = selection.$from.parent.content
           return lineOfWords(slice)?.content.size === size ? slice : asText(slice)
         },
         transformPasted: (slice, { state, dragging }) =>
