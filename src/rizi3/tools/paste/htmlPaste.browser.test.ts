@@ -138,6 +138,12 @@ test.each([
     'p(link("a"), " ", link("b"), " c.md d")',
   ],
   [
+    'links bring no underline, which would go on below the words behind them',
+    `<p><u>a</u> <a href="https://b.com" style="text-decoration: underline">b</a> <a href="https://c.com"><u>c</u></a>
+    <a href="#d"><u>d</u></a></p>`,
+    'p(underline("a"), " ", link("b"), " ", link("c"), " d")',
+  ],
+  [
     'a single cell of a spreadsheet is text',
     '<style>td { color: black }</style><table><col width="64"><tr><td height="20">7 <b>kg</b></td></tr></table>',
     'p("7 ", bold("kg"))',

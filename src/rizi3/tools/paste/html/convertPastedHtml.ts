@@ -24,6 +24,7 @@ export function convertPastedHtml(html: string): string {
   convertCode(body)
   convertEmoji(body)
   removeLocalPictures(body)
+  clearUnderlinesOfLinks(body)
   unlinkFiles(body)
   convertAppleRichHtml(html, body)
   convertWordLists(body)
@@ -45,6 +46,14 @@ const EMOJI = /^(?![\d#*]+$)[\p{Extended_Pictographic}\p{Emoji_Component}]+$|^:[
 function convertEmoji(body: HTMLElement) {
   for (const picture of body.querySelectorAll('img'))
     if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt)
+}
+
+/** A memo underlines links itself. As a format of the text, the line would go on below the words written behind them. */
+function clearUnderlinesOfLinks(body: HTMLElement) {
+  for (const part of body.querySelectorAll<HTMLElement>('a[href] u, a[href] [style], a[href][style]')) {
+    part.style.textDecoration = part.style.textDecoration.replace('underline', '')
+    if (part.localName === 'u') part.replaceWith(...part.childNodes)
+  }
 }
 
 /** Without a scheme or "www.", a link leads to a file beside the page that was copied. */
