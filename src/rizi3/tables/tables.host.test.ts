@@ -140,6 +140,27 @@ test('in a column, too, the handles leave the line above to the pointer', async 
   await page.close()
 })
 
+test.each(['web', 'iPhone'])(
+  'a column grows as far as its border is dragged, also where that is out of sight (%s)',
+  async view => {
+    const { page, frames } = await openMemoWindow(browser(), view, 'mei')
+    const [memo] = frames
+    const content = `<div data-type="columns"><div data-type="column">${tableOf([['a', 'b']], 250)}</div><div data-type="column"><p>c</p></div></div>`
+    await memo.evaluate(html => window.editor!.commands.setContent(html), content)
+    await memo.getByText('a', { exact: true }).click()
+    const border = memo.locator('[data-resize="0"]')
+    const [x, y] = await centerOf(border)
+    await page.mouse.move(x, y)
+    await page.mouse.down()
+    await page.mouse.move(x + 150, y)
+    await border.waitFor({ state: 'hidden' })
+    await page.mouse.move(x + 200, y)
+    await page.mouse.up()
+    await expect.poll(() => memo.locator('td').first().getAttribute('colwidth')).toBe('450')
+    await page.close()
+  },
+)
+
 test('the app draws the menu of a row, whose command reaches that row, and the next tap leaves it', async () => {
   const { page, frames } = await openMemoWindow(browser(), 'iPhone', 'mei')
   const [memo] = frames

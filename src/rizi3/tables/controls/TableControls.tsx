@@ -97,9 +97,8 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
   const rows = layout.rows
     .map((row, index) => ({ row, index }))
     .filter(({ row }) => row.size > 1 && isWithin(row, layout.sight))
-  const columns = layout.columns
-    .map((column, index) => ({ column, index }))
-    .filter(({ column }) => isWithin(column, layout.visible))
+  const columns = layout.columns.map((column, index) => ({ column, index }))
+  const shownColumns = columns.filter(({ column }) => isWithin(column, layout.visible))
   return (
     <>
       {createPortal(
@@ -139,7 +138,7 @@ export default function TableControls({ editor, frame, hasPointer }: TableContro
               isDraggable={hasPointer}
             />
           ))}
-          {columns.map(({ column, index }) => (
+          {shownColumns.map(({ column, index }) => (
             <LineHandle
               key={index}
               orientation="column"
@@ -296,9 +295,8 @@ function Border({ layout, column, from, to, needsTap }: BorderProps) {
     const timer = isTapped ? setTimeout(() => setIsTapped(false), TAP_TIME) : undefined
     return () => clearTimeout(timer)
   }, [isTapped])
-  const { columns, rows, visible } = layout
-  const place = columns[column].start + columns[column].size
-  if (place < visible.start || place > visible.start + visible.size + 2) return null
+  const { columns, rows } = layout
+  const place = endOf(columns[column])
   const last = rows[to - 1]
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: column widths are no matter of keys
@@ -311,6 +309,7 @@ function Border({ layout, column, from, to, needsTap }: BorderProps) {
         height: last.start + last.size - rows[from].start,
         touchAction: needsTap && !isTapped ? 'manipulation' : undefined,
       }}
+      hidden={isOutOfSight(place, layout)}
       data-resize={column}
       onPointerDown={event => needsTap && !isTapped && event.stopPropagation()}
       onClick={() => setIsTapped(needsTap)}
@@ -340,15 +339,19 @@ function ChosenFrames({ layout, lines }: { layout: TableLayout; lines: TableLine
 
 const endOf = ({ start, size }: Span) => start + size
 
+/** Such a border is only hidden: while it is dragged, it still has to get the pointer. */
+const isOutOfSight = (border: number, { visible }: TableLayout) =>
+  border < visible.start || border > endOf(visible) + 2
+
 /** Resizes a column under a finger: on the border itself, it would keep the page from scrolling. */
 function TableColumnResizeGrip({ layout, column }: { layout: TableLayout; column: number }) {
   const translate = useTranslate()
   const place = endOf(layout.columns[column])
-  if (place > endOf(layout.visible) + 2) return null
   return (
     <div
       className="richkit-table-column-resize-grip"
       style={{ left: place }}
+      hidden={isOutOfSight(place, layout)}
       data-resize={column}
       title={translate('memo.table.resize.column')}
     />
