@@ -1,7 +1,7 @@
 import type { Frame, Locator, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../devhost/testing/browser.ts'
-import { openMemoWindow } from '../../../devhost/testing/memoWindow.ts'
+import { openMemoWindow, untilSaved } from '../../../devhost/testing/memoWindow.ts'
 
 const browser = browserForTests()
 
@@ -83,6 +83,21 @@ test('a mouse button that is released outside the shadow root ends the selecting
   await page.mouse.up()
   await page.mouse.move(...c, { steps: 3 })
   expect(await memo.locator('.selectedCell').allTextContents()).toEqual(['a', 'b'])
+  await page.close()
+})
+
+test('readers of a public memo, too, keep the header row of a long table in sight', async () => {
+  const draft = await openMemoWindow(browser(), 'web', 'mei')
+  const rows = Array.from({ length: 50 }, (_, row) => `<tr><td colwidth="90">${row}</td></tr>`)
+  const content = `<table><tr><th colwidth="90">head</th></tr>${rows.join('')}</table>`
+  await draft.frames[0].evaluate(html => window.editor!.commands.setContent(html), content)
+  await untilSaved(draft.page)
+  await draft.page.close()
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'guest', draft.memo)
+  const [memo] = frames
+  await memo.getByText('49', { exact: true }).scrollIntoViewIfNeeded()
+  const top = () => memo.locator('th').evaluate(cell => cell.getBoundingClientRect().top)
+  await expect.poll(top).toBeGreaterThan(-2)
   await page.close()
 })
 
