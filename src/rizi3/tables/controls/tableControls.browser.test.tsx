@@ -89,7 +89,7 @@ async function openLongTable() {
   return { ...table, scroller }
 }
 
-test('a row that is dropped on a pinned header goes below it, before the first row in sight', async () => {
+test('a row that is dropped on a pinned header goes below it, before the first row in sight, with the caret', async () => {
   const { editor, frame, scroller } = await openLongTable()
   scroller.scrollTop = 200
   await render(<TableControls editor={editor} frame={frame} hasPointer />)
@@ -112,6 +112,7 @@ test('a row that is dropped on a pinned header goes below it, before the first r
   drag('dragend', element)
   const texts = [...frame.querySelectorAll('tr')].map(row => row.textContent)
   expect([texts[0], texts[inSight], texts[inSight + 1]]).toEqual(['head', `${inSight + 1}`, `${inSight - 1}`])
+  expect(editor.state.selection.$head.parent.textContent).toBe(texts[inSight])
 })
 
 test('a row whose drag is given up does not stay selected', async () => {

@@ -97,7 +97,8 @@ export function useLineDrag(editor: Editor, frame: HTMLElement) {
       if (editor.isDestroyed) return
       // Backspace would empty lines that stay selected after a drag was given up.
       if (!hasMoved) return unselectLines(editor)
-      showLinesAs(editor, 'selected')
+      // The caret has not moved along.
+      selectLines(editor, selectedLines(editor.state))
       dismissEditorFocus()
     }
     // WebKit refuses a drop right after a "dragenter" that nobody has prevented, as on a handle.
