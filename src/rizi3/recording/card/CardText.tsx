@@ -53,7 +53,11 @@ export function CardText({ label, isHidden, history, deliverNow, ...props }: Car
       }),
       KeepHistoryItems,
     ],
-    editorProps: { attributes: { 'aria-label': label }, handleKeyDown: stayInside },
+    editorProps: {
+      // A click focuses what is only read, too: else the memo would select the card in place of words.
+      attributes: { 'aria-label': label, tabindex: editable ? '0' : '-1' },
+      handleKeyDown: stayInside,
+    },
     onUpdate: () => sync.current?.deliverSoon(),
     // Where a colleague moves the card, the focus comes back. What is dispatched during a remote change reaches nobody.
     onBlur: ({ editor }) => queueMicrotask(() => editor.isFocused || sync.current?.deliver()),

@@ -216,6 +216,18 @@ test('words of the transcript can be selected, and no key replaces the card', as
   await page.close()
 })
 
+test('whoever may only read can select words of the summary', async () => {
+  const { page, people } = await openCard({ recordEndTime: 1, summaryContent: 'We move.' })
+  const [anna] = people
+  await page.getByRole('button', { name: 'Read-only' }).click()
+  await anna.locator('.meeting-card-text [contenteditable=false]').waitFor()
+  await textOf(anna)
+    .getByText('We move.')
+    .dblclick({ position: { x: 5, y: 10 } })
+  await expect.poll(() => anna.evaluate(() => getSelection()!.toString())).toBe('We')
+  await page.close()
+})
+
 test('whoever writes notes writes on there after a click beside them', async () => {
   const { page, people } = await openCard({ recordEndTime: 1, summaryContent: 'We move.' })
   const [anna] = people
