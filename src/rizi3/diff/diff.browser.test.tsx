@@ -61,6 +61,12 @@ test('deleted content stands where it stood', async () => {
   expect(words.getBoundingClientRect().height).toBeLessThan(40)
 })
 
+test('deleted lines stand below each other in the one that took their place', async () => {
+  const { marks } = await compare([paragraph('one'), paragraph('two')], [paragraph()])
+  const [one, two] = [...marks[0].children].map(line => line.getBoundingClientRect())
+  expect(two.top).toBeGreaterThanOrEqual(one.bottom)
+})
+
 test('shows the line that was deleted behind a table with a new row', async () => {
   const older = [table('one'), paragraph('old'), paragraph('end')]
   const { marks } = await compare(older, [table('one', 'two'), paragraph('end')])
