@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import type { Frame, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { browserForTests } from '../../../../devhost/testing/browser.ts'
@@ -138,6 +139,20 @@ test('words dropped in the margin begin the line beside it', async () => {
   await page.mouse.move(one!.x - 10, one!.y + one!.height / 2, { steps: 5 })
   await page.mouse.up()
   await expect.poll(() => textIn(memo)).toBe('twoone|')
+  await page.close()
+})
+
+test('a file dropped in the margin comes above the line beside it', async () => {
+  const { page, frames } = await openMemoWindow(browser(), 'web', 'mei')
+  const [memo] = frames
+  await memo.evaluate(() => window.editor!.commands.setContent('<p>one</p><p>two</p>'))
+  const { x, y } = (await memo.getByText('two').boundingBox())!
+  const devTools = await page.context().newCDPSession(page)
+  const data = { items: [], files: [resolve('README.md')], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devTools.send('Input.dispatchDragEvent', { type, x: x - 10, y: y + 5, data })
+  const blocks = () => memo.evaluate(() => window.editor!.state.doc.children.map(({ type }) => type.name))
+  await expect.poll(blocks).toEqual(['paragraph', 'fileCard', 'paragraph', 'paragraph'])
   await page.close()
 })
 

@@ -6,14 +6,15 @@ import { blockAtPoint } from './blockAtPoint.ts'
 
 /**
  * Lets blocks be dropped where the pointer is when a handle is dragged straight up or down: in the margin of the memo, at
- * the end of the column before their own, or beside the items of a list. So can selected text. The editor gets the same event
- * at the nearest place in the text. Returns what ends it.
+ * the end of the column before their own, or beside the items of a list. So can selected text, and files, which the browser
+ * would open. The editor gets the same event at the nearest place in the text. Returns what ends it.
  */
 export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => void {
   function forward(event: DragEvent) {
+    const bringsFiles = view.editable && event.dataTransfer?.types.includes('Files')
     // The events made here pass here as well.
-    if (!event.isTrusted || !view.dragging) return
-    if (!heldBlocks(view)) return forwardText(event)
+    if (!event.isTrusted || !(view.dragging || bringsFiles)) return
+    if (!heldBlocks(view)) return forwardToLine(event)
     const column = columnBesideHandle(view, scroller, event.clientX)
     if (!column && event.composedPath().includes(view.dom)) return
     event.preventDefault()
@@ -33,8 +34,8 @@ export function dropInMargin({ view }: Editor, scroller: HTMLElement): () => voi
         : [isLower ? right - 2 : left + 2, event.clientY]
     dragElsewhere(view, event, clientX, clientY)
   }
-  function forwardText(event: DragEvent) {
-    // Other fields beside the memo take text, too.
+  function forwardToLine(event: DragEvent) {
+    // Other fields beside the memo take text and files, too.
     if (!(event.target as Element).contains(view.dom)) return
     event.preventDefault()
     event.stopPropagation()
