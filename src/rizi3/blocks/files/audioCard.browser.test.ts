@@ -48,6 +48,16 @@ test('one recording plays at a time, until its memo closes', () => {
   expect(TestAudio.latest.paused).toBe(true)
 })
 
+test('the time of a file that plays stands apart from its size', () => {
+  vi.stubGlobal('Audio', TestAudio)
+  const [play, info] = audioCardParts({ url: 'https://a.example/3.mp3', size: '2048', cardStyle: 'file' })
+  document.body.append(play, info)
+  play.click()
+  TestAudio.latest.currentTime = 61
+  TestAudio.latest.ontimeupdate()
+  expect(info.textContent).toMatch(/ KB 1:01$/)
+})
+
 test('a recording whose address has other letters goes on where it was paused', () => {
   vi.stubGlobal('Audio', TestAudio)
   const [button] = audioCardParts({ url: 'https://a.example/会议 1.mp3' })

@@ -83,7 +83,7 @@ export function audioCardParts(attributes: AudioAttributes): HTMLElement[] {
     play,
     part('span', 'audio-card-info', [
       part('strong', '', [name], { title: name }),
-      part('small', '', [bytes, bytes && duration && ' · ', time]),
+      part('small', '', [bytes, bytes && (duration ? ' · ' : ' '), time]),
     ]),
     download,
   ]
