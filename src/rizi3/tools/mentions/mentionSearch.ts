@@ -88,11 +88,13 @@ export function matchPinyinTier(
   const byText = text ? matchText(words, query, text, PRIORITY.contains) : undefined
   if (byText !== undefined) return byText
   const spelling = completeSpelling?.toLowerCase()
+  const letters = words.map(joinSyllables)
   const beginsSyllable = (word: string) => beginsAtSyllable(spelling!, word, pinyinLocationString)
-  if (spelling && words.every(beginsSyllable)) return matchText(words, query, spelling, PRIORITY.spelling)
+  if (spelling && letters.every(beginsSyllable))
+    return matchText(letters, joinSyllables(query), spelling, PRIORITY.spelling)
   if (!initialString) return undefined
   const initials = `${initialString}|${reverseInitialString ?? ''}`.toLowerCase()
-  return words.every(word => initials.includes(word)) ? PRIORITY.initials : undefined
+  return letters.every(word => initials.includes(word)) ? PRIORITY.initials : undefined
 }
 
 function matchText(
@@ -109,6 +111,9 @@ function matchText(
 }
 
 const withoutBlanks = (text: string) => text.replace(/\s/g, '')
+
+/** Windows parts the syllables of what is being composed: "chen'mei". */
+const joinSyllables = (text: string) => text.replace(/\b'\b/g, '')
 
 /** Whether the word occurs in a spelling from the start of a syllable on. "ing" doesn't find 陈美玲. */
 function beginsAtSyllable(spelling: string, word: string, locations?: string): boolean {
