@@ -4,17 +4,24 @@ import { pageSelection } from '../../editing/selection/pageSelection.ts'
 import { isApple } from '../../ui/isApple.ts'
 
 /** What had the focus last in the memo. The app's panels take it from a database, whose cell is still selected then. */
-const lastFocused = new WeakMap<Editor, Element>()
+const lastFocused = new WeakMap<Editor, { element: Element; database: Element | null }>()
 
 export function noteFocus(editor: Editor, element: Element) {
-  lastFocused.set(editor, element)
+  lastFocused.set(editor, { element, database: element.closest('[data-grid-surface]') })
+}
+
+/** The tables of a database change with the grouping of its rows, and those of groups go while they are out of sight. */
+function lastPart(editor: Editor) {
+  const { element, database } = lastFocused.get(editor) ?? {}
+  if (element?.isConnected) return element
+  return database?.querySelector('.grid-cell-input') ?? database?.firstElementChild
 }
 
 /** What has the focus and keeps a history of its own: a caption, the notes of a meeting, a comment, a database. */
 export function partWithHistory(editor: Editor): HTMLElement | null {
   const { dom, root } = editor.view
   const focused = root.activeElement === document.body ? null : root.activeElement
-  const part = focused ?? lastFocused.get(editor)
+  const part = focused ?? lastPart(editor)
   if (!editor.isEditable || !(part instanceof HTMLElement) || part === dom) return null
   const isInDatabase = dom.contains(part) && part.matches('[data-grid-surface] *')
   return isInDatabase || focused?.matches(':read-write') ? part : null

@@ -106,8 +106,8 @@ test('undo in the app takes back what a finger has changed last in a database, a
       return orvikGridSim?.getContent('text').split('\n')[1]?.split('\t').slice(0, 2)
     })
   await expect.poll(content).toEqual(['Plan the new harbour page', '陈美玲'])
-  const tap = (x: number, row: number) =>
-    frame.locator('.grid-canvas').tap({ position: { x, y: 18 + 36 * row } })
+  const canvas = frame.locator('.grid-canvas').first()
+  const tap = (x: number, row: number) => canvas.tap({ position: { x, y: 18 + 36 * row } })
   const undo = page.getByRole('button', { name: 'Undo', exact: true })
 
   // The first tap shows all of a text, the second one edits it.
@@ -123,6 +123,17 @@ test('undo in the app takes back what a finger has changed last in a database, a
   await page.getByRole('dialog').getByRole('combobox').selectOption('Anna Lindqvist')
   await page.getByRole('dialog').getByRole('button', { name: 'Save' }).tap()
   await expect.poll(content).toEqual(['Plan the new harbour page', 'Anna Lindqvist'])
+  await undo.tap()
+  await expect.poll(content).toEqual(['Plan the new harbour page', '陈美玲'])
+
+  // The table that was used last goes with its group.
+  await frame.getByRole('button', { name: 'Group' }).tap()
+  await page.getByRole('dialog').getByRole('combobox').first().selectOption('Owner')
+  await page.getByRole('dialog').getByRole('button', { name: 'Apply' }).tap()
+  await frame.locator('.grid-group canvas').first().waitFor()
+  await tap(240, 0)
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).tap()
+  await expect.poll(content).toEqual(['Plan the new harbour page', 'Done'])
   await undo.tap()
   await expect.poll(content).toEqual(['Plan the new harbour page', '陈美玲'])
   expect(await textIn(frame)).toContain('above')

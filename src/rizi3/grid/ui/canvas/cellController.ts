@@ -1,6 +1,7 @@
 import { createEmitter } from '../../../../common/createEmitter.ts'
 import { listenToPage } from '../../../../common/listenToPage.ts'
 import { holdsWords } from '../../../editing/content/holdsWords.ts'
+import { focusedElement } from '../../../ui/controls/focusedElement.ts'
 import { personColor } from '../../../ui/controls/personColor.ts'
 import {
   type Cells,
@@ -563,6 +564,8 @@ export function createCellController(options: CellControllerOptions) {
     },
 
     dispose() {
+      const surface = container.closest('.grid-surface')
+      const hadFocus = focusedElement() !== null
       endPersonHover()
       if (leaveSelected === leave) leaveSelected = undefined
       // What an open editor stores in the empty row would select that row.
@@ -571,6 +574,20 @@ export function createCellController(options: CellControllerOptions) {
       closePanel?.()
       input.dispose()
       grid.dispose()
+      // Once the menus of this table have closed.
+      if (hadFocus) setTimeout(() => focusedElement() ?? focusNextTable(surface))
     },
   }
+}
+
+/**
+ * A table ends when its rows are grouped in another way, or with the last row of its group. Whoever did that in a menu goes
+ * on in what has followed: from nowhere, undo would change the text around the database, and take the database away.
+ */
+function focusNextTable(surface: Element | null) {
+  const next =
+    surface?.querySelector<HTMLElement>('.grid-cell-input') ??
+    // The table of a group is drawn a moment after its header.
+    surface?.querySelector<HTMLElement>('.grid-group-header')
+  next?.focus({ preventScroll: true })
 }

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { configureGrid } from '../../core/index.ts'
 import { mountedTableContent } from '../content/mountedTables.ts'
+import { webPanels } from '../panels/webPanels.tsx'
 import type { GridTableHandle } from '../runtimeHooks.ts'
 import { SIZE } from '../tokens.ts'
 import { DatabaseSurface } from './DatabaseSurface.tsx'
@@ -70,4 +71,25 @@ test('the keys go to the table after a search that was opened from nowhere, or f
   panel.remove()
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(input)
+})
+
+test('the keys go on in a table when the column that groups its rows is deleted, and when undo brings it back', async () => {
+  const { handle, container } = await showToApp('grouped')
+  configureGrid({ panels: webPanels })
+  await handle.addField({ name: 'State', uidt: 'SINGLE_SELECT' })
+  handle.newRow!()
+  await page.getByRole('button', { name: 'Group' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'State' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => container.querySelector('.grid-group canvas')).not.toBeNull()
+  const canvas = page.elementLocator(container.querySelector('.grid-canvas')!)
+  await canvas.click({ position: { x: 1.5 * SIZE.colWidth, y: SIZE.headerHeight / 2 } })
+  const goOnWith = async (groupCount: number) => {
+    await expect.poll(() => container.querySelectorAll('.grid-group').length).toBe(groupCount)
+    await expect.poll(() => container.contains(document.activeElement)).toBe(true)
+  }
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await goOnWith(0)
+  await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
+  await goOnWith(1)
 })
