@@ -90,6 +90,9 @@ export function foldCondition(
     value = listForm(value)
   }
   if (!OPERATOR_NEEDS_VALUE(operator)) return { fieldId, operator }
+  // Options that a column had before it held texts or numbers: nothing equals their ids, and all rows would be hidden.
+  const isChoice = operator in FOLDED_OPERATORS && Array.isArray(value) && value.length > 0
+  if (isChoice && specOf(uidt).input !== 'select') return drop('operatorUnsupported', `${uidt}:${operator}`)
   // A condition that still waits for its day stays: it hides nothing, and somebody is filling it in.
   if (isDateType(uidt) && !isEmptyCell(value)) {
     const day = dayOf(value)

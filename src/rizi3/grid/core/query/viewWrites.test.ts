@@ -149,7 +149,7 @@ test('the answer of the server orders sorts by priority', () => {
 })
 
 test('a query keeps what its fields still support', () => {
-  const fields = [field('m', 'MULTI_SELECT'), field('d', 'DATE'), field('a', 'ATTACHMENT')]
+  const fields = [field('m', 'MULTI_SELECT'), field('d', 'DATE'), field('a', 'ATTACHMENT'), field('t')]
   const condition = (fieldId: string, operator: string, value?: unknown) => ({ fieldId, operator, value })
   const { config, report } = foldViewQuery(
     {
@@ -162,6 +162,8 @@ test('a query keeps what its fields still support', () => {
           condition('d', 'eq', 'someday'),
           condition('d', 'eq', ''),
           condition('a', 'contains', 'x'),
+          condition('t', 'eq', ['o1']),
+          condition('t', 'eq', 5),
           { conjunction: 'and', conditions: [condition('gone', 'empty')] },
         ],
       },
@@ -181,6 +183,7 @@ test('a query keeps what its fields still support', () => {
         condition('m', 'notIn', []),
         condition('d', 'gt', '2024-03-05'),
         condition('d', 'eq', ''),
+        condition('t', 'eq', 5),
       ],
     },
     sorts: [{ fieldId: 'd', direction: 'asc' }],
@@ -190,6 +193,7 @@ test('a query keeps what its fields still support', () => {
     'operatorFolded MULTI_SELECT:neq→notIn',
     'dateValueUnparseable someday',
     'operatorUnsupported ATTACHMENT:contains',
+    'operatorUnsupported SINGLE_LINE_TEXT:eq',
     'fieldMissing gone',
     'sortUnsupported MULTI_SELECT',
     'groupFieldMissing gone',
