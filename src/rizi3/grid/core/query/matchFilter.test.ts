@@ -17,6 +17,7 @@ test.each<[string, string, unknown, unknown, boolean]>([
   ['NUMBER', 'eq', '7', 7, true],
   ['NUMBER', 'eq', '7', '7.0', true],
   ['NUMBER', 'gt', '7', 'abc', false],
+  ['NUMBER', 'gt', '3,000', 3500, true],
   ['NUMBER', 'lte', 7, 7, true],
   ['NUMBER', 'lt', 7, MISSING, false],
   ['CHECKBOX', 'unchecked', MISSING, MISSING, true],

@@ -1,5 +1,6 @@
 import { dayOf } from '../model/dates.ts'
 import { isDateType, OPERATOR_NEEDS_VALUE, specOf } from '../model/fieldTypes.ts'
+import { readNumber } from '../model/readNumber.ts'
 import type { CellValue, GridRecord, GridRow } from '../model/row.ts'
 import type { Filter, FilterCondition } from '../model/view.ts'
 import { isFilterGroup } from './filterForms.ts'
@@ -147,9 +148,9 @@ export function listForm(value: unknown): readonly unknown[] {
 /** A text counts as a number only where people type numbers: "007" and "7" are two different names. */
 export function numberForm(value: unknown, uidt: string | undefined): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  if (typeof value !== 'string' || !value.trim()) return null
+  if (typeof value !== 'string') return null
   if (uidt !== undefined && specOf(uidt).input !== 'number') return null
-  return Number.isFinite(Number(value)) ? Number(value) : null
+  return readNumber(value) ?? null
 }
 
 /** Texts match whatever their capitals; ids of options and persons match exactly. */
