@@ -101,6 +101,7 @@ test('copied cells come back through every form, and keep their day between days
   expect(planOwnClipboardPaste(moved, 't', target(cell(3, 1)))).toMatchObject({
     updates: [{ rowId: 'b', values: { day } }],
   })
+  expect(planOwnClipboardPaste(moved, 't', target(cell(1, 1)))).toEqual({ refuse: 'nothingToWrite' })
   // The column has another type since it was copied.
   const stale = {
     ...copied,

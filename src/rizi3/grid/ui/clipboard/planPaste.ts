@@ -194,7 +194,8 @@ function translatorFor(
       case 'date':
         return translateDate(value, field, source)
       case 'number': {
-        const isNumber = typeof value === 'number' && Number.isFinite(value)
+        // A date is stored as a number, too.
+        const isNumber = typeof value === 'number' && Number.isFinite(value) && !isDateType(source?.uidt)
         return isNumber ? { value } : parsePastedValue(field, valueToText(value, copiedField), minter)
       }
       case 'checkbox':
