@@ -810,7 +810,8 @@ test('new options are chosen, however soon their editors close', async () => {
 })
 
 test('letters search what a cell can hold, and the keys lead on as from a text', async () => {
-  const load = async () => ['Ruben', 'Anna Berg', 'Anna Lind', 'Ben'].map(name => ({ id: name, name }))
+  const load = async () =>
+    ['Ruben', 'Anna Berg', 'Anna Lind', 'Benita', 'Ben'].map(name => ({ id: name, name }))
   configureGrid({ fields: { USER: createPersonField({ load, hover: showPersonCard }) } })
   await loadPersons()
   await page.viewport(1200, 700)

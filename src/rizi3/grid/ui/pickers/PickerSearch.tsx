@@ -12,12 +12,14 @@ const searching = (text: string) => ({ text, row: text.trim() ? 0 : -1 })
 export const beginsWith = ({ name }: { name: string }, text: string) =>
   name.toLowerCase().startsWith(text.trim().toLowerCase())
 
-/** Everything whose name contains what is searched: that very name first, then those that begin with it. */
+/** Everything whose name contains what is searched: that very name first, then in other capitals, then beginnings. */
 export function findByName<Named extends { name: string }>(list: readonly Named[], text: string): Named[] {
   const wanted = text.trim()
-  const rankOf = (each: Named) => (each.name === wanted ? 0 : beginsWith(each, text) ? 1 : 2)
+  const lower = wanted.toLowerCase()
+  const rankOf = (each: Named) =>
+    each.name === wanted ? 0 : each.name.toLowerCase() === lower ? 1 : beginsWith(each, text) ? 2 : 3
   return list
-    .filter(({ name }) => name.toLowerCase().includes(wanted.toLowerCase()))
+    .filter(({ name }) => name.toLowerCase().includes(lower))
     .sort((one, other) => rankOf(one) - rankOf(other))
 }
 
