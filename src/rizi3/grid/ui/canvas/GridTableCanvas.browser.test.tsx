@@ -844,12 +844,12 @@ test('letters search what a cell can hold, and the keys lead on as from a text',
   expect(values('who')[0]).toEqual(['Ruben'])
 })
 
-test('the name of an open row keeps its lines', async () => {
+test.each(['Untitled', 'Empty'])('an open row keeps the lines of its name in "%s"', async field => {
   configureGrid({ panels: webPanels })
   const { canvas, position, values } = await showTable([column('name')], [{ name: 'one\ntwo' }])
   await canvas.hover({ position: position(0, 1) })
   await page.getByRole('button', { name: 'Open', exact: true }).click()
-  await page.getByPlaceholder('Untitled').fill('one\ntwo!')
+  await page.getByPlaceholder(field).fill('one\ntwo!')
   await userEvent.keyboard('{Enter}{Escape}')
   expect(values('name')).toEqual(['one\ntwo!'])
 })

@@ -114,7 +114,9 @@ function TextValue({
   const translate = useTranslate()
   const errorId = useId()
   const [typed, setTyped] = useState(() => typedText(value, field))
-  const parsed = parseTyped(typed, field)
+  // Whoever ends an entry with Enter wants no empty line after it: filters wouldn't find the text.
+  const parse = (text: string) => parseTyped(text.replace(/\n+$/, ''), field)
+  const parsed = parse(typed)
   const isInvalid = parsed === undefined
   // The name of a row is edited above the list, too.
   const text = isInvalid || sameStoredValue(parsed, value) ? typed : typedText(value, field)
@@ -131,7 +133,7 @@ function TextValue({
         value={text}
         onChange={event => {
           setTyped(event.target.value)
-          const next = parseTyped(event.target.value, field)
+          const next = parse(event.target.value)
           // What the field can't hold stays in sight and isn't stored.
           if (next !== undefined) onChange(next)
         }}
