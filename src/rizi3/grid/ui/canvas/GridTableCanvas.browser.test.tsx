@@ -854,6 +854,23 @@ test.each(['Untitled', 'Empty'])('an open row keeps the lines of its name in "%s
   expect(values('name')).toEqual(['one\ntwo!'])
 })
 
+test('an open row shows its texts in full where fields do not grow by themselves', async () => {
+  configureGrid({ panels: webPanels })
+  const style = document.head.appendChild(document.createElement('style'))
+  onTestFinished(() => style.remove())
+  style.textContent = 'textarea { field-sizing: fixed !important }'
+  const name = 'Bring the long ropes. '.repeat(4)
+  const { canvas, position } = await showTable([column('name')], [{ name }])
+  await canvas.hover({ position: position(0, 1) })
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  const fields = page.getByRole('dialog').getByRole('textbox')
+  const hidden = () => fields.elements().map(field => field.scrollHeight - field.clientHeight)
+  expect(hidden()).toEqual([0, 0])
+  await fields.last().fill(name.repeat(2))
+  expect(hidden()).toEqual([0, 0])
+  await userEvent.keyboard('{Escape}')
+})
+
 test('Alt+Enter begins a new line in a text, and so does it in one with links', async () => {
   const { click, values } = await showTable([column('name'), column('notes')], [{ notes: 'https://a.test' }])
   await click(0, 1)

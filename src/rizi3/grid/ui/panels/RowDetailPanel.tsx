@@ -13,6 +13,7 @@ import { FieldIcon } from './FieldIcon.tsx'
 import panelStyles from './panels.css?inline'
 import { RowHistoryList } from './RowHistoryList.tsx'
 import { RowValueEditor } from './RowValueEditor.tsx'
+import { showAllLines } from './showAllLines.ts'
 
 addStyles(panelStyles)
 
@@ -125,6 +126,7 @@ export function RowDetailPanel(props: RowDetailRequest & { onClose(): void }) {
       {isTitleTyped ? (
         // A name may have several lines, which an <input> would join.
         <textarea
+          ref={element => showAllLines(element)}
           className="grid-detail-title"
           rows={1}
           aria-label={title.name}

@@ -18,6 +18,7 @@ import { ValuePicker } from '../pickers/ValuePicker.tsx'
 import { GridPopover } from '../popovers/GridPopover.tsx'
 import { elementAnchor, type PopoverAnchor } from '../popovers/popoverAnchor.ts'
 import type { RowDetailRequest } from '../runtimeHooks.ts'
+import { showAllLines } from './showAllLines.ts'
 
 interface RowValueEditorProps {
   field: GridField
@@ -123,6 +124,7 @@ function TextValue({
   return (
     <>
       <textarea
+        ref={element => showAllLines(element)}
         className="grid-value"
         rows={1}
         aria-label={field.name}
