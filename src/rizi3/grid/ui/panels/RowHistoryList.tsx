@@ -91,8 +91,9 @@ function HistoryEntry({ entry, fields }: { entry: RowTimelineEntry; fields: read
         {action && <p>{t(action)}</p>}
         {historyChanges(entry).map(([fieldId, change]) => {
           const known = fields.find(field => field.fieldId === fieldId)
-          const { name = fieldId, uidt = '' } = change
-          const field = known ?? { fieldId, tableId: '', name, uidt }
+          const { name = fieldId, uidt = known?.uidt ?? '' } = change
+          // The column may have another type by now.
+          const field = { fieldId, tableId: '', name, ...known, uidt }
           return (
             <div key={fieldId} className="grid-history-change">
               <span className="grid-history-field">{field.name}</span>
