@@ -143,6 +143,14 @@ test('a select column that becomes text and is undone at once keeps its options'
   expect(ben.store.snapshot().allRecords[0][fieldId]).toBe('id of Done')
 })
 
+test('undo brings back the percentages of a sample table', async () => {
+  const { fieldId } = await done(ada.actions.addField({ name: 'Progress', uidt: 'PERCENT' }))
+  await done(ada.actions.addRow({ [fieldId]: 0.6 }))
+  await done(convert(fieldId, 'DATE'))
+  await done(ada.history.undo())
+  expect(ben.store.snapshot().allRecords[0][fieldId]).toBe(0.6)
+})
+
 test('a row deleted after its select column became text gets its option back when both are undone at once', async () => {
   const { fieldId } = await selectColumn('To do')
   const { rowId } = await done(ada.actions.addRow({ [fieldId]: 'id of To do' }))

@@ -1,6 +1,6 @@
 import { CODE, MAX_FIELDS } from '../model/contract.ts'
 import type { FieldConfig, GridField, GridOption } from '../model/field.ts'
-import { hasSpec, specOf } from '../model/fieldTypes.ts'
+import { specOf } from '../model/fieldTypes.ts'
 import { keepsId } from './ids.ts'
 import {
   type Call,
@@ -78,7 +78,7 @@ function convertField(call: Call): Outcome {
   const before = fieldOf(call)
   if (!before) return notFound('field')
   const uidt = textOf(body.targetUidt)
-  if (!uidt || !hasSpec(uidt) || specOf(uidt).readonly) return refuse(CODE.badRequest, 'targetUidt required')
+  if (!uidt || specOf(uidt).readonly) return refuse(CODE.badRequest, 'targetUidt required')
   const { colConfig, ...rest } = before
   const field: GridField = { ...rest, uidt, ...configOf(call, uidt) }
   const cells = listOf(body.cells)
