@@ -181,6 +181,39 @@ test('the words of an older memo can be selected', async () => {
   expect(await phone.page.evaluate(() => String(getSelection()).trim())).toBe('Minutes')
 })
 
+test('some words of an older memo can be copied, and all of them', async () => {
+  await phone.command(3001, { model: 'edit' })
+  await phone.command(3010, { data: { body: '<b>one two three</b>', NoteCType: 'edit' } })
+  const { page } = phone
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const copied = async () => {
+    await page.keyboard.press('ControlOrMeta+c')
+    return (await page.evaluate(() => navigator.clipboard.readText())).trim()
+  }
+  await editor.getByText('two').dblclick()
+  expect(await copied()).toBe('two')
+  await phone.command(3003)
+  await page.keyboard.press('ControlOrMeta+a')
+  expect(await copied()).toBe('one two three')
+})
+
+test('an older memo is deleted only when all of it is selected', async () => {
+  await phone.command(3001, { model: 'edit' })
+  await phone.command(3010, { data: { body: '<p>Minutes</p><p>March</p>', NoteCType: 'edit' } })
+  const { keyboard } = phone.page
+  const [oldMemo] = (await phone.memo()).ops
+  await phone.command(3003)
+  for (const key of ['a', 'Backspace', 'Backspace']) await keyboard.press(key)
+  for (const key of ['Enter', 'Delete', 'Backspace']) {
+    await editor.getByText('March').selectText()
+    await keyboard.press(key)
+  }
+  expect((await phone.memo()).ops).toEqual([oldMemo, { insert: '\n\n' }])
+  await phone.command(3003)
+  for (const key of ['ControlOrMeta+a', 'Backspace']) await keyboard.press(key)
+  expect((await phone.memo()).length()).toBe(1)
+})
+
 test('the app gets a changed to-do back', async () => {
   await phone.command(3075, { listItemIndex: 3 })
   expect(await last(3075)).toEqual({ listItemIndex: 3 })

@@ -1,15 +1,25 @@
 import type { Range } from 'quill/core.js'
 import Clipboard from 'quill/modules/clipboard.js'
 import { cleanForEditor } from '../../common/cleanForEditor.ts'
+import { OldMemoBlot } from '../blots/htmlBlots.ts'
 import { VALUE_ATTRIBUTE } from '../blots/memoEmbed.ts'
 
 export class CleanClipboard extends Clipboard {
+  /** Leaves some words of an older memo or card to the browser: for the editor, nothing is selected there. */
+  override onCaptureCopy(event: ClipboardEvent, isCut?: boolean) {
+    if (this.quill.getSelection()?.length) super.onCaptureCopy(event, isCut)
+  }
+
   /** HTML parsers end a `<p>` where a picture's `<section>` begins, which would make lines of their own around it. */
   override onCopy(range: Range, isCut: boolean) {
     const copied = super.onCopy(range, isCut)
     const html = forOtherPrograms(copied.html)
     const hasEmbed = html.includes(VALUE_ATTRIBUTE)
-    return { html: hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html, text: copied.text }
+    // Quill leaves out the words of older memos. The browser has them, between Quill's marks.
+    const text = html.includes(OldMemoBlot.className)
+      ? String(document.getSelection()).replace(/\ufeff\n*/g, '')
+      : copied.text
+    return { html: hasEmbed ? html.replace(/<(\/?)p(?=[\s>])/g, '<$1div') : html, text }
   }
 
   /** Pasted items take the place of an empty one, which would be left below them. */

@@ -28,6 +28,9 @@ import {
   deleteAtEmbedEdges,
   endSelectionBesideEmbeds,
   keepCaretBehindEmbeds,
+  keepOldMemo,
+  MODIFIERS,
+  standBehindSelectedWords,
 } from './embedEdges.ts'
 import { ForeignLine } from './foreignLine.ts'
 import { FormatCursor } from './formatCursor.ts'
@@ -72,6 +75,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
           'embed right': { handler: crossEmbed },
           'embed right shift': { handler: crossEmbed },
           'checklist enter': { handler: splitTickedTask },
+          'old memo': { key: ['Backspace', 'Delete'], ...MODIFIERS, collapsed: true, handler: keepOldMemo },
           'join next line': { key: 'Delete', collapsed: true, handler: joinNextLine },
         },
       },
@@ -82,6 +86,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
   deleteAtEmbedEdges(editor)
   keepCaretBehindEmbeds(editor)
   endSelectionBesideEmbeds(editor)
+  standBehindSelectedWords(editor)
   setupDividerInteraction(editor)
   setupTableSelection(editor)
   keepCaretInCells(editor)

@@ -1,10 +1,11 @@
 import Cursor from 'quill/blots/cursor.js'
 import Embed from 'quill/blots/embed.js'
 import type Quill from 'quill/core.js'
-import type { Range } from 'quill/core.js'
+import { Range } from 'quill/core.js'
 import type { Context } from 'quill/modules/keyboard.js'
+import { OldMemoBlot } from '../blots/htmlBlots.ts'
 
-const MODIFIERS = { altKey: null, ctrlKey: null, metaKey: null, shiftKey: null }
+export const MODIFIERS = { altKey: null, ctrlKey: null, metaKey: null, shiftKey: null }
 
 /**
  * Deletes beside a picture or card, also with the keys for a whole word. Browsers would take it for a paragraph of its own
@@ -83,4 +84,37 @@ export function endSelectionBesideEmbeds(editor: Quill): void {
     const isFromAbove = blot.domNode.compareDocumentPosition(anchorNode!) & Node.DOCUMENT_POSITION_PRECEDING
     selection.setBaseAndExtent(anchorNode!, anchorOffset, ...blot.position(isFromAbove ? 0 : 1))
   })
+}
+
+/**
+ * Takes some selected words of an older memo or card for a caret behind it. Quill takes those that begin a paragraph for the
+ * whole piece: any key would delete or replace it.
+ */
+export function standBehindSelectedWords({ scroll, selection }: Quill): void {
+  const toRange = selection.normalizedToRange.bind(selection)
+  selection.normalizedToRange = place => {
+    const range = toRange(place)
+    return range.length && pieceAroundWords(scroll, place.native) ? new Range(range.index + 1) : range
+  }
+}
+
+/** Keeps an older memo, which may hold years of notes, from one key too many: only who selects all of it can delete it. */
+export function keepOldMemo(this: { quill: Quill }, { index }: Range, { event }: Context): boolean {
+  const { scroll } = this.quill
+  const isBack = event.key === 'Backspace'
+  const piece = pieceAroundWords(scroll, document.getSelection()!.getRangeAt(0))
+  // Delete would take what stands below the piece.
+  if (piece) return isBack && !(piece instanceof OldMemoBlot)
+  return !scroll.descendants(OldMemoBlot, isBack ? index - 1 : index, 1).length
+}
+
+/** The older memo or card that has the place among its words. A place with all of them stands for the piece itself. */
+function pieceAroundWords(scroll: Quill['scroll'], place: AbstractRange): Embed | undefined {
+  const range = document.createRange()
+  range.setStart(place.startContainer, place.startOffset)
+  range.setEnd(place.endContainer, place.endOffset)
+  const piece = scroll.find(range.commonAncestorContainer, true)
+  if (!(piece instanceof Embed) || !piece.contentNode.contains(range.commonAncestorContainer)) return
+  const hasAll = String(range).trim() === piece.contentNode.textContent!.trim()
+  return hasAll ? undefined : piece
 }
