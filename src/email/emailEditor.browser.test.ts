@@ -226,6 +226,15 @@ test('what is pasted takes the place of what is selected, unless nothing is left
   expect(root().querySelector('img')!.offsetHeight).toBe(250)
 })
 
+test('what somebody writes over a line that a triple click selects leaves the next line as it is', async () => {
+  const { editor } = openEditor()
+  editor.changeEditorMode('edit')
+  editor.setHtmlContent('<p>one</p><p>two</p>')
+  await userEvent.tripleClick(root().firstElementChild!)
+  await userEvent.keyboard('new')
+  expect(editor.getHtmlContent()).toBe('<p>new</p><p>two</p>')
+})
+
 test('lines of a reply that somebody has moved are as wide as any screen', async () => {
   const { editor } = openEditor()
   editor.replyEmail({ replyContent: 'one' })

@@ -3,6 +3,7 @@ import { composeOverLines } from '../common/composeOverLines.ts'
 import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
 import { offerLastLine, withdrawLastLine, withLineBehind, withoutLastLine } from '../common/lineBehind.ts'
 import { pasteFromKeyboard } from '../common/pasteFromKeyboard.ts'
+import { selectOneLine } from '../common/selectOneLine.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { wearBodyLook } from './bodyLook.ts'
 import { caretTopIn } from './caretTop.ts'
@@ -43,6 +44,7 @@ export class EmailEditor {
     this.element.append(this.root)
     this.changeEditorMode('read')
     this.element.addEventListener('click', scrollToAnchor)
+    this.element.addEventListener('click', selectOneLine)
     // A folded part that somebody opens makes the mail higher.
     this.element.addEventListener('toggle', () => this.refitSoon(), true)
     // Browsers take the line away with what stood in it.

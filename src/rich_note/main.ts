@@ -2,6 +2,7 @@ import './page.css'
 import { composeOverLines } from '../common/composeOverLines.ts'
 import { followCorrectedAddresses } from '../common/followCorrectedAddresses.ts'
 import { pasteFromKeyboard } from '../common/pasteFromKeyboard.ts'
+import { selectOneLine } from '../common/selectOneLine.ts'
 import { takeDrops } from '../common/takeDrops.ts'
 import { handlePlayEnd } from './audio.ts'
 import { showPlaceholderWhenEmptied } from './emptiedNote.ts'
@@ -71,6 +72,7 @@ listenInNote('beforeinput', composeOverLines)
 listenInNote('beforeinput', pasteFromKeyboard)
 deletePieceByPiece()
 takeDrops(noteRoot, data => paste(data, editor))
+listenInNote('click', selectOneLine)
 listenInNote('click', event => {
   // Some pieces close the keyboard.
   if (document.activeElement === noteRoot()) editor.takeTap(event)

@@ -7,6 +7,7 @@ import Indent from 'quill/formats/indent.js'
 import Italic from 'quill/formats/italic.js'
 import Strike from 'quill/formats/strike.js'
 import Underline from 'quill/formats/underline.js'
+import { selectOneLine } from '../../common/selectOneLine.ts'
 import { EmbeddedNoteBlot } from '../blots/embeddedNote.ts'
 import { DividerBlot, OldMemoBlot, UnsupportedBlot, VersionDeletedBlot } from '../blots/htmlBlots.ts'
 import { MemoAudio, MemoFile, MemoPicture, MemoVideo } from '../blots/mediaBlots.ts'
@@ -81,6 +82,7 @@ export function createEditor(container: HTMLElement): MemoEditor {
       },
     },
   })
+  editor.root.addEventListener('click', selectOneLine)
   hearScreenKeyboard(editor)
   writeOverSelection(editor)
   deleteAtEmbedEdges(editor)
