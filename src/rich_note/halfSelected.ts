@@ -19,4 +19,5 @@ export function spareHalfSelected() {
   listenInNote('beforeinput', spare)
   // Where the selection begins in a piece, Chromium sends no beforeinput for a letter.
   listenInNote('keypress', spare)
+  listenInNote('cut', spare)
 }

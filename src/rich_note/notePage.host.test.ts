@@ -250,6 +250,14 @@ test.each([
   expect(pasted.trim()).toBe(text)
 })
 
+test('a line above a file can be cut', async () => {
+  const file = '<div class="is-file no-editable">a.pdf</div>'
+  const { page } = await openNote(`<p>one</p>${file}`)
+  await page.getByText('one').click({ clickCount: 3 })
+  await page.keyboard.press('ControlOrMeta+x')
+  expect(await page.evaluate('RE.getHtml()')).toBe(`<p><br></p>${file}`)
+})
+
 test('a note says which boxes are ticked', async () => {
   const { page } = await openNote(
     '<p><input type="checkbox">one</p><p><input type="checkbox" checked="">two</p>',
