@@ -19,11 +19,19 @@ export interface SystemInfo {
 const PHOTO = 2
 const VIDEO = 3
 
+let latestInfo: SystemInfo | undefined
+
 /** Prepares a note that the app has just loaded. */
 export function handleRichTextInit(systemInfo?: SystemInfo) {
-  const { language, isIPad, systemNowTime } = systemInfo ?? {}
-  markDevice(isIPad)
+  latestInfo = systemInfo
+  markDevice(systemInfo?.isIPad)
   for (const line of inNote('p.name')) if (pieceData(line, 'deleted')) line.remove()
+  preparePieces()
+}
+
+/** Gives the pieces of a note their labels, links, sizes and icons, also those that have joined it since it was loaded. */
+export function preparePieces() {
+  const { language, systemNowTime } = latestInfo ?? {}
   for (const reply of inNote('.is-text-reply')) labelReply(reply, language)
   for (const initials of inNote('.is-audio .head-img > em')) showInitials(initials)
   handleTextLink()

@@ -16,7 +16,7 @@ import { handleImgHeight, handleSetScale, keepMediaFitted } from './mediaSize.ts
 import { callApp } from './nativeApp.ts'
 import { inNote, listenInNote, noteRoot } from './noteRoot.ts'
 import { showOnly } from './ownState.ts'
-import { paste } from './paste.ts'
+import { paste, rememberPieces } from './paste.ts'
 import { deletePieceByPiece } from './pieceDeletion.ts'
 import { RichEditor } from './richEditor.ts'
 import { handleSearch } from './search.ts'
@@ -82,6 +82,8 @@ listenInNote('change', ({ target }) => {
   // Browsers make a box anew from its HTML when they join its line to another.
   if (target instanceof HTMLInputElement) target.toggleAttribute('checked', target.checked)
 })
+listenInNote('copy', rememberPieces)
+listenInNote('cut', rememberPieces)
 listenInNote('paste', event => {
   event.preventDefault()
   event.stopPropagation()

@@ -250,6 +250,17 @@ test.each([
   expect(pasted.trim()).toBe(text)
 })
 
+test('a box, a picture and a file that are cut and pasted again come back whole', async () => {
+  const note =
+    '<p><input type="checkbox" checked="">one <img class="is-picture" src="/files/picture/10x10/a.svg"></p>' +
+    '<div class="is-file no-editable"><i class="file-img"></i><b class="file-block"><b class="file-name">a.pdf</b></b></div><p>two</p>'
+  const { page } = await openNote(note)
+  await page.evaluate('RE.focus()')
+  for (const key of ['a', 'x', 'v']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  expect(await page.evaluate('RE.getHtml()')).toBe(note)
+  expect(await page.locator('.h5-image-pdf').count()).toBe(1)
+})
+
 test('a line above a file can be cut', async () => {
   const file = '<div class="is-file no-editable">a.pdf</div>'
   const { page } = await openNote(`<p>one</p>${file}`)
