@@ -10,7 +10,10 @@ export function keepLinksTappable() {
       link.contentEditable = editable
     })
   }
-  listenInNote('pointerenter', event => setEditable(event, 'false'))
+  listenInNote('pointerenter', event => {
+    // An address is often pasted under the mouse: the next letters would be lost.
+    if (!(event.target as Node).contains(getSelection()!.focusNode)) setEditable(event, 'false')
+  })
   listenInNote('pointerleave', event => {
     const isDescription = (event.target as Element).parentElement?.classList.contains('describe')
     // As editable as the note around it, which may be open only for reading.

@@ -128,6 +128,14 @@ test('the app opens a tapped link, and the note stays', async () => {
   expect(page.url()).toBe(`${hostUrl}rich_note.html`)
 })
 
+test('whoever writes at the end of a link goes on while the mouse is on it', async () => {
+  const { page } = await openNote('<p>https://a.test/b</p>')
+  await page.evaluate('RE.focus()')
+  await page.getByText('https://a.test/b').hover()
+  await page.keyboard.type(' now')
+  expect(await page.evaluate('RE.getText()')).toBe('https://a.test/b\u00a0now')
+})
+
 test('tells what is selected, and selects it again after the app took the focus', async () => {
   const { page, told } = await openNote('<p>one <b>two</b></p>')
   await page.evaluate(() => {
