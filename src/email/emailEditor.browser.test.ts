@@ -246,6 +246,16 @@ test('lines of a reply that somebody has moved are as wide as any screen', async
   expect(editor.getHtmlContent()).not.toContain('375px')
 })
 
+test('a word that is cut and pasted again at the start of a line stays in that line', async () => {
+  const { editor } = openEditor()
+  editor.replyEmail({ replyContent: 'one\ntwo, three' })
+  editor.setCursorToStart()
+  await userEvent.keyboard('{ArrowDown}{Shift>}{ArrowRight>3/}{/Shift}')
+  await userEvent.cut()
+  await userEvent.paste()
+  expect(editor.getTextContent()).toBe('one\ntwo, three')
+})
+
 test('a pasted text looks like the text around it, and undo takes it back alone', async () => {
   const { editor } = openEditor()
   editor.changeEditorMode('edit')

@@ -12,7 +12,7 @@ import { GivenContent } from './givenContent.ts'
 import { breakLongWords } from './longWords.ts'
 import { keepProportions } from './pictureProportions.ts'
 import { scopeQuoteStyles } from './quoteStyles.ts'
-import { composeReplyHtml, type ReplyParts, replyTextHtml } from './reply.ts'
+import { composeReplyHtml, editableTextHtml, type ReplyParts } from './reply.ts'
 
 export type EditorMode = 'read' | 'edit'
 
@@ -114,13 +114,14 @@ export class EmailEditor {
     if (!signal.aborted) this.refitMailContent()
   }
 
-  replyEmail(parts: ReplyParts) {
+  replyEmail({ replyContent, ...answered }: ReplyParts) {
     this.changeEditorMode('edit')
-    this.setHtmlContent(composeReplyHtml(parts))
+    const text = replyContent ? editableTextHtml(replyContent) : ''
+    this.setHtmlContent(text + composeReplyHtml(answered))
   }
 
   insertRichTextInBegin(text: string) {
-    this.root.insertAdjacentHTML('afterbegin', replyTextHtml(text))
+    this.root.insertAdjacentHTML('afterbegin', editableTextHtml(text))
   }
 
   /** The mail as it came, with what was edited since. Fitting shows nowhere in it. */

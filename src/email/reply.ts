@@ -33,8 +33,13 @@ export function composeReplyText(parts: ReplyParts): string {
 }
 
 /** Typed text as the start of a mail; an empty one is a line to write in. */
-export function replyTextHtml(text: string): string {
+function replyTextHtml(text: string): string {
   return `<div style="${MAIL_TEXT_STYLE}">${escapeText(text) || '<br>'}</div>`
+}
+
+/** The same to be edited, with breaks: Chromium makes spaces of line feeds where somebody pastes beside them. */
+export function editableTextHtml(text: string): string {
+  return replyTextHtml(text).replace(/\r?\n/g, '<br>')
 }
 
 const HEADER_STYLE = 'width: 100%; margin: 16px 0 12px; padding-top: 12px; border-top: 1px solid #d5dae1'
